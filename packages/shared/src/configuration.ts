@@ -1,6 +1,7 @@
 /**
  * The application's fixed settings, shared by host, pages and packages.
- * The build replaces `__NADRI_API_ORIGIN__` and `__NADRI_WEB_ORIGIN__`; a development run talks to the local service.
+ * A release build replaces the two names below by texts. In a development run they are globals: the host sets them
+ * from `NADRI_API_ORIGIN` before it loads this module, and its bridge script hands the same value to every page.
  */
 declare const __NADRI_API_ORIGIN__: string | undefined;
 declare const __NADRI_WEB_ORIGIN__: string | undefined;

@@ -1,0 +1,97 @@
+// Builds what runs: the host, its bridge scripts, the pages, the local service and the MLS core program.
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { ensureNodeModules, root } from './setup.mjs';
+
+const distribution = join(root, 'app/dist');
+
+/** Our own packages are bundled from source; installed ones stay outside and are loaded by Node. */
+const installedPackagesOutside = {
+  name: 'installed-packages-outside',
+  setup(build) {
+    build.onResolve({ filter: /^[^./]/ }, (args) =>
+      args.path.startsWith('@nadri/') || args.kind === 'entry-point'
+        ? undefined
+        : { path: args.path, external: true },
+    );
+  },
+};
+
+const nodeBundle = {
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  sourcemap: true,
+  logLevel: 'warning',
+  plugins: [installedPackagesOutside],
+};
+
+function configurations() {
+  const bridges = readdirSync(join(root, 'app/src/bridge'))
+    .filter((name) => name.endsWith('.bridge.ts'))
+    .map((name) => join(root, 'app/src/bridge', name));
+  return {
+    host: { ...nodeBundle, entryPoints: [join(root, 'app/src/main.ts')], outdir: distribution },
+    bridges: {
+      bundle: true,
+      platform: 'browser',
+      format: 'esm',
+      target: 'chrome120',
+      logLevel: 'warning',
+      entryPoints: bridges,
+      outdir: join(distribution, 'bridge'),
+    },
+    service: {
+      ...nodeBundle,
+      entryPoints: [join(root, 'packages/local-service/src/cli.ts')],
+      outdir: join(root, 'packages/local-service/dist'),
+    },
+  };
+}
+
+async function buildCore() {
+  const script = join(root, 'packages/e2ee-crypto/build.mjs');
+  if (existsSync(script)) await (await import(pathToFileURL(script).href)).buildCore();
+}
+
+export async function buildAll() {
+  const esbuild = await import('esbuild');
+  const vite = await import('vite');
+  rmSync(distribution, { recursive: true, force: true });
+  await Promise.all([
+    ...Object.values(configurations()).map((configuration) => esbuild.build(configuration)),
+    vite.build({ configFile: join(root, 'app/vite.config.ts'), logLevel: 'warn' }),
+    buildCore(),
+  ]);
+}
+
+/** Rebuilds on every change and tells what was rebuilt: "host", "bridges", "service" or "pages". */
+export async function watchAll(onRebuilt) {
+  const esbuild = await import('esbuild');
+  const vite = await import('vite');
+  await buildCore();
+  for (const [name, configuration] of Object.entries(configurations())) {
+    const notify = {
+      name: 'notify',
+      setup: (build) => build.onEnd((result) => result.errors.length === 0 && onRebuilt(name)),
+    };
+    const context = await esbuild.context({
+      ...configuration,
+      plugins: [...(configuration.plugins ?? []), notify],
+    });
+    await context.watch();
+  }
+  const watcher = await vite.build({
+    configFile: join(root, 'app/vite.config.ts'),
+    logLevel: 'warn',
+    build: { watch: {} },
+  });
+  watcher.on('event', (event) => event.code === 'END' && onRebuilt('pages'));
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  ensureNodeModules();
+  await buildAll();
+}

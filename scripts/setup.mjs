@@ -1,0 +1,97 @@
+// Brings a machine to the point where the project builds. Runs before anything is installed: Node's own modules only.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
+
+/** Debian package by the program or library that shows it is there. */
+const RUN_PACKAGES = { zenity: 'zenity', 'xdg-open': 'xdg-utils', xclip: 'xclip' };
+const TEST_PACKAGES = {
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  'dbus-run-session': 'dbus',
+  xdotool: 'xdotool',
+  wmctrl: 'wmctrl',
+  'gnome-keyring-daemon': 'gnome-keyring',
+  dunst: 'dunst',
+  ffmpeg: 'ffmpeg',
+  openssl: 'openssl',
+};
+const LIBRARIES = { 'libXtst.so.6': 'libxtst6', 'libXt.so.6': 'libxt6' };
+
+function onPath(program) {
+  return (process.env.PATH ?? '').split(':').some((folder) => folder && existsSync(join(folder, program)));
+}
+
+function hasLibrary(name) {
+  const known = spawnSync('ldconfig', ['-p'], { encoding: 'utf8' });
+  return known.status !== 0 || known.stdout.includes(name);
+}
+
+function isInstalled(debianPackage) {
+  return spawnSync('dpkg', ['-s', debianPackage], { stdio: 'ignore' }).status === 0;
+}
+
+function isDebianRoot() {
+  return process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get');
+}
+
+function installDebianPackages(names) {
+  console.log(`Устанавливаются системные пакеты: ${names.join(', ')}`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  execFileSync('apt-get', ['update', '-qq'], { stdio: ['ignore', 'ignore', 'inherit'], env });
+  execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env,
+  });
+}
+
+export function ensureSystemPackages({ tests = false } = {}) {
+  if (process.platform !== 'linux') return;
+  const missing = [];
+  const hasBrowser = Boolean(process.env.NADRI_BROWSER_PATH) || BROWSERS.some(onPath);
+  if (!hasBrowser) missing.push('chromium');
+  const programs = tests ? { ...RUN_PACKAGES, ...TEST_PACKAGES } : RUN_PACKAGES;
+  for (const [program, name] of Object.entries(programs)) if (!onPath(program)) missing.push(name);
+  for (const [library, name] of Object.entries(LIBRARIES)) if (!hasLibrary(library)) missing.push(name);
+  if (tests && isDebianRoot() && !isInstalled('fonts-noto-color-emoji'))
+    missing.push('fonts-noto-color-emoji');
+  if (missing.length === 0) return;
+  if (isDebianRoot()) return installDebianPackages(missing);
+  if (!hasBrowser) {
+    console.error(
+      'Не найден браузерный движок: установите Chromium, Chrome или Edge (в Debian: apt install chromium).',
+    );
+    process.exit(1);
+  }
+  const needed = `Не хватает системных пакетов: ${missing.join(', ')}.`;
+  if (tests) {
+    console.error(`${needed} Установите их и повторите запуск.`);
+    process.exit(1);
+  }
+  console.warn(`${needed} Без них часть возможностей будет недоступна.`);
+}
+
+/** Installs the npm packages unless those of the present lock file are in place. */
+export function ensureNodeModules() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    console.error(`Нужен Node.js 20.19 или новее, а здесь ${process.versions.node}.`);
+    process.exit(1);
+  }
+  const digest = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(process.versions.modules)
+    .digest('hex');
+  const mark = join(root, 'node_modules', '.nadri-installed');
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === digest) return;
+  console.log('Устанавливаются пакеты npm…');
+  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: root, stdio: 'inherit' });
+  mkdirSync(dirname(mark), { recursive: true });
+  writeFileSync(mark, digest);
+}

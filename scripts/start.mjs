@@ -1,0 +1,115 @@
+// Sets up and starts the application against the local service.
+//   --profile NAME   a separate installation with its own session, to talk to oneself as another account
+//   --headless       without a window on the screen
+//   --watch          rebuild on changes: pages reload, the host restarts
+//   --empty          do not fill the service with demonstration data
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { buildAll, watchAll } from './build.mjs';
+import { ensureNodeModules, ensureSystemPackages, root } from './setup.mjs';
+
+const flags = process.argv.slice(2);
+const watch = flags.includes('--watch');
+const profile = flags.includes('--profile') ? flags[flags.indexOf('--profile') + 1] : 'default';
+if (!profile || !/^[\w-]{1,40}$/.test(profile)) {
+  console.error('Имя профиля: до 40 латинских букв, цифр, «-» и «_».');
+  process.exit(1);
+}
+
+ensureSystemPackages();
+ensureNodeModules();
+
+const origin = process.env.NADRI_API_ORIGIN || 'http://127.0.0.1:3000';
+const userData = join(root, '.run', 'profiles', profile);
+mkdirSync(userData, { recursive: true, mode: 0o700 });
+
+const headless = flags.includes('--headless') || (process.platform === 'linux' && !process.env.DISPLAY);
+if (headless && !flags.includes('--headless')) {
+  console.log('Экрана нет (DISPLAY не задан): приложение работает без окна.');
+}
+
+const children = { service: null, host: null };
+let stopping = false;
+
+function run(name, script, args, env = {}) {
+  const child = spawn(process.execPath, ['--enable-source-maps', script, ...args], {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    env: { ...process.env, ...env },
+  });
+  children[name] = child;
+  child.on('exit', (code) => {
+    if (children[name] !== child) return;
+    children[name] = null;
+    if (name === 'host') stop(code ?? 0);
+  });
+  return child;
+}
+
+async function isServiceUp() {
+  try {
+    return (await fetch(`${origin}/health`, { signal: AbortSignal.timeout(1000) })).ok;
+  } catch {
+    return false;
+  }
+}
+
+/** One service serves every profile: a second start uses the running one. */
+async function startService() {
+  if (process.env.NADRI_API_ORIGIN || (await isServiceUp())) return;
+  const args = ['--data', join(root, '.run', 'service'), '--port', new URL(origin).port];
+  if (!flags.includes('--empty')) args.push('--seed');
+  run('service', join(root, 'packages/local-service/dist/cli.js'), args);
+  for (let attempt = 0; attempt < 100 && !(await isServiceUp()); attempt++) {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+}
+
+function startHost() {
+  run('host', join(root, 'app/dist/main.js'), [], {
+    NADRI_API_ORIGIN: origin,
+    NADRI_DESKTOP_USER_DATA_DIR: userData,
+    NADRI_DEV_SECRET_KEY_FILE: join(userData, 'development-secret.key'),
+    ...(headless ? { NADRI_HEADLESS: '1' } : {}),
+  });
+}
+
+function stop(code) {
+  if (stopping) return;
+  stopping = true;
+  for (const child of Object.values(children)) child?.kill('SIGTERM');
+  setTimeout(() => process.exit(code), 3000).unref();
+  const wait = setInterval(() => {
+    if (Object.values(children).some(Boolean)) return;
+    clearInterval(wait);
+    process.exit(code);
+  }, 50);
+}
+process.on('SIGINT', () => stop(0));
+process.on('SIGTERM', () => stop(0));
+
+function restart(name, start) {
+  const old = children[name];
+  if (!old) return start();
+  children[name] = null;
+  old.once('exit', start);
+  old.kill('SIGTERM');
+}
+
+if (watch) {
+  let running = false;
+  await watchAll((what) => {
+    if (!running) return;
+    if (what === 'pages') children.host?.send('reload-pages');
+    else if (what === 'service') restart('service', startService);
+    else restart('host', startHost);
+  });
+  await startService();
+  startHost();
+  setTimeout(() => (running = true), 2000);
+} else {
+  await buildAll();
+  await startService();
+  startHost();
+}
