@@ -19,3 +19,13 @@ export const PUBLIC_WEB_ORIGIN =
   typeof __NADRI_WEB_ORIGIN__ === 'string' ? __NADRI_WEB_ORIGIN__ : 'https://nadri.example';
 
 export const PRIVACY_CONTACT_EMAIL = 'privacy@nadri.example';
+
+/** The service's web domain: its web application, API and meetings live on it or on names below it. */
+export const SERVICE_DOMAIN = new URL(PUBLIC_WEB_ORIGIN).hostname.replace(/^(?:web|app|www)\./, '');
+
+/** Hosts whose https links can carry an invitation: the API origin's, the web application's and the API's own. */
+export const SERVICE_HOSTS = {
+  main: new URL(API_ORIGIN).hostname,
+  webApp: new URL(PUBLIC_WEB_ORIGIN).hostname,
+  api: `api.${SERVICE_DOMAIN}`,
+} as const;
