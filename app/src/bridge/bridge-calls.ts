@@ -1,0 +1,40 @@
+import type {
+  Answer,
+  ArgumentsGiven,
+  ChannelOfKind,
+  EventName,
+  EventPayload,
+  EventTo,
+  WindowKind,
+} from './contract';
+
+/** What the platform hands to a window's bridge script. */
+export interface PageBridge {
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: string, ...args: unknown[]): void;
+  sendSync(channel: string, ...args: unknown[]): unknown;
+  on(channel: string, listener: (...args: unknown[]) => void): () => void;
+  expose(name: string, api: object): void;
+}
+
+/** The page's side of the contract: the platform's bridge with the channels' own types. */
+export interface BridgeCalls<Kind extends WindowKind> {
+  request<Name extends ChannelOfKind<'request'>>(
+    channel: Name,
+    ...args: ArgumentsGiven<Name>
+  ): Promise<Answer<Name>>;
+  send<Name extends ChannelOfKind<'one-way'>>(channel: Name, ...args: ArgumentsGiven<Name>): void;
+  call<Name extends ChannelOfKind<'synchronous'>>(channel: Name, ...args: ArgumentsGiven<Name>): Answer<Name>;
+  /** Subscribes to a host event; the answer removes exactly this listener. */
+  on<Name extends EventTo<Kind>>(event: Name, listener: (...payload: EventPayload<Name>) => void): () => void;
+}
+
+export function bridgeCalls<Kind extends WindowKind>(bridge: PageBridge): BridgeCalls<Kind> {
+  return {
+    request: (channel, ...args) => bridge.invoke(channel, ...args) as never,
+    send: (channel, ...args) => bridge.send(channel, ...args),
+    call: (channel, ...args) => bridge.sendSync(channel, ...args) as never,
+    on: <Name extends EventName>(event: Name, listener: (...payload: EventPayload<Name>) => void) =>
+      bridge.on(event, listener as (...args: unknown[]) => void),
+  };
+}
