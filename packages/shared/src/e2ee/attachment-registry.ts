@@ -1,0 +1,15 @@
+import type { AttachmentEnvelope } from './attachment-envelope';
+
+/** Envelopes, and with them the keys, of the encrypted attachments that the page has shown, by download URL. */
+export const attachmentRegistry = new Map<string, AttachmentEnvelope>();
+
+export function clearAttachmentRegistry(): void {
+  attachmentRegistry.clear();
+}
+
+const CRYPTO_ATTACHMENT_URL = /\/crypto\/chats\/[0-9a-f-]+\/attachments\/[0-9a-f-]+(?:$|\?)/i;
+
+/** Tells an encrypted object's address from a plain file's. */
+export function isCryptoAttachmentUrl(url: string | null | undefined): boolean {
+  return !!url && CRYPTO_ATTACHMENT_URL.test(url);
+}

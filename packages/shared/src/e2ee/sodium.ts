@@ -1,0 +1,8 @@
+/** Loads the library the first time that something needs it: it weighs more than the rest of the page's cryptography. */
+export async function loadSodium() {
+  const { default: sodium } = await import('libsodium-wrappers-sumo');
+  await sodium.ready;
+  return sodium;
+}
+
+export type Sodium = Awaited<ReturnType<typeof loadSodium>>;
