@@ -27,6 +27,8 @@ export interface HostContext {
   readonly platform: DesktopPlatform;
   /** Without a trailing slash. */
   readonly apiOrigin: string;
+  /** The noise-suppression pilot, which never updates itself. */
+  readonly isPilotBuild: boolean;
   /** The access token of the stored session at this moment. */
   accessToken(): string | null;
   /** null while there is none or it is destroyed. */
@@ -35,6 +37,8 @@ export interface HostContext {
   showMainWindow(): boolean;
   /** Dropped while the main window has no page. */
   sendToMain<Name extends EventTo<'main'>>(event: Name, ...payload: EventPayload<Name>): void;
+  /** To be called just before the update client quits the application, which then ends without the page's say. */
+  beginUpdateQuit(): void;
   /** Script text for `WindowOptions.bridgeScript`. */
   bridgeScript(window: 'main-window' | 'image-viewer' | 'stream-viewer'): string;
 }

@@ -1,0 +1,293 @@
+import { readFileSync } from 'node:fs';
+import { isAbsolute, join, resolve } from 'node:path';
+import type { DesktopPlatform } from '@nadri/desktop-platform/platform';
+import { CloseRequestController, TRAY_UNAVAILABLE_MESSAGE } from './app-lifecycle';
+import { ApplicationQuit } from './application-quit';
+import { SessionStorage } from './auth/session-storage';
+import { StoredSessionKeeper } from './auth/stored-session';
+import { createChannelHandlers, currentStates } from './channel-handlers';
+import { registerChannels } from './channel-registration';
+import { showFallbackCloseDialog } from './close-dialog';
+import { DeepLinks } from './deep-links';
+import { DesktopSettingsStore } from './desktop-settings';
+import type { HostContext, HostServices } from './host-services';
+import { LINK_SCHEME } from './invite-link';
+import { isAutostartLaunch, LaunchAtLoginController } from './launch-at-login';
+import { MainWindow } from './main-window';
+import { detectRnnoisePilotBuild, PILOT_APPLICATION_NAME } from './pilot-build';
+import { registerSingleInstance } from './single-instance';
+import { TrayController } from './tray-controller';
+
+const PERIODIC_UPDATE_CHECK_MS = 4 * 60 * 60 * 1000;
+
+/** Only our own scripts run in our pages; blob: carries the audio worklets. */
+const CONTENT_SECURITY_POLICY =
+  "script-src 'self' 'wasm-unsafe-eval' blob:; object-src 'none'; base-uri 'none'";
+
+export interface ApplicationOptions {
+  platform: DesktopPlatform;
+  environment: Record<string, string | undefined>;
+  /** Where the host's entry, the pages and the bridge scripts lie. */
+  hostFolder: string;
+  /** Sounds and icons. */
+  resourcesFolder: string;
+  apiOrigin: string;
+  createServices: (context: HostContext) => HostServices;
+}
+
+/** Starts the application. Ends early, having touched nothing, when it runs already. */
+export async function startApplication(options: ApplicationOptions): Promise<void> {
+  const { platform, environment, hostFolder, resourcesFolder, apiOrigin } = options;
+  const { app } = platform;
+
+  // Before the lock: each user data folder has an application of its own.
+  const userData = environment['NADRI_DESKTOP_USER_DATA_DIR'];
+  if (userData && !app.hasSwitch('user-data-dir')) {
+    if (!isAbsolute(userData)) throw new Error('NADRI_DESKTOP_USER_DATA_DIR must be absolute.');
+    app.userDataPath = userData;
+  }
+  const isPilotBuild = detectRnnoisePilotBuild(app.isPackaged, environment, join(hostFolder, '..'));
+  if (isPilotBuild) app.name = PILOT_APPLICATION_NAME;
+
+  let updateChecksEnabled = false;
+  /** Everything a window needs is there. */
+  let windowsMayOpen = false;
+  const isPrimary = await registerSingleInstance(
+    app,
+    () => mainWindow.current,
+    (argv) => {
+      links.openFrom(argv);
+      if (updateChecksEnabled && !isAutostartLaunch(argv)) void services.updates.check('foreground');
+    },
+    (argv) => isAutostartLaunch(argv) && !DeepLinks.areIn(argv),
+  );
+  if (!isPrimary) return;
+
+  const session = new StoredSessionKeeper(
+    new SessionStorage(join(app.userDataPath, 'session.bin'), platform.secretStore),
+  );
+  const settings = new DesktopSettingsStore(join(app.userDataPath, 'desktop-settings.json'), (error) =>
+    console.error('[Desktop] Failed to persist settings', error),
+  );
+
+  const quit = new ApplicationQuit({
+    isPackaged: app.isPackaged,
+    quit: () => app.quit(),
+    askPageToShutDown: (requestId) => {
+      if (!mainWindow.isPageLoaded) return false;
+      mainWindow.send('app:before-quit', requestId);
+      return true;
+    },
+    showRecoveryGuard: () => {
+      mainWindow.show();
+      mainWindow.send('app-close:requested');
+    },
+    closeViewers: () => {
+      services.imageViewer.close({ restoreFocus: false });
+      services.streamViewers.closeAll();
+    },
+    onShutdownCalledOff: () => {
+      if (!mainWindow.current) mainWindow.create();
+    },
+  });
+
+  const bridgeScript: HostContext['bridgeScript'] = (window) =>
+    [
+      `globalThis.__NADRI_API_ORIGIN__ = ${JSON.stringify(apiOrigin)};`,
+      `const hostPlatform = ${JSON.stringify(app.os)};`,
+      readFileSync(join(hostFolder, 'bridge', `${window}.bridge.js`), 'utf8'),
+    ].join('\n');
+
+  const mainWindow = new MainWindow({
+    platform,
+    bridgeScript: bridgeScript('main-window'),
+    iconPath: join(resourcesFolder, 'app-icon.ico'),
+    onCloseRequested: (event) => {
+      if (quit.recoveryScreenActive && !quit.reason) {
+        event.preventDefault();
+        mainWindow.send('app-close:requested');
+        return;
+      }
+      closeRequests.handleCloseRequest(event);
+    },
+    onPageGone: () => {
+      quit.recoveryScreenActive = false;
+      closeRequests.dropPageDialog();
+    },
+    onClosed: () => services.imageViewer.close({ restoreFocus: false }),
+    onQuerySessionEnd: () => {
+      services.globalInput.reset();
+      quit.announceSystemShutdown();
+    },
+    onSessionEnd: () => {
+      services.globalInput.reset();
+      quit.confirmSystemShutdown();
+    },
+    mayReopen: () => !quit.reason && windowsMayOpen,
+  });
+
+  const links = new DeepLinks(
+    {
+      mainWindow,
+      isReady: () => windowsMayOpen,
+      closeImageViewer: () => services.imageViewer.close({ restoreFocus: false }),
+    },
+    app.argv,
+  );
+
+  const context: HostContext = {
+    platform,
+    apiOrigin,
+    isPilotBuild,
+    accessToken: () => session.current?.accessToken ?? null,
+    mainWindow: () => mainWindow.current,
+    showMainWindow: () => mainWindow.show(),
+    sendToMain: (event, ...payload) => mainWindow.send(event, ...payload),
+    beginUpdateQuit: () => quit.beginUpdate(),
+    bridgeScript,
+  };
+  const services = options.createServices(context);
+
+  const setCloseBehavior = (value: unknown) => {
+    const behavior = settings.setCloseBehavior(value);
+    mainWindow.send('app-settings:close-behavior-changed', behavior);
+    return behavior;
+  };
+  const tray = new TrayController({
+    tray: platform.tray,
+    iconPath: join(resourcesFolder, 'tray-icon.png'),
+    openMainWindow: () => mainWindow.show(),
+    quitApplication: () => quit.request('tray'),
+    logCreationError: (error) => console.error('[Desktop] Failed to create tray', error),
+    // A hidden window could not be brought back any more.
+    onLost: () => {
+      if (mainWindow.current?.isVisible === false) mainWindow.show();
+    },
+  });
+  const launchAtLogin = new LaunchAtLoginController({
+    application: app,
+    executablePath: app.executablePath,
+    isShuttingDown: () => quit.reason !== null,
+    platform: app.os,
+    settings,
+  });
+  const closeRequests = new CloseRequestController({
+    getBehavior: () => settings.get().closeBehavior,
+    setBehavior: setCloseBehavior,
+    getQuitReason: () => quit.reason,
+    hasTray: () => tray.isAvailable(),
+    showCloseDialog: () => {
+      if (!mainWindow.isCloseDialogReady) return false;
+      mainWindow.send('app-close:requested');
+      return true;
+    },
+    showFallbackCloseDialog: () => showFallbackCloseDialog(platform.dialogs, mainWindow.current),
+    showTrayUnavailableError: () => {
+      const parent = mainWindow.current;
+      if (!parent) return;
+      mainWindow.show();
+      platform.dialogs
+        .message({
+          title: 'Системный трей недоступен',
+          message: TRAY_UNAVAILABLE_MESSAGE,
+          buttons: ['OK'],
+          defaultId: 0,
+          cancelId: 0,
+          parent,
+        })
+        .catch((error) => console.error('[Desktop] Failed to show a message', error));
+    },
+    hideMainWindow: () => mainWindow.current?.hide(),
+    closeAuxiliaryViewer: () => services.imageViewer.close({ restoreFocus: false }),
+    requestQuit: (reason) => quit.request(reason),
+  });
+
+  const shell = {
+    context,
+    services,
+    mainWindow,
+    quit,
+    session,
+    links,
+    settings,
+    closeRequests,
+    launchAtLogin,
+    setCloseBehavior,
+  };
+  registerChannels(
+    platform.messages,
+    {
+      isWindow: (kind, window) => {
+        if (window.isDestroyed) return false;
+        if (kind === 'main') return window === mainWindow.current;
+        if (kind === 'image-viewer') return window === services.imageViewer.window;
+        return services.streamViewers.owns(window);
+      },
+      hasSession: () => session.current !== null,
+    },
+    createChannelHandlers(shell),
+    currentStates(shell),
+  );
+
+  let updateTimer: NodeJS.Timeout | undefined;
+  app.onOpenUrl((url) => links.openUrl(url));
+  app.onActivate(() => {
+    if (!mainWindow.show() && windowsMayOpen) mainWindow.create();
+  });
+  app.onAllWindowsClosed(() => {
+    if (quit.reason && app.os !== 'darwin') app.quit();
+  });
+  app.onBeforeQuit((event) => {
+    services.globalInput.reset();
+    quit.handleBeforeQuit(event);
+  });
+  app.onWillQuit(() => {
+    clearInterval(updateTimer);
+    services.globalInput.stop();
+    quit.close();
+    tray.destroy();
+  });
+
+  await app.start({
+    pagesFolder: hostFolder,
+    folders: { sounds: join(resourcesFolder, 'sounds') },
+    contentSecurityPolicy: CONTENT_SECURITY_POLICY,
+  });
+
+  await registerLinkScheme(platform);
+  await platform.secretStore.ready();
+  session.load();
+  services.updates.setUpPostUpdateSummary();
+  platform.capture.setRequestHandler((request) => services.screenSources.answer(request));
+  updateChecksEnabled = services.updates.setUp();
+  launchAtLogin.get();
+  await platform.session.setRequestHeaders(`${apiOrigin}/attachments/`, () => {
+    const token = context.accessToken();
+    return token ? { Authorization: `Bearer ${token}` } : ({} as Record<string, string>);
+  });
+  await tray.create();
+  if (quit.reason) return;
+  windowsMayOpen = true;
+  const firstWindow = mainWindow.create(!isAutostartLaunch(app.argv) || DeepLinks.areIn(app.argv));
+  app.onSuspend(() => services.globalInput.reset());
+  void services.globalInput.start();
+
+  if (updateChecksEnabled) {
+    const check = () => void services.updates.check('foreground');
+    firstWindow.on('show', check);
+    firstWindow.on('focus', check);
+    void services.updates.check('startup');
+    updateTimer = setInterval(() => void services.updates.check('periodic'), PERIODIC_UPDATE_CHECK_MS);
+  }
+}
+
+/** "nadri:" links start this application, or reach it where it runs. */
+async function registerLinkScheme({ app }: DesktopPlatform): Promise<void> {
+  const script = app.argv[1];
+  if (!app.isPackaged && !script) return;
+  const args = app.isPackaged || !script ? [] : [resolve(script)];
+  const registered = await app
+    .registerUrlScheme(LINK_SCHEME, { executable: app.executablePath, args })
+    .catch(() => false);
+  if (!registered) console.warn('[Desktop] Links of the application cannot be opened from outside');
+}
