@@ -10,7 +10,7 @@ const distribution = join(root, 'app/dist');
 const installedPackagesOutside = {
   name: 'installed-packages-outside',
   setup(build) {
-    build.onResolve({ filter: /^[^./]/ }, (args) =>
+    build.onResolve({ filter: /^[^./#]/ }, (args) =>
       args.path.startsWith('@nadri/') || args.kind === 'entry-point'
         ? undefined
         : { path: args.path, external: true },

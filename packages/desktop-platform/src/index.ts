@@ -1,1 +1,3 @@
+export * from './create-platform';
+export { BrowserNotFoundError } from './engine/find-browser';
 export * from './platform';

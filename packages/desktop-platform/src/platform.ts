@@ -1,5 +1,6 @@
-/** Undoes a subscription or registration; calling it again does nothing. */
-export type Unsubscribe = () => void;
+import type { Unsubscribe } from './page-bridge';
+
+export type { PageBridge, Unsubscribe } from './page-bridge';
 
 export interface Rectangle {
   x: number;
@@ -188,16 +189,6 @@ export interface PlatformMessages {
   on(channel: string, listener: (sender: PlatformWindow, ...args: unknown[]) => void): Unsubscribe;
   /** Synchronous call: the page waits. Must not wait for the page. A thrown error answers null. */
   onSync(channel: string, handler: (sender: PlatformWindow, ...args: unknown[]) => unknown): Unsubscribe;
-}
-
-/** What a window's bridge script receives as `bridge`. */
-export interface PageBridge {
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-  send(channel: string, ...args: unknown[]): void;
-  sendSync(channel: string, ...args: unknown[]): unknown;
-  on(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
-  /** Defines a frozen, unwritable global for the page's scripts. */
-  expose(name: string, api: object): void;
 }
 
 /** The network session that all windows share. */

@@ -1,0 +1,180 @@
+import type { PageBridge } from '../src/page-bridge';
+
+export interface BridgeSettings {
+  token: string;
+  pageOrigin: string;
+  /** Channel on which the host decides about screen captures. */
+  captureChannel: string;
+}
+
+interface Codec {
+  packFrame(value: unknown): Uint8Array;
+  unpackFrame(frame: Uint8Array): unknown;
+}
+
+/**
+ * The page's end of the bridge. Runs in the page's own world before any of its scripts, sent there as source text,
+ * so it uses nothing from outside itself. It keeps what it needs of the platform, since page scripts may replace it.
+ */
+export function installBridge(settings: BridgeSettings, codec: Codec): PageBridge {
+  const { token, pageOrigin, captureChannel } = settings;
+  const { packFrame, unpackFrame } = codec;
+  const Socket = WebSocket;
+  const Request = XMLHttpRequest;
+  const sendFrame = Socket.prototype.send;
+  const { apply } = Reflect;
+  const OPEN = Socket.OPEN;
+  const RECONNECT_DELAY_MS = 200;
+  /** How long after a click or key press a page may still ask for a capture. */
+  const GESTURE_MS = 5000;
+  /** The host accepts no larger message; an oversized one would break the connection for all others. */
+  const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
+
+  const pending = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
+  let nextId = 1;
+  let socket: WebSocket;
+  let waiting: Uint8Array[] = [];
+
+  const receive = (data: ArrayBuffer) => {
+    const [kind, first, ...rest] = unpackFrame(new Uint8Array(data)) as [string, unknown, ...unknown[]];
+    if (kind === 'event') {
+      for (const listener of [...(listeners.get(first as string) ?? [])]) {
+        try {
+          listener(...(rest[0] as unknown[]));
+        } catch (error) {
+          reportError(error);
+        }
+      }
+      return;
+    }
+    const call = pending.get(first as number);
+    pending.delete(first as number);
+    if (rest[0]) call?.resolve(rest[1]);
+    else call?.reject(new Error(rest[1] as string));
+  };
+
+  const connect = () => {
+    socket = new Socket(`${pageOrigin.replace('http', 'ws')}/.bridge/${token}`);
+    socket.binaryType = 'arraybuffer';
+    socket.onopen = () => {
+      for (const frame of waiting) apply(sendFrame, socket, [frame]);
+      waiting = [];
+    };
+    socket.onmessage = (event) => receive(event.data);
+    socket.onclose = () => {
+      for (const call of pending.values()) call.reject(new Error('The connection to the application broke.'));
+      pending.clear();
+      waiting = [];
+      setTimeout(connect, RECONNECT_DELAY_MS);
+    };
+  };
+  connect();
+
+  const transmit = (message: unknown[]) => {
+    const frame = packFrame(message);
+    if (frame.length > MAX_MESSAGE_BYTES) throw new RangeError('The message is too large.');
+    if (socket.readyState === OPEN) apply(sendFrame, socket, [frame]);
+    else waiting.push(frame);
+  };
+
+  const invoke: PageBridge['invoke'] = (channel, ...args) =>
+    new Promise((resolve, reject) => {
+      const id = nextId++;
+      transmit(['call', id, channel, args]);
+      pending.set(id, { resolve, reject });
+    });
+
+  const sendSync: PageBridge['sendSync'] = (channel, ...args) => {
+    const request = new Request();
+    request.open('POST', `${pageOrigin}/.bridge/${token}`, false);
+    // A synchronous request can only read text; this character set leaves every byte as it is.
+    request.overrideMimeType('text/plain; charset=x-user-defined');
+    request.send(packFrame([channel, args]) as Uint8Array<ArrayBuffer>);
+    if (request.status !== 200) return null;
+    const text = request.responseText;
+    const bytes = new Uint8Array(text.length);
+    for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index) & 0xff;
+    return unpackFrame(bytes);
+  };
+
+  let lastGesture = Number.NEGATIVE_INFINITY;
+  const now = performance.now.bind(performance);
+  for (const type of ['pointerdown', 'pointerup', 'keydown']) {
+    window.addEventListener(
+      type,
+      (event) => {
+        if (event.isTrusted) lastGesture = now();
+      },
+      { capture: true, passive: true },
+    );
+  }
+
+  // The engine grants captures without asking anybody: the host asks its own handler and names the source.
+  const getDisplayMedia = MediaDevices.prototype.getDisplayMedia;
+  const capture = async function (this: MediaDevices, options: DisplayMediaStreamOptions = {}) {
+    const request = {
+      userGesture: now() - lastGesture < GESTURE_MS,
+      videoRequested: options.video !== false,
+      audioRequested: Boolean(options.audio),
+    };
+    const choice = (await invoke(captureChannel, 'begin', request)) as {
+      surface: 'monitor' | 'window';
+    } | null;
+    if (!choice) throw new DOMException('Permission denied', 'NotAllowedError');
+    try {
+      const video = typeof options.video === 'object' ? options.video : {};
+      return await apply(getDisplayMedia, this, [
+        {
+          ...options,
+          audio: false,
+          video: { ...video, displaySurface: choice.surface },
+          monitorTypeSurfaces: choice.surface === 'window' ? 'exclude' : 'include',
+        },
+      ]);
+    } finally {
+      await invoke(captureChannel, 'end').catch(() => {});
+    }
+  };
+  Object.defineProperty(MediaDevices.prototype, 'getDisplayMedia', {
+    value: capture,
+    writable: false,
+    configurable: false,
+  });
+
+  const freeze = (value: unknown): void => {
+    if ((typeof value !== 'object' && typeof value !== 'function') || value === null) return;
+    if (Object.isFrozen(value)) return;
+    Object.freeze(value);
+    for (const key of Object.getOwnPropertyNames(value)) freeze((value as Record<string, unknown>)[key]);
+  };
+
+  return {
+    invoke,
+    sendSync,
+    send: (channel, ...args) => transmit(['send', channel, args]),
+    on(channel, listener) {
+      const all = listeners.get(channel) ?? new Set();
+      listeners.set(channel, all.add(listener));
+      return () => void all.delete(listener);
+    },
+    expose(name, api) {
+      freeze(api);
+      Object.defineProperty(window, name, {
+        value: api,
+        enumerable: true,
+        writable: false,
+        configurable: false,
+      });
+    },
+  };
+}
+
+/** Frames inside a page get no bridge, and no way around the host's decision about captures. */
+export function lockFrame(): void {
+  Object.defineProperty(MediaDevices.prototype, 'getDisplayMedia', {
+    value: undefined,
+    writable: false,
+    configurable: false,
+  });
+}

@@ -1,0 +1,172 @@
+import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { MessageRouter } from './bridge/message-router';
+import { PageServer } from './bridge/page-server';
+import { BrowserProcess } from './engine/browser-process';
+import { findBrowser } from './engine/find-browser';
+import { allowPages } from './engine/permissions';
+import { RequestRules } from './engine/request-rules';
+import { readGpuInfo, readProcesses } from './engine/telemetry';
+import { AppLifecycle } from './lifecycle';
+import type { DesktopPlatform, EngineOptions, PlatformApp } from './platform';
+import { createSystemServices } from './system';
+import type { HeadlessControl } from './system/system-services';
+import { WindowManager } from './windows/window-manager';
+
+export interface PlatformSetup {
+  appName: string;
+  userDataPath: string;
+  resourcesPath: string;
+  isPackaged: boolean;
+  argv?: readonly string[];
+  /** No window on the screen, and a system half in memory that `control` plays. */
+  headless?: boolean;
+  /** The user's choice of Chromium, Chrome or Edge; otherwise one is searched for. */
+  browserPath?: string | undefined;
+  /** See `SystemOptions`. */
+  devSecretKeyFile?: string | undefined;
+  /** For tests only: opens the engine to other programs of this computer. 0 chooses a free port. */
+  remoteDebuggingPort?: number | undefined;
+  /** For tests only: a camera, microphone and screen made by the engine. */
+  fakeMedia?: boolean | undefined;
+  /** For tests only: what ends the process. */
+  exit?: (code: number) => void;
+}
+
+export interface CreatedPlatform extends DesktopPlatform {
+  /** Plays the user and the system; null unless headless. */
+  readonly control: HeadlessControl | null;
+}
+
+export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
+  const headless = setup.headless ?? false;
+  const argv = setup.argv ?? process.argv;
+  let userDataPath = setup.userDataPath;
+  let lockRequested = false;
+  let name = setup.appName;
+  let engine: { browser: BrowserProcess; server: PageServer; rules: RequestRules } | null = null;
+
+  const system = createSystemServices({
+    headless,
+    appName: setup.appName,
+    userDataPath: () => userDataPath,
+    ...(setup.devSecretKeyFile ? { devSecretKeyFile: setup.devSecretKeyFile } : {}),
+  });
+  const messages = new MessageRouter();
+  const windows: WindowManager = new WindowManager(messages, headless, () => lifecycle.allWindowsClosed());
+  const lifecycle = new AppLifecycle({
+    closeWindows: () => {
+      for (const window of windows.all()) window.close();
+    },
+    closeEngine: async () => {
+      await engine?.browser.close();
+      engine?.server.close();
+      await system.close();
+    },
+    exit: setup.exit ?? ((code) => process.exit(code)),
+  });
+
+  const running = () => {
+    if (!engine) throw new Error('The platform has not started yet.');
+    return engine;
+  };
+
+  async function start(options: EngineOptions): Promise<void> {
+    const captureTitle = randomBytes(16).toString('hex');
+    const server = new PageServer(options, (window) => windows.backgroundOf(window));
+    const pagePort = await server.listen();
+    try {
+      const browser = await BrowserProcess.start({
+        program: findBrowser({ setting: setup.browserPath, path: process.env.PATH }),
+        profileFolder: join(userDataPath, 'browser'),
+        headless,
+        pagePort,
+        captureTitle,
+        remoteDebuggingPort: setup.remoteDebuggingPort,
+        fakeMedia: setup.fakeMedia,
+        windowClass: name,
+      });
+      const rules = new RequestRules(browser.devTools, (frameId) => windows.onPageRequested(frameId));
+      engine = { browser, server, rules };
+      void browser.exited.then(() => lifecycle.engineEnded());
+      await rules.apply();
+      await windows.attach(browser, server);
+      await allowPages(browser.devTools);
+    } catch (error) {
+      server.close();
+      throw error;
+    }
+  }
+
+  const app: PlatformApp = {
+    os: process.platform,
+    isPackaged: setup.isPackaged,
+    resourcesPath: setup.resourcesPath,
+    executablePath: process.execPath,
+    argv,
+    loginItem: null,
+    get name() {
+      return name;
+    },
+    set name(value) {
+      name = value;
+    },
+    get userDataPath() {
+      return userDataPath;
+    },
+    set userDataPath(value) {
+      if (lockRequested) throw new Error('The user data folder is in use already.');
+      userDataPath = value;
+    },
+    get isReady() {
+      return engine !== null;
+    },
+    hasSwitch: (wanted) => argv.some((item) => item === `--${wanted}` || item.startsWith(`--${wanted}=`)),
+    requestSingleInstance() {
+      lockRequested = true;
+      return system.singleInstance.request(argv, process.cwd());
+    },
+    onSecondInstance: (listener) => system.singleInstance.onSecondInstance(listener),
+    start,
+    quit: () => lifecycle.quit(),
+    onBeforeQuit: (listener) => lifecycle.events.on('before-quit', listener),
+    onWillQuit: (listener) => lifecycle.events.on('will-quit', listener),
+    onAllWindowsClosed: (listener) => lifecycle.events.on('all-windows-closed', listener),
+    onSuspend: (listener) => system.onSuspend(listener),
+    registerUrlScheme: (scheme, command) => system.registerUrlScheme(scheme, command),
+    // Only macOS sends these two.
+    onOpenUrl: () => () => {},
+    onActivate: () => () => {},
+  };
+
+  return {
+    app,
+    windows,
+    messages,
+    session: {
+      setRequestHeaders: (urlPrefix, headers) => running().rules.setHeaders(urlPrefix, headers),
+      clearHttpCache: async () => {
+        await windows.clearHttpCache();
+      },
+    },
+    capture: {
+      listSources: (options) => system.capture.listSources(options),
+      setRequestHandler: () => {},
+    },
+    secretStore: system.secretStore,
+    tray: system.tray,
+    notifications: system.notifications,
+    dialogs: {
+      save: ({ title, defaultPath }) => system.showSaveDialog({ title, defaultPath }),
+      message: () => Promise.reject(new Error('No dialog can be shown.')),
+    },
+    clipboard: { writeText: (text) => system.writeClipboard(text) },
+    input: system.input,
+    telemetry: {
+      processes: () => readProcesses(running().browser.devTools),
+      gpuInfo: () => readGpuInfo(running().browser.devTools),
+    },
+    openExternal: (url) => system.openExternal(url),
+    control: system.control,
+  };
+}

@@ -1,0 +1,171 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { PAGE_HOST } from '../bridge/page-server';
+import { DevTools } from './devtools';
+
+/** Hosts that the engine would call on its own account. */
+const SILENCED_HOSTS = ['accounts.google.com', 'update.googleapis.com', 'clients2.google.com'];
+
+/** How long an engine left by a killed host may take to end. */
+const LEFTOVER_MS = 10_000;
+
+export interface BrowserOptions {
+  program: string;
+  profileFolder: string;
+  headless: boolean;
+  /** Loopback port of the page server. */
+  pagePort: number;
+  /** A window whose title is this text is the one a page may capture. */
+  captureTitle: string;
+  /** Tests only: a second way in, for Playwright. 0 chooses a free port, told in DevToolsActivePort. */
+  remoteDebuggingPort?: number | undefined;
+  /** Tests only: a camera, microphone and screen made by the engine. */
+  fakeMedia?: boolean | undefined;
+  /** Class of the windows, by which the desktop groups them. */
+  windowClass: string;
+}
+
+function isRoot(): boolean {
+  return process.getuid?.() === 0;
+}
+
+function commandLine(options: BrowserOptions): string[] {
+  const silenced = SILENCED_HOSTS.map((host) => `MAP ${host} ~NOTFOUND`);
+  const flags = [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${options.profileFolder}`,
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-extensions',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-client-side-phishing-detection',
+    '--disable-breakpad',
+    '--disable-crash-reporter',
+    '--no-pings',
+    '--metrics-recording-only',
+    '--password-store=basic',
+    '--hide-crash-restore-bubble',
+    '--disable-search-engine-choice-screen',
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    '--autoplay-policy=no-user-gesture-required',
+    '--disable-http2',
+    `--host-resolver-rules=${[`MAP ${PAGE_HOST}:80 127.0.0.1:${options.pagePort}`, ...silenced].join(',')}`,
+    `--class=${options.windowClass}`,
+    // Each of these two lists once: the engine reads only the last one of a name.
+    '--enable-features=PlatformH264CbpEncoding',
+    '--disable-features=Translate,MediaRouter,GlobalMediaControls',
+    '--auto-select-screen-capture-source',
+    `--auto-select-window-capture-source-by-title=${options.captureTitle}`,
+  ];
+  if (options.headless) flags.push('--headless=new');
+  else if (process.platform === 'linux') flags.push('--ozone-platform=x11');
+  // As root the engine cannot use its sandbox, and complains of that with a bar in every window.
+  if (isRoot()) flags.push('--no-sandbox', '--test-type');
+  if (options.remoteDebuggingPort !== undefined) {
+    flags.push(`--remote-debugging-port=${options.remoteDebuggingPort}`);
+  }
+  if (options.fakeMedia) flags.push('--use-fake-device-for-media-stream');
+  if (options.fakeMedia && options.headless) flags.push('--use-fake-ui-for-media-stream');
+  return flags;
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Our own lock guards the user data folder, so the profile's lock can only belong to an engine that is still ending
+ * after its host was killed, or to one that no longer exists. The engine itself refuses locks of another host name.
+ */
+async function releaseProfile(folder: string): Promise<void> {
+  const lock = join(folder, 'SingletonLock');
+  const deadline = Date.now() + LEFTOVER_MS;
+  while (Date.now() < deadline) {
+    let owner: string;
+    try {
+      owner = readlinkSync(lock);
+    } catch {
+      return;
+    }
+    const split = owner.lastIndexOf('-');
+    if (owner.slice(0, split) !== hostname() || !isAlive(Number(owner.slice(split + 1)))) break;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(folder, name), { force: true });
+  }
+}
+
+/** The running page engine. It ends by itself when this process does, since its control pipe breaks. */
+export class BrowserProcess {
+  readonly exited: Promise<void>;
+
+  private constructor(
+    private readonly options: BrowserOptions,
+    private readonly child: ChildProcess,
+    readonly devTools: DevTools,
+  ) {
+    this.exited = new Promise((resolve) => {
+      child.once('exit', () => resolve());
+      child.once('error', () => resolve());
+    });
+  }
+
+  static async start(options: BrowserOptions): Promise<BrowserProcess> {
+    mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 });
+    await releaseProfile(options.profileFolder);
+    const child = spawn(options.program, commandLine(options), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    });
+    let complaint = '';
+    child.stderr?.on('data', (text: Buffer) => {
+      complaint = (complaint + text).slice(-2000);
+    });
+    const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    const browser = new BrowserProcess(options, child, devTools);
+    try {
+      await Promise.race([
+        devTools.send('Browser.getVersion'),
+        browser.exited.then(() => Promise.reject(new Error('ended at once'))),
+      ]);
+    } catch {
+      throw new Error(`The page engine did not start (${options.program}): ${complaint.trim()}`);
+    }
+    return browser;
+  }
+
+  /** Opens an application window on the screen: a second call of the program hands over to the running one. */
+  openWindow(url: string): Promise<void> {
+    const flags = [`--user-data-dir=${this.options.profileFolder}`, `--app=${url}`];
+    if (isRoot()) flags.push('--no-sandbox');
+    return new Promise((resolve, reject) => {
+      const caller = spawn(this.options.program, flags, { stdio: 'ignore' });
+      caller.once('error', reject);
+      caller.once('exit', (code) =>
+        code === 0 ? resolve() : reject(new Error(`The page engine opened no window (code ${code}).`)),
+      );
+    });
+  }
+
+  async close(): Promise<void> {
+    this.devTools.send('Browser.close').catch(() => {});
+    const force = setTimeout(() => this.child.kill('SIGKILL'), 3000);
+    await this.exited;
+    clearTimeout(force);
+  }
+}

@@ -1,0 +1,18 @@
+/** What a page's window frame tells the host, as JSON through a binding that page scripts cannot reach. */
+export type FrameMessage =
+  | { type: 'focus'; focused: boolean }
+  | { type: 'minimize' }
+  | { type: 'toggle-maximize' }
+  | { type: 'close' }
+  /** The pointer began to drag the window, or one of its edges, for example "se". */
+  | { type: 'grab'; edge: string | null }
+  | { type: 'drag'; dx: number; dy: number };
+
+export interface FrameSettings {
+  bindingName: string;
+  /** Caption buttons of our own over the top of the page. */
+  captionButtons: boolean;
+  /** The window manager draws no frame: the page's edges resize the window. */
+  resizable: boolean;
+  refuseFileDrops: boolean;
+}

@@ -1,0 +1,25 @@
+import type { Rectangle } from '../platform';
+
+/**
+ * Bounds after the pointer moved a window (no edge) or some of its edges, for example "nw". The opposite edges stay
+ * where they are, also when the window is as small as it may be.
+ */
+export function moveByEdge(
+  start: Rectangle,
+  edge: string | null,
+  dx: number,
+  dy: number,
+  smallest: { width: number; height: number },
+): Rectangle {
+  if (edge === null) return { ...start, x: start.x + dx, y: start.y + dy };
+  const widthChange = edge.includes('e') ? dx : edge.includes('w') ? -dx : 0;
+  const heightChange = edge.includes('s') ? dy : edge.includes('n') ? -dy : 0;
+  const width = Math.max(smallest.width, start.width + widthChange);
+  const height = Math.max(smallest.height, start.height + heightChange);
+  return {
+    x: edge.includes('w') ? start.x + start.width - width : start.x,
+    y: edge.includes('n') ? start.y + start.height - height : start.y,
+    width,
+    height,
+  };
+}

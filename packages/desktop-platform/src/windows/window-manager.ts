@@ -1,0 +1,146 @@
+import type { MessageRouter } from '../bridge/message-router';
+import { PAGE_ORIGIN, type PageServer } from '../bridge/page-server';
+import type { BrowserProcess } from '../engine/browser-process';
+import type { DevTools, ProtocolFields } from '../engine/devtools';
+import type { PlatformWindow, PlatformWindows, Rectangle, WindowOptions } from '../platform';
+import { BrowserWindow, type EngineTarget, type WindowHost } from './browser-window';
+import { HeadlessSurface, type SurfaceState, type WindowSurface } from './window-surface';
+
+/** An engine that opens no window in this time never will. */
+const OPEN_TIMEOUT_MS = 20_000;
+
+const PAGE_EVENTS = ['Page.loadEventFired', 'Page.javascriptDialogOpening', 'Runtime.bindingCalled'];
+
+/** Opens windows, tells them what the engine reports, and closes every page that nobody here asked for. */
+export class WindowManager implements PlatformWindows {
+  readonly pageOrigin = PAGE_ORIGIN;
+  #windows = new Set<BrowserWindow>();
+  #nextId = 1;
+  #engine: { browser: BrowserProcess; server: PageServer } | null = null;
+  #expected: ((target: EngineTarget) => void) | null = null;
+  #openings: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly router: MessageRouter,
+    private readonly headless: boolean,
+    private readonly onAllClosed: () => void,
+  ) {}
+
+  /** Must be called before the engine's first page exists. */
+  async attach(browser: BrowserProcess, server: PageServer): Promise<void> {
+    this.#engine = { browser, server };
+    const { devTools } = browser;
+    devTools.on('Target.attachedToTarget', (fields) => this.#onAttached(devTools, fields));
+    devTools.on('Target.targetDestroyed', ({ targetId }) => this.#byTarget(targetId)?.onTargetGone());
+    devTools.on('Target.targetCrashed', ({ targetId }) => this.#byTarget(targetId)?.onCrashed());
+    for (const method of PAGE_EVENTS) {
+      devTools.on(method, (fields, session) => this.#bySession(session)?.onEngineEvent(method, fields));
+    }
+    await devTools.send('Target.setDiscoverTargets', { discover: true });
+    await devTools.send('Target.setAutoAttach', {
+      autoAttach: true,
+      flatten: true,
+      waitForDebuggerOnStart: true,
+    });
+  }
+
+  create(options: WindowOptions): PlatformWindow {
+    if (!this.#engine) throw new Error('Windows can be opened once the platform has started.');
+    const { browser, server } = this.#engine;
+    const host: WindowHost = {
+      devTools: browser.devTools,
+      hasPage: (file) => server.hasPage(file),
+      openTarget: (path) => this.#openTarget(browser, `${PAGE_ORIGIN}${path}`),
+      createSurface: (target, own, state) => this.#createSurface(browser.devTools, target, own, state),
+      forget: (window) => {
+        server.removeLine(window.line);
+        this.#windows.delete(window);
+        if (this.#windows.size === 0) queueMicrotask(() => this.#windows.size === 0 && this.onAllClosed());
+      },
+    };
+    const window = new BrowserWindow(this.#nextId++, options, host, (own) => this.router.peerOf(own));
+    this.#windows.add(window);
+    server.addLine(window.line);
+    return window;
+  }
+
+  all(): PlatformWindow[] {
+    return [...this.#windows];
+  }
+
+  async displayBounds(_near: Rectangle): Promise<Rectangle> {
+    return { x: 0, y: 0, width: 1280, height: 800 };
+  }
+
+  /** The cache is shared, but only a page can empty it. */
+  async clearHttpCache(): Promise<void> {
+    const [window] = this.#windows;
+    await window?.clearHttpCache();
+  }
+
+  /** Colour of a window's blank page; undefined for windows that do not exist. */
+  backgroundOf(name: string): string | undefined {
+    return [...this.#windows].find((window) => String(window.id) === name)?.backgroundColor;
+  }
+
+  onPageRequested(frameId: string): void {
+    this.#byTarget(frameId)?.onPageRequested();
+  }
+
+  /** One after another, so that the next new page is the one that was asked for. */
+  #openTarget(browser: BrowserProcess, url: string): Promise<EngineTarget> {
+    const opening = this.#openings.then(async () => {
+      let timer: NodeJS.Timeout | undefined;
+      const attached = new Promise<EngineTarget>((resolve, reject) => {
+        this.#expected = resolve;
+        timer = setTimeout(() => reject(new Error('The page engine opened no window.')), OPEN_TIMEOUT_MS);
+      });
+      attached.catch(() => {});
+      try {
+        if (this.headless) await browser.devTools.send('Target.createTarget', { url, newWindow: true });
+        else await browser.openWindow(url);
+        return await attached;
+      } finally {
+        clearTimeout(timer);
+        this.#expected = null;
+      }
+    });
+    this.#openings = opening.catch(() => {});
+    return opening;
+  }
+
+  #onAttached(devTools: DevTools, { sessionId, targetInfo }: ProtocolFields): void {
+    const { targetId, type, openerId, url } = targetInfo;
+    if (type === 'page' && !openerId && this.#expected) {
+      this.#expected({ targetId, sessionId });
+      this.#expected = null;
+      return;
+    }
+    devTools.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
+    if (type === 'page' && !url.startsWith('devtools://')) {
+      devTools.send('Target.closeTarget', { targetId }).catch(() => {});
+    }
+  }
+
+  async #createSurface(
+    devTools: DevTools,
+    target: EngineTarget,
+    options: WindowOptions,
+    state: SurfaceState,
+  ): Promise<WindowSurface> {
+    const { windowId } = await devTools.send('Browser.getWindowForTarget', { targetId: target.targetId });
+    const surface = new HeadlessSurface(devTools, target.sessionId, windowId, state);
+    await surface.setBounds(state.bounds);
+    if (options.fullScreen) await surface.setFullScreen(true);
+    if (!options.show) await surface.hide();
+    return surface;
+  }
+
+  #byTarget(targetId: string): BrowserWindow | undefined {
+    return [...this.#windows].find((window) => window.targetId === targetId);
+  }
+
+  #bySession(session: string | undefined): BrowserWindow | undefined {
+    return [...this.#windows].find((window) => window.sessionId === session);
+  }
+}

@@ -1,0 +1,1 @@
+document.querySelector('#inside').addEventListener('click', () => window.api.send('clicked', 'inside'));
