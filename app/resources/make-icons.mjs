@@ -1,0 +1,31 @@
+// Draws the application's icons from the brand mark: node app/resources/make-icons.mjs
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Resvg } from '@resvg/resvg-js';
+
+const folder = import.meta.dirname;
+const mark = readFileSync(join(folder, '../renderer/assets/brand-mark.svg'));
+const draw = (size) => new Resvg(mark, { fitTo: { mode: 'width', value: size } }).render().asPng();
+
+/** An icon file for Windows: a list of pictures, then their bytes. */
+function icon(sizes) {
+  const pictures = sizes.map((size) => ({ size, png: draw(size) }));
+  const header = Buffer.alloc(6 + 16 * sizes.length);
+  header.writeUInt16LE(1, 2);
+  header.writeUInt16LE(sizes.length, 4);
+  let offset = header.length;
+  pictures.forEach(({ size, png }, index) => {
+    const entry = 6 + 16 * index;
+    header[entry] = header[entry + 1] = size % 256;
+    header.writeUInt16LE(1, entry + 4);
+    header.writeUInt16LE(32, entry + 6);
+    header.writeUInt32LE(png.length, entry + 8);
+    header.writeUInt32LE(offset, entry + 12);
+    offset += png.length;
+  });
+  return Buffer.concat([header, ...pictures.map(({ png }) => png)]);
+}
+
+writeFileSync(join(folder, 'tray-icon.png'), draw(64));
+writeFileSync(join(folder, 'app-icon.png'), draw(512));
+writeFileSync(join(folder, 'app-icon.ico'), icon([16, 32, 48, 256]));
