@@ -1,3 +1,5 @@
+import { LOOSE_ID, matches } from './identifiers';
+
 /** Plaintext bytes of one secret-stream chunk; part of what each chunk authenticates. */
 export const ATTACHMENT_CHUNK_BYTES = 1_048_576;
 /** What the secret stream adds to a chunk: its encrypted tag and the authenticator. */
@@ -14,7 +16,6 @@ const MAX_MIME_TYPE_LENGTH = 128;
 const MAX_TAG_LENGTH = 1024;
 const MAX_WAVEFORM_LENGTH = 2048;
 
-const LOOSE_ID = /^[0-9a-f-]{36}$/i;
 const FILE_KEY = /^[A-Za-z0-9+/]{43}=$/;
 const STREAM_HEADER = /^[A-Za-z0-9+/]{32}$/;
 const DIGEST = /^[0-9a-f]{64}$/;
@@ -109,10 +110,6 @@ function hasValidMetadata(envelope: Record<string, unknown>): boolean {
         waveform.length <= MAX_WAVEFORM_LENGTH &&
         waveform.every((value) => isNumberWithin(value, 1))))
   );
-}
-
-function matches(value: unknown, pattern: RegExp): value is string {
-  return typeof value === 'string' && pattern.test(value);
 }
 
 function isTextWithin(value: unknown, maximum: number): boolean {

@@ -1,0 +1,36 @@
+import { validateAttachments } from './attachment-envelope';
+import type { HistoryMessage } from './history-types';
+import { LOOSE_ID, matches } from './identifiers';
+
+const MAX_PREVIEW_CHATS = 10_000;
+
+/** The last visible message of each chat; a chat whose stored rows can't be trusted is left out. */
+export function localHistoryPreviews(
+  history: Record<string, HistoryMessage[]> | undefined,
+  chatIds: unknown,
+): Record<string, HistoryMessage | null> {
+  if (
+    !Array.isArray(chatIds) ||
+    chatIds.length > MAX_PREVIEW_CHATS ||
+    !chatIds.every((id) => matches(id, LOOSE_ID))
+  ) {
+    throw new Error('Invalid preview chats');
+  }
+  const previews: Record<string, HistoryMessage | null> = {};
+  for (const chatId of new Set<string>(chatIds)) {
+    try {
+      previews[chatId] = lastVisible(chatId, history?.[chatId] ?? []);
+    } catch {
+      // The other chats keep their previews.
+    }
+  }
+  return previews;
+}
+
+function lastVisible(chatId: string, rows: readonly HistoryMessage[]): HistoryMessage | null {
+  for (const row of rows) {
+    if (!row.senderUserId) throw new Error('SECURITY_UNTRUSTED_SENDER');
+    validateAttachments(chatId, row.attachments);
+  }
+  return rows.findLast((row) => !row.deletedAt) ?? null;
+}

@@ -1,0 +1,260 @@
+import { applicationFingerprint } from './application-fingerprint';
+import { validateAttachments } from './attachment-envelope';
+import type { ApplicationEvent, ApplicationPayload, ContentFormat, HistoryMessage } from './history-types';
+import { LOOSE_ID, matches } from './identifiers';
+import { validatePreview } from './link-preview';
+import { validateNadriPreview } from './nadri-link-preview';
+
+const MESSAGE_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/;
+const MAX_EMOJI_LENGTH = 32;
+const ONE_EMOJI =
+  /^(?:\p{Regional_Indicator}{2}|[0-9#*]\uFE0F?\u20E3|\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?(?:\u200D\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?)*(?:[\u{E0020}-\u{E007E}]+\u{E007F})?)$/u;
+
+/**
+ * Bounds of what an archive can hold. A payload beyond them would be accepted here and then fail every later backup
+ * and device transfer of the account; the depth leaves room for the package around it.
+ */
+const MAX_PAYLOAD_DEPTH = 56;
+const MAX_MEMBER_NAME_LENGTH = 4096;
+const FORBIDDEN_MEMBER_NAMES: readonly string[] = ['__proto__', 'constructor', 'prototype'];
+
+export function requireApplicationEvent(condition: unknown): asserts condition {
+  if (!condition) throw new Error('SECURITY_APPLICATION_EVENT');
+}
+
+/**
+ * The history of one chat as its events make it, applied in rising sequence. Rows and lists that were given out never
+ * change: an event puts a new row into a new list.
+ */
+export class HistoryReplay {
+  #rows: HistoryMessage[];
+  #lastSequence = Number.NEGATIVE_INFINITY;
+  /** Place of the first row of each message id. */
+  readonly #positions = new Map<string, number>();
+  readonly #byClientEventId = new Map<string, ApplicationEvent>();
+  readonly #bySequence = new Map<number, ApplicationEvent>();
+
+  constructor(
+    private readonly chatId: string,
+    base: HistoryMessage[],
+  ) {
+    this.#rows = base;
+    for (const [position, { messageId }] of base.entries()) {
+      if (!this.#positions.has(messageId)) this.#positions.set(messageId, position);
+    }
+  }
+
+  get rows(): HistoryMessage[] {
+    return this.#rows;
+  }
+
+  get lastSequence(): number {
+    return this.#lastSequence;
+  }
+
+  /** An applied event of the same client event id or, failing that, of the same sequence. */
+  findRecorded({ payload, sequence }: ApplicationEvent): ApplicationEvent | undefined {
+    return this.#byClientEventId.get(payload?.clientEventId) ?? this.#bySequence.get(sequence);
+  }
+
+  /**
+   * Applies events that are in rising sequence and all later than those before, or none of them if one doesn't fit.
+   * The result takes them back, as long as nothing else has been applied.
+   */
+  apply(events: readonly ApplicationEvent[]): () => void {
+    const before = { rows: this.#rows, lastSequence: this.#lastSequence };
+    const rows = before.rows.slice();
+    const applied: ApplicationEvent[] = [];
+    const undo = () => {
+      for (const { payload, sequence } of applied) {
+        this.#byClientEventId.delete(payload.clientEventId);
+        this.#bySequence.delete(sequence);
+      }
+      for (const { messageId } of rows.slice(before.rows.length)) this.#positions.delete(messageId);
+      this.#rows = before.rows;
+      this.#lastSequence = before.lastSequence;
+    };
+    try {
+      for (const event of events) {
+        if (!this.#register(event)) continue;
+        applied.push(event);
+        this.#applyOne(rows, event);
+      }
+    } catch (error) {
+      undo();
+      throw error;
+    }
+    this.#rows = rows;
+    return undo;
+  }
+
+  /** Checks the event's form and identity; false for an exact repetition, which has no effect. */
+  #register(event: ApplicationEvent): boolean {
+    const payload = event?.payload;
+    requireApplicationEvent(
+      payload?.contentVersion === 1 &&
+        matches(payload.clientEventId, LOOSE_ID) &&
+        matches(payload.messageId, MESSAGE_ID) &&
+        matches(event.senderUserId, LOOSE_ID) &&
+        payload.chatId === this.chatId &&
+        payload.senderUserId === event.senderUserId &&
+        Number.isSafeInteger(event.sequence) &&
+        isArchivable(payload, 0),
+    );
+    const repeated = this.#byClientEventId.get(payload.clientEventId);
+    if (repeated) {
+      requireApplicationEvent(applicationFingerprint(repeated) === applicationFingerprint(event));
+      return false;
+    }
+    requireApplicationEvent(!this.#bySequence.has(event.sequence));
+    this.#byClientEventId.set(payload.clientEventId, event);
+    this.#bySequence.set(event.sequence, event);
+    this.#lastSequence = event.sequence;
+    return true;
+  }
+
+  #applyOne(rows: HistoryMessage[], event: ApplicationEvent): void {
+    const { payload } = event;
+    if (payload.kind === 'message') {
+      requireApplicationEvent(!this.#positions.has(payload.messageId));
+      rows.push(createRow(this.chatId, event));
+      this.#positions.set(payload.messageId, rows.length - 1);
+      return;
+    }
+    const { targetMessageId, targetSequence } = payload;
+    requireApplicationEvent(matches(targetMessageId, MESSAGE_ID));
+    const position = this.#positions.get(targetMessageId);
+    const row = position === undefined ? undefined : rows[position];
+    if (position === undefined || !row) return;
+    requireApplicationEvent(targetSequence === row.sequence);
+    if (!row.deletedAt) rows[position] = { ...row, ...changesOf(row, event) };
+  }
+}
+
+function createRow(chatId: string, event: ApplicationEvent): HistoryMessage {
+  const { payload, senderDeviceId, senderUserId, sequence, createdAt } = event;
+  const { messageId, mentions, reply, forward } = payload;
+  const { textSource, contentFormat } = readText(payload);
+  const attachments = validateAttachments(chatId, payload.attachments);
+  requireApplicationEvent(textSource || attachments.length > 0);
+  if (reply != null) {
+    requireApplicationEvent(matches(reply.messageId, MESSAGE_ID) && reply.quote?.id === reply.messageId);
+  }
+  if (forward != null) {
+    requireApplicationEvent(forward.snapshot?.textSource === textSource && forward.attribution);
+  }
+  return {
+    messageId,
+    textSource,
+    contentFormat,
+    senderDeviceId,
+    senderUserId,
+    sequence,
+    createdAt,
+    attachments,
+    mentions,
+    reply,
+    forward,
+    ...readPreviews(payload),
+    edits: [],
+    editedAt: undefined,
+    reactionUsers: {},
+  };
+}
+
+function changesOf(row: HistoryMessage, event: ApplicationEvent): Partial<HistoryMessage> {
+  const { payload, senderUserId, createdAt } = event;
+  switch (payload.kind) {
+    case 'edit':
+      requireApplicationEvent(senderUserId === row.senderUserId);
+      return editOf(row, event);
+    case 'reaction':
+      return { reactionUsers: react(row.reactionUsers ?? {}, payload, senderUserId) };
+    case 'pin':
+      requireApplicationEvent(payload.moderation);
+      return { pinned: row.pinned ?? { userId: senderUserId, createdAt } };
+    case 'unpin':
+      requireApplicationEvent(payload.moderation);
+      return { pinned: undefined };
+    case 'delete':
+      requireApplicationEvent(senderUserId === row.senderUserId || payload.moderation);
+      return {
+        deletedAt: createdAt,
+        textSource: '',
+        attachments: [],
+        reactionUsers: {},
+        pinned: undefined,
+        linkPreview: undefined,
+        nadriLinkPreview: undefined,
+      };
+    default:
+      throw new Error('SECURITY_APPLICATION_EVENT');
+  }
+}
+
+function editOf(
+  row: HistoryMessage,
+  { payload, sequence, createdAt }: ApplicationEvent,
+): Partial<HistoryMessage> {
+  const { textSource, contentFormat } = readText(payload);
+  requireApplicationEvent(textSource || row.attachments?.length);
+  const isUnchanged =
+    textSource === row.textSource &&
+    contentFormat === row.contentFormat &&
+    Boolean(payload.linkPreviewDisabled) === Boolean(row.linkPreviewDisabled);
+  if (isUnchanged) return {};
+  const replaced = { textSource: row.textSource, contentFormat: row.contentFormat, sequence };
+  return {
+    textSource,
+    contentFormat,
+    edits: [...(row.edits ?? []), replaced],
+    editedAt: createdAt,
+    ...readPreviews(payload),
+  };
+}
+
+function readText({ textSource, contentFormat }: ApplicationPayload): {
+  textSource: string;
+  contentFormat: ContentFormat;
+} {
+  requireApplicationEvent(
+    typeof textSource === 'string' && (contentFormat === 'plain' || contentFormat === 'markdown'),
+  );
+  return { textSource, contentFormat };
+}
+
+function readPreviews(payload: ApplicationPayload) {
+  const linkPreviewDisabled = Boolean(payload.linkPreviewDisabled);
+  return {
+    linkPreviewDisabled,
+    linkPreview: linkPreviewDisabled ? undefined : validatePreview(payload.linkPreview),
+    nadriLinkPreview: linkPreviewDisabled ? undefined : validateNadriPreview(payload.nadriLinkPreview),
+  };
+}
+
+function react(
+  reactionUsers: Record<string, string[]>,
+  { emoji, operation }: ApplicationPayload,
+  userId: string,
+): Record<string, string[]> {
+  requireApplicationEvent(
+    typeof emoji === 'string' && emoji.length <= MAX_EMOJI_LENGTH && ONE_EMOJI.test(emoji),
+  );
+  requireApplicationEvent(operation === 'toggle' || operation === 'remove');
+  const users = new Set(reactionUsers[emoji]);
+  if (!users.delete(userId) && operation === 'toggle') users.add(userId);
+  return { ...reactionUsers, [emoji]: [...users].sort() };
+}
+
+function isArchivable(value: unknown, depth: number): boolean {
+  if (typeof value === 'number') return Number.isFinite(value);
+  if (typeof value !== 'object' || value === null) return true;
+  if (depth > MAX_PAYLOAD_DEPTH) return false;
+  if (Array.isArray(value)) return value.every((item) => isArchivable(item, depth + 1));
+  return Object.entries(value).every(
+    ([name, member]) =>
+      name.length <= MAX_MEMBER_NAME_LENGTH &&
+      !FORBIDDEN_MEMBER_NAMES.includes(name) &&
+      isArchivable(member, depth + 1),
+  );
+}

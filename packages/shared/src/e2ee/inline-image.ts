@@ -1,0 +1,21 @@
+import { b64 } from './encoding';
+
+/** Largest picture that previews carry inside a message. */
+export const PREVIEW_IMAGE_LIMIT = 131_072;
+
+/** Bound of the picture's data URL: the base64 of the largest picture and its head fit. */
+const MAX_INLINE_IMAGE_LENGTH = 175_000;
+const INLINE_IMAGE = /^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+=*$/;
+const PICTURE_TYPES = ['image/jpeg', 'image/png', 'image/webp', 'image/gif'];
+
+export function isInlineImage(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= MAX_INLINE_IMAGE_LENGTH && INLINE_IMAGE.test(value);
+}
+
+export function isPictureType(mediaType: string): boolean {
+  return PICTURE_TYPES.includes(mediaType);
+}
+
+export function inlineImage(mediaType: string, bytes: Uint8Array): string {
+  return `data:${mediaType};base64,${b64(bytes)}`;
+}

@@ -1,0 +1,166 @@
+import { applicationFingerprint } from './application-fingerprint';
+import { HistoryReplay, requireApplicationEvent } from './history-replay';
+import type {
+  ApplicationEvent,
+  ApplicationPayload,
+  ApplicationRouting,
+  HistoryMessage,
+  HistoryRecord,
+} from './history-types';
+
+export { applicationFingerprint } from './application-fingerprint';
+export type * from './history-types';
+
+/** The whole history of a chat: its base rows and then what the events make of them, in sequence order. */
+export function deriveHistory(
+  chatId: string,
+  base: readonly HistoryMessage[],
+  events: readonly ApplicationEvent[],
+): HistoryMessage[] {
+  return replay(chatId, base, events).rows;
+}
+
+function replay(
+  chatId: string,
+  base: readonly HistoryMessage[],
+  events: readonly ApplicationEvent[],
+): HistoryReplay {
+  const history = new HistoryReplay(chatId, structuredClone(base) as HistoryMessage[]);
+  history.apply([...events].sort((first, second) => first?.sequence - second?.sequence));
+  return history;
+}
+
+/**
+ * Replays by the event list they have applied, so that a later event costs one step and not the whole chat. One is
+ * used only while the record holds exactly that list and the rows that go with it; a record that was loaded, merged or
+ * changed otherwise is replayed from the beginning. Records must therefore be changed by replacing lists and rows,
+ * never inside them.
+ */
+const replays = new WeakMap<
+  readonly ApplicationEvent[],
+  { replay: HistoryReplay; rows: readonly HistoryMessage[] }
+>();
+
+interface ChatHistory {
+  base: HistoryMessage[];
+  events: ApplicationEvent[];
+  replay: HistoryReplay;
+}
+
+function openChat(record: HistoryRecord, chatId: string): ChatHistory {
+  const events = ownEntry(record.applicationEventsByChat, chatId) ?? [];
+  const rows = ownEntry(record.historyByChat, chatId) ?? [];
+  const base = ownEntry(record.historyBaseByChat, chatId) ?? rows;
+  const known = replays.get(events);
+  if (known?.rows === rows) return { base, events, replay: known.replay };
+  const opened = { replay: replay(chatId, base, events), rows };
+  replays.set(events, opened);
+  return { base, events, replay: opened.replay };
+}
+
+/** Adds events to a chat of the record and derives its history; after a failure the record is as it was. */
+export function recordApplications(
+  record: HistoryRecord,
+  chatId: string,
+  incoming: readonly ApplicationEvent[],
+): void {
+  if (chatId.startsWith('self:')) return;
+  const chat = openChat(record, chatId);
+  const added = selectNew(
+    chat.replay,
+    incoming.map((event) => completeOlderForm(event, chatId)),
+  );
+  if (!added.length) return;
+
+  const events = chat.events.concat(added);
+  const continuesReplay = added.every(
+    ({ sequence }, index) => sequence > (added[index - 1]?.sequence ?? chat.replay.lastSequence),
+  );
+  if (continuesReplay) chat.replay.apply(added);
+  const next = continuesReplay ? chat.replay : replay(chatId, chat.base, events);
+  replays.delete(chat.events);
+  replays.set(events, { replay: next, rows: next.rows });
+
+  record.historyBaseByChat = { ...record.historyBaseByChat, [chatId]: chat.base };
+  record.applicationEventsByChat = { ...record.applicationEventsByChat, [chatId]: events };
+  record.historyByChat = { ...record.historyByChat, [chatId]: next.rows };
+}
+
+function completeOlderForm(event: ApplicationEvent, chatId: string): ApplicationEvent {
+  const { payload, senderUserId } = event;
+  if (payload?.kind !== 'message' || payload.chatId) return event;
+  return { ...event, payload: { ...payload, chatId, senderUserId } };
+}
+
+/** The events that the chat doesn't hold yet; one that differs from what is held under its id or sequence is refused. */
+function selectNew(history: HistoryReplay, incoming: readonly ApplicationEvent[]): ApplicationEvent[] {
+  const added: ApplicationEvent[] = [];
+  const addedByKey = new Map<string | number, ApplicationEvent>();
+  for (const event of incoming) {
+    const { payload, sequence } = event;
+    const recorded =
+      history.findRecorded(event) ?? addedByKey.get(payload?.clientEventId) ?? addedByKey.get(sequence);
+    if (recorded) {
+      requireApplicationEvent(applicationFingerprint(recorded) === applicationFingerprint(event));
+      continue;
+    }
+    added.push(event);
+    addedByKey.set(payload?.clientEventId, event).set(sequence, event);
+  }
+  return added;
+}
+
+export function recordApplication(
+  record: HistoryRecord,
+  chatId: string,
+  payload: ApplicationPayload,
+  senderDeviceId: string,
+  sequence: number,
+  createdAt: string,
+  senderUserId?: string,
+): void {
+  if (chatId.startsWith('self:')) return;
+  const sender = senderUserId ?? payload?.senderUserId ?? '';
+  recordApplications(record, chatId, [
+    { payload, senderDeviceId, senderUserId: sender, sequence, createdAt },
+  ]);
+}
+
+/**
+ * Fails when the payload could not be recorded as the chat's next event; the record doesn't change. An own payload is
+ * tried before it is posted: one that only fails afterwards would block the account.
+ */
+export function assertApplicationFits(
+  record: HistoryRecord,
+  chatId: string,
+  payload: ApplicationPayload,
+  senderDeviceId: string,
+  senderUserId: string,
+): void {
+  if (chatId.startsWith('self:')) return;
+  const chat = openChat(record, chatId);
+  const sequence = Math.max(chat.replay.lastSequence, 0) + 1;
+  const event = { payload, senderDeviceId, senderUserId, sequence, createdAt: '' };
+  const undo = chat.replay.apply([completeOlderForm(event, chatId)]);
+  undo();
+}
+
+/** Fails unless a decrypted payload is what the service's plain routing fields said of it. */
+export function assertApplicationBinding(payload: ApplicationPayload, routing: ApplicationRouting): void {
+  requireApplicationEvent(payload);
+  if (!routing.applicationKind) {
+    requireApplicationEvent(payload.kind === 'message');
+    return;
+  }
+  requireApplicationEvent(
+    payload.kind === routing.applicationKind &&
+      payload.messageId === routing.messageId &&
+      (payload.targetMessageId ?? null) === (routing.targetMessageId ?? null) &&
+      (payload.targetSequence ?? null) === (routing.targetSequence ?? null) &&
+      Boolean(payload.moderation) === Boolean(routing.moderation),
+  );
+}
+
+function ownEntry<T>(map: Record<string, T> | undefined, key: string): T | undefined {
+  return map && Object.hasOwn(map, key) ? map[key] : undefined;
+}
