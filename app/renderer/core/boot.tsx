@@ -1,0 +1,43 @@
+import { createRoot } from 'react-dom/client';
+import { App } from '../shell/app';
+import { installViewportEnvironment } from '../shell/viewport-environment';
+import { connectionTelemetry } from './page-services';
+
+function logGlobalErrors(): void {
+  window.addEventListener('error', (event) => {
+    console.error('[Renderer] Unhandled error:', event.error?.message ?? event.message, event.error?.stack);
+  });
+  window.addEventListener('unhandledrejection', (event) => {
+    console.error('[Renderer] Unhandled rejection:', event.reason);
+  });
+}
+
+/** In place of the application: what went wrong, as plain text. */
+function showFailure(root: HTMLElement, error: unknown): void {
+  console.error('[Renderer] Failed to render App:', error);
+  const block = document.createElement('pre');
+  block.style.cssText = 'padding:20px;font:14px monospace;color:var(--red);white-space:pre-wrap';
+  block.textContent = `Error rendering app:\n${error}`;
+  root.replaceChildren(block);
+}
+
+export function boot(): void {
+  installViewportEnvironment();
+  connectionTelemetry.initialize();
+  logGlobalErrors();
+  const element = document.getElementById('root');
+  if (!element) {
+    console.error('[Renderer] #root not found in DOM');
+    return;
+  }
+  try {
+    // An error while a component renders arrives here; render() itself does not throw it.
+    const root = createRoot(element, {
+      onUncaughtError: (error) => queueMicrotask(() => showFailure(element, error)),
+    });
+    root.render(<App />);
+    console.info('[Renderer] App rendered successfully');
+  } catch (error) {
+    showFailure(element, error);
+  }
+}

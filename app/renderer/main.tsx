@@ -1,0 +1,4 @@
+import '@fontsource-variable/inter';
+import { boot } from './core/boot';
+
+boot();

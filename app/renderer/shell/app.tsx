@@ -1,0 +1,80 @@
+import { useEffect } from 'react';
+import { BootstrapLoader } from '../core/chat-list-utilities';
+import { authApi, connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
+import { AuthScreen } from '../core/sign-in';
+import styles from './app.module.css';
+import { AppTitlebar } from './app-titlebar';
+import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
+import { session, sessionRefresher, useSession } from './session';
+import type { SessionView } from './session-controller';
+import { startTokenRefreshSchedule } from './token-refresh-schedule';
+import { Workspace } from './workspace';
+
+/** The host waits 1.5 s for the page; what the page still has to say must be out before. */
+const FAREWELL_LIMIT_MS = 1200;
+
+export function App() {
+  const view = useSession();
+  const signedIn = view.authState === 'authenticated';
+
+  useEffect(() => session.startRestore(), []);
+  useEffect(
+    () =>
+      platformAdapter.onBeforeQuit(async () => {
+        const limit = new Promise((resolve) => setTimeout(resolve, FAREWELL_LIMIT_MS));
+        await Promise.race([connectionTelemetry.flush(), limit]);
+        realtimeClient.disconnect();
+        connectionTelemetry.dispose();
+      }),
+    [],
+  );
+  useEffect(() => {
+    if (!signedIn) return;
+    return startTokenRefreshSchedule({
+      accessToken: () => platformAdapter.getSession()?.accessToken ?? null,
+      refresh: (reason) => sessionRefresher.refresh(reason),
+      realtime: realtimeClient,
+      onRealtimeReady: session.clearConnectionNotice,
+    });
+  }, [signedIn]);
+
+  const desktop = platformAdapter.capabilities.kind !== 'web';
+  return (
+    <div className={`app-shell ${styles.shell}`} data-runtime={platformAdapter.capabilities.kind}>
+      {desktop && <AppTitlebar section={titlebarSection(view)} />}
+      <MainArea view={view} />
+    </div>
+  );
+}
+
+function titlebarSection(view: SessionView): string {
+  if (view.legalStatusUnavailable || view.legalStatus) return 'Правовые документы';
+  return view.authState === 'authenticated' ? 'Чаты' : 'Вход';
+}
+
+function MainArea({ view }: { view: SessionView }) {
+  if (view.legalStatusUnavailable) {
+    return (
+      <LegalStatusUnavailableScreen
+        pending={view.legalRetryPending}
+        onRetry={session.retryLegalStatus}
+        onLogout={() => session.logout()}
+      />
+    );
+  }
+  if (view.legalStatus) {
+    return (
+      <LegalReconsentScreen
+        client={authApi}
+        status={view.legalStatus}
+        onAccepted={session.handleLegalAccepted}
+        onLogout={() => session.logout()}
+      />
+    );
+  }
+  if (view.authState === 'restoring') return <BootstrapLoader />;
+  if (view.authState === 'unauthenticated' || !view.currentUser) {
+    return <AuthScreen onAuthSuccess={session.handleAuthSuccess} sessionMessage={view.sessionMessage} />;
+  }
+  return <Workspace view={view} user={view.currentUser} />;
+}

@@ -1,0 +1,304 @@
+import type { AuthClient, LegalStatus, User } from '@nadri/api-client';
+import { ApiError } from '@nadri/api-client';
+import type { SessionRefresher } from '../core/session-refresh';
+
+export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
+
+/** What the window shows of the signed-in session. */
+export interface SessionView {
+  authState: AuthState;
+  currentUser: User | null;
+  /** A status that forbids the workspace until documents are accepted. */
+  legalStatus: LegalStatus | null;
+  legalStatusUnavailable: boolean;
+  legalRetryPending: boolean;
+  /** Why the user has to sign in again. */
+  sessionMessage: string | null;
+  connectionNotice: string | null;
+  verificationEmailNotice: string;
+  verificationEmailSending: boolean;
+}
+
+export interface SessionDependencies {
+  getSession(): { accessToken: string; refreshToken: string } | null;
+  removeToken(): void;
+  authApi: Pick<
+    AuthClient,
+    'me' | 'getLegalStatus' | 'logoutSession' | 'logoutAll' | 'resendVerificationEmail'
+  >;
+  authorizeClients(accessToken: string): void;
+  clearClientAuthorization(): void;
+  realtime: { connect(accessToken: string): void; disconnect(): void };
+  refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
+}
+
+export const RESTORE_RETRY_MS = 15_000;
+
+const INTERRUPTED =
+  'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
+const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
+const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
+
+function isUserRecord(value: unknown): value is User {
+  const user = value as User | null;
+  return typeof user === 'object' && typeof user?.id === 'string' && typeof user.email === 'string';
+}
+
+/**
+ * The road of a session: restored at start, signed in, held at the legal gate, ended. Every asynchronous step
+ * remembers the epoch it started in and drops its result when a sign-in, sign-out or expiry moved it.
+ */
+export class SessionController {
+  private view: SessionView;
+  private readonly listeners = new Set<() => void>();
+  private epoch = 0;
+  /** Token with which the realtime connection was started; null while the workspace does not run. */
+  private connectedAccessToken: string | null = null;
+  private restored = false;
+  private restoring = false;
+
+  constructor(private readonly services: SessionDependencies) {
+    this.view = {
+      authState: services.getSession() ? 'restoring' : 'unauthenticated',
+      currentUser: null,
+      legalStatus: null,
+      legalStatusUnavailable: false,
+      legalRetryPending: false,
+      sessionMessage: null,
+      connectionNotice: null,
+      verificationEmailNotice: '',
+      verificationEmailSending: false,
+    };
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  getSnapshot = (): SessionView => this.view;
+
+  private set(change: Partial<SessionView>): void {
+    this.view = { ...this.view, ...change };
+    for (const listener of this.listeners) listener();
+  }
+
+  /** Restores a stored session, again and again until the service answers; returns the undo. */
+  startRestore(): () => void {
+    if (!this.services.getSession()) {
+      this.set({ authState: 'unauthenticated' });
+      return () => {};
+    }
+    this.epoch += 1;
+    const attempt = () => void this.attemptRestore();
+    attempt();
+    const timer = setInterval(attempt, RESTORE_RETRY_MS);
+    window.addEventListener('online', attempt);
+    document.addEventListener('visibilitychange', attempt);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener('online', attempt);
+      document.removeEventListener('visibilitychange', attempt);
+    };
+  }
+
+  private async attemptRestore(): Promise<void> {
+    if (this.restored || this.restoring || this.connectedAccessToken || !this.services.getSession()) return;
+    this.restoring = true;
+    const epoch = this.epoch;
+    try {
+      await this.runRestore(epoch);
+    } catch (error) {
+      if (epoch !== this.epoch) return;
+      console.warn('[auth] session restore failed', error);
+      this.set({ connectionNotice: INTERRUPTED });
+    } finally {
+      this.restoring = false;
+    }
+  }
+
+  private async runRestore(epoch: number): Promise<void> {
+    const { refresher, authApi } = this.services;
+    const outcome = await refresher.refresh('startup');
+    if (epoch !== this.epoch) return;
+    if (outcome === 'expired' || outcome === 'no-session') {
+      this.set({ authState: 'unauthenticated' });
+      return;
+    }
+    if (outcome !== 'success') return;
+    let user: unknown;
+    try {
+      user = await authApi.me();
+    } catch (error) {
+      if (!(error instanceof ApiError) || error.status !== 401) throw error;
+      if (epoch === this.epoch) refresher.expireCurrentSession();
+      return;
+    }
+    if (epoch !== this.epoch) return;
+    if (!isUserRecord(user)) {
+      console.warn('[auth] invalid /auth/me response on restore');
+      refresher.expireCurrentSession();
+      return;
+    }
+    this.set({ currentUser: user });
+    const token = this.services.getSession()?.accessToken;
+    if (token && (await this.passLegalGate(epoch))) this.openWorkspace(token);
+    if (epoch === this.epoch && !this.view.legalStatusUnavailable) this.restored = true;
+  }
+
+  /** Answers whether the workspace may open; otherwise a legal screen is due or the epoch moved. */
+  private async passLegalGate(epoch: number): Promise<boolean> {
+    let status: LegalStatus;
+    try {
+      status = await this.services.authApi.getLegalStatus();
+    } catch {
+      if (epoch === this.epoch) this.holdAtGate({ legalStatus: null, legalStatusUnavailable: true });
+      return false;
+    }
+    if (epoch !== this.epoch) return false;
+    if (status.canUseAuthenticatedRuntime) return true;
+    this.holdAtGate({ legalStatus: status, legalStatusUnavailable: false });
+    return false;
+  }
+
+  private holdAtGate(gate: Pick<SessionView, 'legalStatus' | 'legalStatusUnavailable'>): void {
+    this.connectedAccessToken = null;
+    this.services.realtime.disconnect();
+    this.set({ ...gate, authState: 'unauthenticated' });
+  }
+
+  private openWorkspace(accessToken: string): void {
+    this.connectedAccessToken = accessToken;
+    this.set({ legalStatus: null, legalStatusUnavailable: false, authState: 'authenticated' });
+    this.services.realtime.connect(accessToken);
+  }
+
+  /** The sign-in screen stored a session. */
+  handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
+    this.epoch += 1;
+    const epoch = this.epoch;
+    this.services.refresher.cancel();
+    this.set({
+      sessionMessage: null,
+      connectionNotice: null,
+      verificationEmailSending: false,
+      verificationEmailNotice:
+        verificationEmailSent === undefined
+          ? ''
+          : verificationEmailSent
+            ? MAIL_SENT
+            : 'Аккаунт создан. Не удалось отправить письмо.',
+    });
+    try {
+      this.services.authorizeClients(accessToken);
+      const user: unknown = await this.services.authApi.me();
+      if (epoch !== this.epoch) return;
+      if (!isUserRecord(user)) {
+        console.warn('[auth] invalid /auth/me response on login');
+        this.services.removeToken();
+        return;
+      }
+      this.set({ currentUser: user });
+      if (await this.passLegalGate(epoch)) this.openWorkspace(accessToken);
+    } catch (error) {
+      if (epoch !== this.epoch) return;
+      console.warn('[auth] session validation failed', error);
+      this.services.removeToken();
+      this.close(null);
+    }
+  };
+
+  retryLegalStatus = async (): Promise<void> => {
+    if (this.view.legalRetryPending) return;
+    if (!this.services.getSession()) {
+      await this.logout();
+      return;
+    }
+    const epoch = this.epoch;
+    this.set({ legalRetryPending: true });
+    const allowed = await this.passLegalGate(epoch);
+    if (epoch !== this.epoch) return;
+    this.set({ legalRetryPending: false });
+    const token = this.services.getSession()?.accessToken;
+    if (allowed && token) this.openWorkspace(token);
+  };
+
+  handleLegalAccepted = (status: LegalStatus): void => {
+    if (!status.canUseAuthenticatedRuntime) {
+      this.set({ legalStatus: status, legalStatusUnavailable: false });
+      return;
+    }
+    this.set({ legalStatus: null, legalStatusUnavailable: false });
+    const token = this.services.getSession()?.accessToken;
+    if (token && this.view.authState !== 'authenticated') this.openWorkspace(token);
+  };
+
+  handleResendVerificationEmail = async (): Promise<void> => {
+    if (this.view.verificationEmailSending) return;
+    const epoch = this.epoch;
+    this.set({ verificationEmailSending: true });
+    let notice: string;
+    try {
+      const { sent } = await this.services.authApi.resendVerificationEmail();
+      notice = sent ? MAIL_SENT : MAIL_FAILED;
+    } catch (error) {
+      const tooMany = error instanceof ApiError && error.status === 429;
+      notice = tooMany ? 'Слишком много попыток. Попробуйте позже.' : MAIL_FAILED;
+    }
+    if (epoch === this.epoch) this.set({ verificationEmailSending: false, verificationEmailNotice: notice });
+  };
+
+  /** The service comes first: without its word the account stays signed in here. */
+  logout = async (allSessions = false): Promise<void> => {
+    const { authApi } = this.services;
+    try {
+      await (allSessions ? authApi.logoutAll() : authApi.logoutSession());
+    } catch (error) {
+      const alreadyGone =
+        (error instanceof ApiError && error.status === 401) ||
+        (error instanceof Error && error.message.includes('401'));
+      if (!alreadyGone) {
+        this.set({
+          connectionNotice: 'Не удалось подтвердить выход. Проверьте подключение и повторите.',
+        });
+        return;
+      }
+    }
+    this.epoch += 1;
+    this.services.refresher.cancel();
+    this.services.removeToken();
+    this.close(null);
+  };
+
+  /** The refresher found the session refused and has removed it. */
+  handleSessionExpired = (): void => {
+    this.epoch += 1;
+    this.close('Сессия истекла. Войдите снова');
+  };
+
+  handleRecovered = (): void => {
+    this.set({ connectionNotice: null });
+    window.dispatchEvent(new Event('nadri:session-refreshed'));
+  };
+
+  handleTransientFailure = (): void => this.set({ connectionNotice: INTERRUPTED });
+
+  clearConnectionNotice = (): void => {
+    if (this.view.connectionNotice) this.set({ connectionNotice: null });
+  };
+
+  private close(sessionMessage: string | null): void {
+    this.connectedAccessToken = null;
+    this.services.clearClientAuthorization();
+    this.services.realtime.disconnect();
+    this.set({
+      authState: 'unauthenticated',
+      currentUser: null,
+      legalStatus: null,
+      legalStatusUnavailable: false,
+      legalRetryPending: false,
+      connectionNotice: null,
+      sessionMessage,
+    });
+  }
+}

@@ -1,0 +1,75 @@
+import type { RefreshOutcome } from '../core/session-refresh';
+import { bindRealtimeSessionEvents, refreshDelayMs } from '../core/session-refresh';
+
+/** Timers above this fire at once. */
+const LONGEST_TIMER_MS = 2_147_483_647;
+/** A fresh token that already looks expired means a clock ahead of the service's, not a need for another token. */
+const CLOCK_AHEAD_RETRY_MS = 60_000;
+/** Rhythm of the session restore, also used while the socket waits for a refresh that failed. */
+const CONNECTION_RETRY_MS = 15_000;
+const FOREGROUND_MARGIN_MS = 5_000;
+
+interface ScheduleServices {
+  accessToken(): string | null;
+  refresh(reason: string): Promise<RefreshOutcome>;
+  realtime: Parameters<typeof bindRealtimeSessionEvents>[0]['realtime'] & { readonly connected: boolean };
+  onRealtimeReady(): void;
+}
+
+/** Keeps the signed-in session's access token fresh; returns the undo. */
+export function startTokenRefreshSchedule(services: ScheduleServices): () => void {
+  const ended = new AbortController();
+  const { signal } = ended;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function arm(delay: number) {
+    clearTimeout(timer);
+    if (signal.aborted) return;
+    timer = setTimeout(() => void refreshNow('scheduled'), Math.min(delay, LONGEST_TIMER_MS));
+  }
+
+  function schedule() {
+    const token = services.accessToken();
+    if (token) arm(refreshDelayMs(token));
+    else clearTimeout(timer);
+  }
+
+  async function refreshNow(reason: string) {
+    clearTimeout(timer);
+    const outcome = await services.refresh(reason);
+    const token = services.accessToken();
+    if (signal.aborted || !token) return;
+    if (outcome === 'transient-failure' && !services.realtime.connected) return arm(CONNECTION_RETRY_MS);
+    arm(refreshDelayMs(token) || CLOCK_AHEAD_RETRY_MS);
+  }
+
+  function onVisibilityChange() {
+    if (document.visibilityState !== 'visible') return;
+    const token = services.accessToken();
+    if (token && refreshDelayMs(token) > FOREGROUND_MARGIN_MS) schedule();
+    else void refreshNow('foreground');
+  }
+
+  /** A refused handshake ends the protocol client's own attempts; asking again at once could loop for ever. */
+  function onRefusedHandshake() {
+    arm(CONNECTION_RETRY_MS);
+  }
+
+  window.addEventListener('online', () => void refreshNow('online'), { signal });
+  document.addEventListener('visibilitychange', onVisibilityChange, { signal });
+  window.addEventListener('nadri:session-refreshed', schedule, { signal });
+  services.realtime.on('realtime:refused', onRefusedHandshake);
+  const unbind = bindRealtimeSessionEvents({
+    realtime: services.realtime,
+    refresh: (reason) => void refreshNow(reason),
+    onReady: services.onRealtimeReady,
+  });
+  schedule();
+
+  return () => {
+    ended.abort();
+    clearTimeout(timer);
+    services.realtime.off('realtime:refused', onRefusedHandshake);
+    unbind();
+  };
+}

@@ -1,0 +1,39 @@
+import { type InputHTMLAttributes, type ReactNode, type Ref, useId } from 'react';
+import styles from './field.module.css';
+
+interface FieldProps extends InputHTMLAttributes<HTMLInputElement> {
+  label: string;
+  leading?: ReactNode;
+  trailing?: ReactNode;
+  /** Marks the field invalid. Shown under it unless `errorHidden`, which leaves it to screen readers. */
+  error?: string | null;
+  errorHidden?: boolean;
+  ref?: Ref<HTMLInputElement>;
+}
+
+export function Field({ label, leading, trailing, error, errorHidden, ref, ...input }: FieldProps) {
+  const id = useId();
+  const errorId = `${id}-error`;
+  return (
+    <div className={styles.field}>
+      <label htmlFor={id}>{label}</label>
+      <div className={styles.group} data-invalid={error ? true : undefined}>
+        {leading}
+        <input
+          ref={ref}
+          id={id}
+          data-slot="input-group-control"
+          aria-invalid={error ? true : undefined}
+          aria-describedby={error ? errorId : undefined}
+          {...input}
+        />
+        {trailing}
+      </div>
+      {error && (
+        <span id={errorId} className={errorHidden ? 'visually-hidden' : styles.error}>
+          {error}
+        </span>
+      )}
+    </div>
+  );
+}
