@@ -73,8 +73,8 @@ export interface HeadlessNotification {
 }
 
 export interface HeadlessControl {
-  /** What the machine offers; all true at first except `encryption`, which needs a key file. */
-  readonly available: { encryption: boolean; tray: boolean; notifications: boolean; input: boolean };
+  /** What the machine offers; all true at first. Encryption depends on `devSecretKeyFile` alone. */
+  readonly available: { tray: boolean; notifications: boolean; input: boolean };
   /** The tray icon, or null while there is none. */
   readonly tray: {
     readonly tooltip: string;

@@ -1,0 +1,135 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import {
+  closeSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeSync,
+} from 'node:fs';
+import { dirname } from 'node:path';
+import type { SecretStore } from '../platform';
+
+const keyBytes = 32;
+const ivBytes = 12;
+const tagBytes = 16;
+/** First bytes of all that the store writes; another version may encrypt otherwise. */
+const header = Buffer.from('NSS1');
+/** The system may ask the user to unlock the keyring: time to find and type a password. */
+const keyringTimeLimit = 90_000;
+
+/** Answers the key, making and keeping one at the first call; rejects where none can be kept. */
+export type KeySource = () => Promise<Buffer>;
+
+/** Encrypts with one key that is read once, so that no later call waits for the system. */
+export class KeySecretStore implements SecretStore {
+  #key: Buffer | null = null;
+  #ready: Promise<void> | null = null;
+
+  constructor(
+    private readonly readKey: KeySource,
+    private readonly log: (message: string) => void = console.warn,
+  ) {}
+
+  ready(): Promise<void> {
+    this.#ready ??= this.readKey().then(
+      (key) => {
+        this.#key = key;
+      },
+      (error: unknown) => this.log(`Encryption is unavailable: ${messageOf(error)}`),
+    );
+    return this.#ready;
+  }
+
+  isEncryptionAvailable(): boolean {
+    return this.#key !== null;
+  }
+
+  encryptString(text: string): Buffer {
+    const iv = randomBytes(ivBytes);
+    const cipher = createCipheriv('aes-256-gcm', this.#requireKey(), iv).setAAD(header);
+    const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([header, iv, cipher.getAuthTag(), encrypted]);
+  }
+
+  decryptString(data: Uint8Array): string {
+    const key = this.#requireKey();
+    const bytes = Buffer.from(data.buffer, data.byteOffset, data.byteLength);
+    const textStart = header.length + ivBytes + tagBytes;
+    if (bytes.length < textStart || !bytes.subarray(0, header.length).equals(header))
+      throw new Error('Not written by this secret store');
+    const iv = bytes.subarray(header.length, header.length + ivBytes);
+    const decipher = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: tagBytes })
+      .setAAD(header)
+      .setAuthTag(bytes.subarray(header.length + ivBytes, textStart));
+    return Buffer.concat([decipher.update(bytes.subarray(textStart)), decipher.final()]).toString('utf8');
+  }
+
+  #requireKey(): Buffer {
+    if (!this.#key) throw new Error('Encryption is unavailable');
+    return this.#key;
+  }
+}
+
+/** The desktop's keyring, reached over the session bus. */
+export function keyringKey(appName: string): KeySource {
+  return async () => {
+    const { AsyncEntry } = await import('@napi-rs/keyring');
+    // Without the pin the package falls back to the kernel's keyring, which forgets the key at the next start.
+    const entry = new AsyncEntry(appName, 'encryption-key', { linux: { store: 'secret-service' } });
+    const signal = AbortSignal.timeout(keyringTimeLimit);
+    const expired = new Promise<never>((_, reject) => {
+      signal.addEventListener('abort', () => reject(new Error('the keyring did not answer')), { once: true });
+    });
+    const readOrCreate = async () => {
+      const stored = await entry.getSecret(signal);
+      if (stored) return checkedKey(Buffer.from(stored));
+      const key = randomBytes(keyBytes);
+      await entry.setSecret(key, signal);
+      return key;
+    };
+    return Promise.race([readOrCreate(), expired]);
+  };
+}
+
+/** A file that only its owner can read. */
+export function fileKey(path: string): KeySource {
+  return async () => {
+    try {
+      return checkedKey(readFileSync(path));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    const written = `${path}.${process.pid}`;
+    const file = openSync(written, 'wx', 0o600);
+    try {
+      writeSync(file, randomBytes(keyBytes));
+      fsyncSync(file);
+      // Unlike a rename this never replaces the key of another process that was faster.
+      linkSync(written, path);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    } finally {
+      closeSync(file);
+      rmSync(written, { force: true });
+    }
+    return checkedKey(readFileSync(path));
+  };
+}
+
+export function developmentStore(keyFile: string): KeySecretStore {
+  console.warn(`The encryption key is kept in the file ${keyFile}, not in the system's keyring.`);
+  return new KeySecretStore(fileKey(keyFile));
+}
+
+function checkedKey(key: Buffer): Buffer {
+  if (key.length !== keyBytes) throw new Error('the kept key is damaged');
+  return key;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
