@@ -54,7 +54,7 @@ function installDebianPackages(names) {
 export function ensureSystemPackages({ tests = false } = {}) {
   if (process.platform !== 'linux') return;
   const missing = [];
-  const hasBrowser = Boolean(process.env.NADRI_BROWSER_PATH) || BROWSERS.some(onPath);
+  const hasBrowser = Boolean(process.env.NADRI_BROWSER) || BROWSERS.some(onPath);
   if (!hasBrowser) missing.push('chromium');
   const programs = tests ? { ...RUN_PACKAGES, ...TEST_PACKAGES } : RUN_PACKAGES;
   for (const [program, name] of Object.entries(programs)) if (!onPath(program)) missing.push(name);

@@ -149,9 +149,7 @@ function CredentialsForm({ hidden, registering, onRegistered, onAuthSuccess }: C
       (catalog) => !dropped && setDocuments(catalog.documents),
       () =>
         !dropped &&
-        setError(
-          'Не удалось загрузить правовые документы. Проверьте соединение и повторите попытку.',
-        ),
+        setError('Не удалось загрузить правовые документы. Проверьте соединение и повторите попытку.'),
     );
     return () => {
       dropped = true;
@@ -327,7 +325,11 @@ function CredentialsForm({ hidden, registering, onRegistered, onAuthSuccess }: C
           disabled={submitting || (registering && consentsMissing)}
         >
           {submitting ? (
-            registering ? 'Создаём аккаунт' : 'Входим'
+            registering ? (
+              'Создаём аккаунт'
+            ) : (
+              'Входим'
+            )
           ) : (
             <>
               {registering ? 'Зарегистрироваться' : 'Войти в Nadri'}

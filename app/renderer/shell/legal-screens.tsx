@@ -123,7 +123,9 @@ export function LegalReconsentScreen({ client, status, onAccepted, onLogout }: L
               id={`reconsent-${document.code}`}
               checked={checked.includes(document.code)}
               onChange={(on) =>
-                setChecked(on ? [...checked, document.code] : checked.filter((code) => code !== document.code))
+                setChecked(
+                  on ? [...checked, document.code] : checked.filter((code) => code !== document.code),
+                )
               }
             >
               {document.title}

@@ -34,8 +34,7 @@ export interface SessionDependencies {
 
 export const RESTORE_RETRY_MS = 15_000;
 
-const INTERRUPTED =
-  'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
+const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
 

@@ -59,7 +59,14 @@ export function installViewportEnvironment(): () => void {
     for (const name of ['height', 'offset-top', 'bottom']) {
       root.style.removeProperty(`--nadri-visual-viewport-${name}`);
     }
-    for (const name of ['pointer', 'hover', 'anyCoarsePointer', 'anyHover', 'orientation', 'visualKeyboard']) {
+    for (const name of [
+      'pointer',
+      'hover',
+      'anyCoarsePointer',
+      'anyHover',
+      'orientation',
+      'visualKeyboard',
+    ]) {
       delete root.dataset[name];
     }
   };

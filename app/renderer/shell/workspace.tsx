@@ -11,7 +11,8 @@ import { session } from './session';
 import type { SessionView } from './session-controller';
 import styles from './workspace.module.css';
 
-type ChatList = { state: 'loading' } | { state: 'failed'; message: string } | { state: 'ready'; chats: Chat[] };
+type ChatList =
+  { state: 'loading' } | { state: 'failed'; message: string } | { state: 'ready'; chats: Chat[] };
 
 function useChatList(): { list: ChatList; refresh: () => void } {
   const [list, setList] = useState<ChatList>({ state: 'loading' });
@@ -77,9 +78,7 @@ export function Workspace({ view, user }: { view: SessionView; user: User }) {
         </footer>
       </nav>
       <main className={styles.pane}>
-        {view.connectionNotice && (
-          <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>
-        )}
+        {view.connectionNotice && <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>}
         {!user.emailVerifiedAt && (
           <div className={styles.verification}>
             <Button
