@@ -1,3 +1,5 @@
+export { isPlainRecord } from '../values';
+
 /** What a connection telemetry event may carry; recorder, validator and service judge by these lists alone. */
 export const CONNECTION_TELEMETRY_SCHEMA_VERSION = 1;
 
@@ -156,10 +158,6 @@ export function nextConnectionAttemptMetadata(metadata: ConnectionTraceMetadata)
     connection_attempt_id: crypto.randomUUID(),
     attempt_number: metadata.attempt_number + 1,
   };
-}
-
-export function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 export function boundedText(value: unknown, maximum = 128): value is string {

@@ -1,0 +1,67 @@
+/**
+ * Conditions under which a protected chat has to wait. Each is an error whose message is one of these texts; the rest
+ * of the application recognises them by the text alone.
+ */
+export const enrollmentParticipantWaiting =
+  'Защищённый чат ожидает подключения устройств участников. Отправка пока недоступна.';
+export const groupAdmissionWaiting =
+  'Новые ключи участника ждут подтверждения в этом чате. Один действующий участник должен открыть «Защита чата» и подтвердить подключение после сверки кода. Повторный сброс не нужен.';
+export const enrollmentOwnKeyWaiting =
+  'Другое ваше доверенное устройство ещё не подготовило доступный ключ для этого чата. Откройте на нём Nadri и подключите его к интернету. Подготовка продолжится автоматически; переписка и ключи сохраняются.';
+export const enrollmentKeyWaiting =
+  'Устройство участника ещё не подготовило ключ для защищённого чата. Попросите собеседника открыть Nadri и оставить его подключённым к интернету. Если у вас есть другое доверенное устройство, откройте Nadri и на нём. Текст сохранён; подготовка продолжится автоматически.';
+export const enrollmentClaimWaiting =
+  'Подготовка чата началась на другом вашем доверенном устройстве. Откройте на нём Nadri и оставьте его подключённым к интернету. Чат продолжит подготовку автоматически; переписка и ключи сохранятся.';
+export const existingChatKeyWaiting =
+  'Для подключения нужны свежие ключи группы. Откройте Nadri на другом доверенном устройстве участника. Текст сохранён; повторите отправку после подключения.';
+export const existingChatPeerWaiting =
+  'Попросите собеседника открыть этот чат в Nadri. Текст сохранён; повторите отправку после подключения переписки.';
+export const recipientAdmissionWaiting =
+  'Защищённый чат ещё подключается. Сообщение сохранено и отправится автоматически.';
+export const groupRekeyWaiting = 'Защищённый чат ожидает завершения обновления ключей.';
+
+export const freshGroupKeysNeeded = 'Для подключения нужны свежие ключи группы.';
+
+/** Beginnings of the texts that mean: the send will be able to go on by itself. */
+const PENDING_TEXTS = [
+  enrollmentParticipantWaiting,
+  groupAdmissionWaiting,
+  recipientAdmissionWaiting,
+  groupRekeyWaiting,
+  enrollmentKeyWaiting,
+  enrollmentOwnKeyWaiting,
+  existingChatPeerWaiting,
+  freshGroupKeysNeeded,
+  'Группа ждёт обновления ключей',
+  'Одно из доверенных устройств участника не опубликовало свежий ключ.',
+  'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.',
+  'Защищённый чат ожидает подключения этого устройства.',
+];
+
+const KEY_WAITING_TEXTS = [
+  enrollmentParticipantWaiting,
+  enrollmentKeyWaiting,
+  enrollmentOwnKeyWaiting,
+  recipientAdmissionWaiting,
+  enrollmentClaimWaiting,
+];
+
+export function isGroupMaterialPending(error: unknown): boolean {
+  return error instanceof Error && PENDING_TEXTS.some((text) => error.message.startsWith(text));
+}
+
+export function isEnrollmentKeyWaiting(error: unknown): boolean {
+  return error instanceof Error && KEY_WAITING_TEXTS.includes(error.message);
+}
+
+/** The direct chat of a first message exists and keeps the message, but its protection isn't set up yet. */
+export class DirectEnrollmentPending extends Error {
+  override readonly name = 'DirectEnrollmentPending';
+
+  constructor(
+    readonly chatId: string,
+    override readonly cause: unknown,
+  ) {
+    super(cause instanceof Error ? cause.message : 'Защищённый чат ещё готовится.');
+  }
+}
