@@ -176,7 +176,8 @@ export function installWindowFrame(settings: FrameSettings): void {
       button:active { background: #383772; }
       button.close:hover { background: #d3344f; }
       svg { width: 10px; height: 10px; fill: none; stroke: currentColor; }
-      @media (display-mode: fullscreen) { div, button { display: none; } }
+      :host-context([data-window-state=full-screen]) :is(div, button) { display: none; }
+      :host-context([data-window-state=maximized]) div { display: none; }
     `);
     root.adoptedStyleSheets = [sheet];
     if (settings.captionButtons) {

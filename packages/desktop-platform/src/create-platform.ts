@@ -59,6 +59,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
       for (const window of windows.all()) window.close();
     },
     closeEngine: async () => {
+      windows.detach();
       await engine?.browser.close();
       engine?.server.close();
       await system.close();

@@ -9,6 +9,9 @@ import { DevTools } from './devtools';
 /** Hosts that the engine would call on its own account. */
 const SILENCED_HOSTS = ['accounts.google.com', 'update.googleapis.com', 'clients2.google.com'];
 
+/** Without it every window has a bar about our flags, a wish that each opening call has to repeat. */
+const QUIET_WINDOWS = '--test-type';
+
 /** How long an engine left by a killed host may take to end. */
 const LEFTOVER_MS = 10_000;
 
@@ -61,6 +64,7 @@ function commandLine(options: BrowserOptions): string[] {
     '--disable-http2',
     `--host-resolver-rules=${[`MAP ${PAGE_HOST}:80 127.0.0.1:${options.pagePort}`, ...silenced].join(',')}`,
     `--class=${options.windowClass}`,
+    QUIET_WINDOWS,
     // Each of these two lists once: the engine reads only the last one of a name.
     '--enable-features=PlatformH264CbpEncoding',
     '--disable-features=Translate,MediaRouter,GlobalMediaControls',
@@ -69,8 +73,7 @@ function commandLine(options: BrowserOptions): string[] {
   ];
   if (options.headless) flags.push('--headless=new');
   else if (process.platform === 'linux') flags.push('--ozone-platform=x11');
-  // As root the engine cannot use its sandbox, and complains of that with a bar in every window.
-  if (isRoot()) flags.push('--no-sandbox', '--test-type');
+  if (isRoot()) flags.push('--no-sandbox');
   if (options.remoteDebuggingPort !== undefined) {
     flags.push(`--remote-debugging-port=${options.remoteDebuggingPort}`);
   }
@@ -151,7 +154,7 @@ export class BrowserProcess {
 
   /** Opens an application window on the screen: a second call of the program hands over to the running one. */
   openWindow(url: string): Promise<void> {
-    const flags = [`--user-data-dir=${this.options.profileFolder}`, `--app=${url}`];
+    const flags = [`--user-data-dir=${this.options.profileFolder}`, `--app=${url}`, QUIET_WINDOWS];
     if (isRoot()) flags.push('--no-sandbox');
     return new Promise((resolve, reject) => {
       const caller = spawn(this.options.program, flags, { stdio: 'ignore' });

@@ -1,5 +1,5 @@
 import { bridgeSource, windowFrameSource } from '../bridge/page-scripts';
-import { BLANK_PATH, type BridgePeer, PAGE_ORIGIN, PageLine } from '../bridge/page-server';
+import { BLANK_PATH, type BridgePeer, PAGE_HOST, PAGE_ORIGIN, PageLine } from '../bridge/page-server';
 import { cancellableEvent, Emitter } from '../emitter';
 import type { DevTools, ProtocolFields } from '../engine/devtools';
 import type {
@@ -11,8 +11,8 @@ import type {
   WindowOptions,
 } from '../platform';
 import type { FrameMessage } from './frame-messages';
-import { moveByEdge } from './resize';
-import type { SurfaceState, WindowSurface } from './window-surface';
+import { moveByEdge } from './rectangles';
+import type { SurfaceParts, SurfaceState, WindowSurface } from './window-surface';
 
 const FRAME_WORLD = 'nadri-window-frame';
 const FRAME_BINDING = 'nadriWindowFrame';
@@ -39,12 +39,7 @@ export interface WindowHost {
   hasPage(file: string): Promise<boolean>;
   /** Opens the blank page in a new window, which waits until it is told to run. */
   openTarget(path: string): Promise<EngineTarget>;
-  createSurface(
-    target: EngineTarget,
-    options: WindowOptions,
-    state: SurfaceState,
-    onChange: () => void,
-  ): Promise<WindowSurface>;
+  createSurface(parts: SurfaceParts): Promise<WindowSurface>;
   /** The window is gone for good. */
   forget(window: BrowserWindow): void;
 }
@@ -69,6 +64,7 @@ export class BrowserWindow implements PlatformWindow {
   /** Steps on the window, one after another, the first of which opens it. */
   #steps: Promise<void>;
   #title: string | undefined;
+  #shownState = 'normal';
   #loadsOwnPage = false;
   /** The next question before unloading is about a load that the host asked for. */
   #reloading = false;
@@ -273,7 +269,18 @@ export class BrowserWindow implements PlatformWindow {
       send('Page.addScriptToEvaluateOnNewDocument', { source: bridgeSource(this.line.token, bridgeScript) }),
       send('Runtime.runIfWaitingForDebugger'),
     ]);
-    this.#surface = await this.host.createSurface(target, this.options, this.#state, () => this.#onSurface());
+    const { windowId } = await this.host.devTools.send('Browser.getWindowForTarget', {
+      targetId: target.targetId,
+    });
+    this.#surface = await this.host.createSurface({
+      devTools: this.host.devTools,
+      sessionId: target.sessionId,
+      windowId,
+      instance: `${PAGE_HOST}__${BLANK_PATH.slice(1).replaceAll('/', '_')}${this.id}`,
+      options: this.options,
+      state: this.#state,
+      onChange: () => this.#onSurface(),
+    });
     await blankLoaded;
     if (this.#visible) this.#events.emit('show');
   }
@@ -321,6 +328,8 @@ export class BrowserWindow implements PlatformWindow {
     // Going back would leave the page for the blank one.
     this.#command('Page.resetNavigationHistory').catch(() => {});
     this.#applyTitle().catch(() => {});
+    this.#shownState = 'normal';
+    this.#showStateInPage().catch(() => {});
     this.#events.emit('load-finish');
     this.#settleLoad();
   }
@@ -366,6 +375,18 @@ export class BrowserWindow implements PlatformWindow {
 
   #onSurface(): void {
     if (this.#state.minimized) this.#focused = false;
+    this.#showStateInPage().catch(() => {});
+  }
+
+  /** The frame inside the page looks different in a full screen. */
+  async #showStateInPage(): Promise<void> {
+    const { fullScreen, maximized } = this.#state;
+    const state = fullScreen ? 'full-screen' : maximized ? 'maximized' : 'normal';
+    if (state === this.#shownState) return;
+    this.#shownState = state;
+    await this.#command('Runtime.evaluate', {
+      expression: `document.documentElement.dataset.windowState = '${state}'`,
+    });
   }
 
   #limit(bounds: Rectangle): Rectangle {

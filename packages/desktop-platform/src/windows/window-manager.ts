@@ -3,13 +3,18 @@ import { PAGE_ORIGIN, type PageServer } from '../bridge/page-server';
 import type { BrowserProcess } from '../engine/browser-process';
 import type { DevTools, ProtocolFields } from '../engine/devtools';
 import type { PlatformWindow, PlatformWindows, Rectangle, WindowOptions } from '../platform';
+import { XConnection } from '../x11/connection';
 import { BrowserWindow, type EngineTarget, type WindowHost } from './browser-window';
-import { HeadlessSurface, type SurfaceState, type WindowSurface } from './window-surface';
+import { overlap } from './rectangles';
+import { EngineSurface, type SurfaceParts, type WindowSurface } from './window-surface';
+import { X11Surface } from './x11-surface';
 
 /** An engine that opens no window in this time never will. */
 const OPEN_TIMEOUT_MS = 20_000;
 
 const PAGE_EVENTS = ['Page.loadEventFired', 'Page.javascriptDialogOpening', 'Runtime.bindingCalled'];
+
+const HEADLESS_DISPLAY: Rectangle = { x: 0, y: 0, width: 1920, height: 1080 };
 
 /** Opens windows, tells them what the engine reports, and closes every page that nobody here asked for. */
 export class WindowManager implements PlatformWindows {
@@ -19,6 +24,7 @@ export class WindowManager implements PlatformWindows {
   #engine: { browser: BrowserProcess; server: PageServer } | null = null;
   #expected: ((target: EngineTarget) => void) | null = null;
   #openings: Promise<unknown> = Promise.resolve();
+  #x: XConnection | null = null;
 
   constructor(
     private readonly router: MessageRouter,
@@ -29,6 +35,7 @@ export class WindowManager implements PlatformWindows {
   /** Must be called before the engine's first page exists. */
   async attach(browser: BrowserProcess, server: PageServer): Promise<void> {
     this.#engine = { browser, server };
+    if (!this.headless && process.platform === 'linux') this.#x = await XConnection.open();
     const { devTools } = browser;
     devTools.on('Target.attachedToTarget', (fields) => this.#onAttached(devTools, fields));
     devTools.on('Target.targetDestroyed', ({ targetId }) => this.#byTarget(targetId)?.onTargetGone());
@@ -51,7 +58,7 @@ export class WindowManager implements PlatformWindows {
       devTools: browser.devTools,
       hasPage: (file) => server.hasPage(file),
       openTarget: (path) => this.#openTarget(browser, `${PAGE_ORIGIN}${path}`),
-      createSurface: (target, own, state) => this.#createSurface(browser.devTools, target, own, state),
+      createSurface: (parts) => this.#createSurface(parts),
       forget: (window) => {
         server.removeLine(window.line);
         this.#windows.delete(window);
@@ -68,8 +75,28 @@ export class WindowManager implements PlatformWindows {
     return [...this.#windows];
   }
 
-  async displayBounds(_near: Rectangle): Promise<Rectangle> {
-    return { x: 0, y: 0, width: 1280, height: 800 };
+  async displayBounds(near: Rectangle): Promise<Rectangle> {
+    const screens = (await this.#x?.screens()) ?? [HEADLESS_DISPLAY];
+    const scale = this.#x ? await this.#screenScale() : 1;
+    const displays = screens.map(({ x, y, width, height }) => ({
+      x: Math.round(x / scale),
+      y: Math.round(y / scale),
+      width: Math.round(width / scale),
+      height: Math.round(height / scale),
+    }));
+    displays.sort((one, other) => overlap(other, near) - overlap(one, near));
+    return displays[0]!;
+  }
+
+  /** The X server counts device pixels, everything else here counts those of pages. */
+  async #screenScale(): Promise<number> {
+    const [window] = this.#windows;
+    return Number((await window?.evaluate('devicePixelRatio').catch(() => 1)) ?? 1);
+  }
+
+  detach(): void {
+    this.#x?.close();
+    this.#x = null;
   }
 
   /** The cache is shared, but only a page can empty it. */
@@ -122,18 +149,9 @@ export class WindowManager implements PlatformWindows {
     }
   }
 
-  async #createSurface(
-    devTools: DevTools,
-    target: EngineTarget,
-    options: WindowOptions,
-    state: SurfaceState,
-  ): Promise<WindowSurface> {
-    const { windowId } = await devTools.send('Browser.getWindowForTarget', { targetId: target.targetId });
-    const surface = new HeadlessSurface(devTools, target.sessionId, windowId, state);
-    await surface.setBounds(state.bounds);
-    if (options.fullScreen) await surface.setFullScreen(true);
-    if (!options.show) await surface.hide();
-    return surface;
+  async #createSurface(parts: SurfaceParts): Promise<WindowSurface> {
+    if (this.#x) return X11Surface.create(this.#x, parts);
+    return EngineSurface.create(parts);
   }
 
   #byTarget(targetId: string): BrowserWindow | undefined {

@@ -1,5 +1,5 @@
 import type { DevTools, ProtocolFields } from '../engine/devtools';
-import type { Rectangle } from '../platform';
+import type { Rectangle, WindowOptions } from '../platform';
 
 /** What the window looks like on the screen, as far as it is known. */
 export interface SurfaceState {
@@ -7,6 +7,19 @@ export interface SurfaceState {
   maximized: boolean;
   fullScreen: boolean;
   bounds: Rectangle;
+}
+
+export interface SurfaceParts {
+  devTools: DevTools;
+  sessionId: string;
+  /** The engine's number of the window. */
+  windowId: number;
+  /** First part of the window's class, which the engine makes of the first page's address. */
+  instance: string;
+  options: WindowOptions;
+  /** Kept up to date by the surface. */
+  state: SurfaceState;
+  onChange(): void;
 }
 
 /** One window on the screen, or what stands for it without one. */
@@ -24,17 +37,20 @@ export interface WindowSurface {
   dispose(): void;
 }
 
-/** The window as the engine itself manages it; all there is without a screen. */
-export class HeadlessSurface implements WindowSurface {
-  constructor(
-    private readonly devTools: DevTools,
-    private readonly session: string,
-    private readonly windowId: number,
-    private readonly state: SurfaceState,
-  ) {}
+/** The window as the engine itself manages it: all there is without a screen, or on systems without X11. */
+export class EngineSurface implements WindowSurface {
+  private constructor(private readonly parts: SurfaceParts) {}
+
+  static async create(parts: SurfaceParts): Promise<EngineSurface> {
+    const surface = new EngineSurface(parts);
+    await surface.setBounds(parts.state.bounds);
+    if (parts.options.fullScreen) await surface.setFullScreen(true);
+    if (!parts.options.show) await surface.hide();
+    return surface;
+  }
 
   async show(): Promise<void> {
-    await this.#setState(this.state.fullScreen ? 'fullscreen' : 'normal');
+    await this.#setState(this.parts.state.fullScreen ? 'fullscreen' : 'normal');
     await this.focus();
   }
 
@@ -43,35 +59,39 @@ export class HeadlessSurface implements WindowSurface {
   }
 
   async focus(): Promise<void> {
-    await this.devTools.send('Page.bringToFront', {}, this.session);
+    await this.parts.devTools.send('Page.bringToFront', {}, this.parts.sessionId);
   }
 
   async minimize(): Promise<void> {
     await this.#setState('minimized');
-    this.state.minimized = true;
+    this.parts.state.minimized = true;
   }
 
   async restore(): Promise<void> {
-    this.state.minimized = false;
+    this.parts.state.minimized = false;
     await this.show();
   }
 
   async setMaximized(on: boolean): Promise<void> {
     await this.#setState(on ? 'maximized' : 'normal');
-    this.state.maximized = on;
+    this.parts.state.maximized = on;
   }
 
   async setFullScreen(on: boolean): Promise<void> {
     await this.#setState(on ? 'fullscreen' : 'normal');
-    this.state.fullScreen = on;
+    this.parts.state.fullScreen = on;
   }
 
   async setBounds(bounds: Rectangle): Promise<void> {
     const { width, height, x, y } = bounds;
-    this.state.bounds = bounds;
+    this.parts.state.bounds = bounds;
     await this.#setWindow({ left: x, top: y });
     // The engine's window has a browser's bars, which nobody sees; the page gets the size that was asked for.
-    await this.devTools.send('Browser.setContentsSize', { windowId: this.windowId, width, height });
+    await this.parts.devTools.send('Browser.setContentsSize', {
+      windowId: this.parts.windowId,
+      width,
+      height,
+    });
   }
 
   dispose(): void {}
@@ -81,6 +101,6 @@ export class HeadlessSurface implements WindowSurface {
   }
 
   async #setWindow(bounds: ProtocolFields): Promise<void> {
-    await this.devTools.send('Browser.setWindowBounds', { windowId: this.windowId, bounds });
+    await this.parts.devTools.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds });
   }
 }

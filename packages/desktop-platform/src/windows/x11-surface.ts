@@ -1,0 +1,207 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Rectangle } from '../platform';
+import type { XConnection } from '../x11/connection';
+import type { SurfaceParts, WindowSurface } from './window-surface';
+
+/** How long the window manager may take to follow a request. */
+const SETTLE_MS = 2000;
+
+const ADD = 1;
+const REMOVE = 0;
+/** The request comes from an application, not from a pager. */
+const FROM_APPLICATION = 1;
+const STATE_NORMAL = 1;
+const STATE_ICONIC = 3;
+const MIN_SIZE_FLAG = 16;
+
+/** A window under an X11 window manager. Places and sizes go through the engine, which knows the screen's scale. */
+export class X11Surface implements WindowSurface {
+  #unwatch: () => void;
+  #hidden = false;
+  #reading = false;
+  #readAgain = false;
+
+  private constructor(
+    private readonly x: XConnection,
+    private readonly window: number,
+    private readonly parts: SurfaceParts,
+    /** Without a window manager nobody writes down what state a window is in. */
+    private readonly isManaged: boolean,
+  ) {
+    this.#unwatch = x.watch(window, () => void this.#read());
+  }
+
+  static async create(x: XConnection, parts: SurfaceParts): Promise<X11Surface> {
+    const window = await waitFor(() => x.findByInstance(parts.instance));
+    const surface = new X11Surface(x, window, parts, await x.hasWindowManager());
+    await surface.#prepare();
+    return surface;
+  }
+
+  async show(): Promise<void> {
+    if (this.#hidden) {
+      // The engine takes its page for visible only when no state is left.
+      await this.#setStates([]);
+      this.x.client.MapWindow(this.window);
+      await this.#waitForState(STATE_NORMAL);
+      this.#hidden = false;
+      const { fullScreen, maximized } = this.parts.state;
+      if (maximized) await this.setMaximized(true);
+      if (fullScreen) await this.setFullScreen(true);
+    }
+    await this.focus();
+  }
+
+  async hide(): Promise<void> {
+    if (this.#hidden) return;
+    this.#hidden = true;
+    this.x.client.UnmapWindow(this.window);
+    // The window manager forgets a window only when it is told so a second time.
+    this.x.client.SendEvent(this.x.root, 0, SUBSTRUCTURE, {
+      name: 'UnmapNotify',
+      event: this.x.root,
+      wid: this.window,
+      fromConfigure: false,
+    });
+    await this.#waitForState(0);
+    // The engine takes a page for hidden when its window says so.
+    await this.#setStates(['_NET_WM_STATE_HIDDEN']);
+  }
+
+  async focus(): Promise<void> {
+    if (this.#hidden) return;
+    await this.parts.devTools.send('Page.bringToFront', {}, this.parts.sessionId);
+    await this.x.tellManager(this.window, '_NET_ACTIVE_WINDOW', [FROM_APPLICATION]);
+  }
+
+  async minimize(): Promise<void> {
+    await this.x.tellManager(this.window, 'WM_CHANGE_STATE', [STATE_ICONIC]);
+  }
+
+  async restore(): Promise<void> {
+    if (!this.parts.state.minimized || this.#hidden) return;
+    this.x.client.MapWindow(this.window);
+    await this.#waitForState(STATE_NORMAL);
+  }
+
+  async setMaximized(on: boolean): Promise<void> {
+    await this.#ask(on, '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ');
+  }
+
+  /** Not through the engine, which would show its hint about leaving with Escape. */
+  async setFullScreen(on: boolean): Promise<void> {
+    this.parts.state.fullScreen = on;
+    if (!this.#hidden) await this.#ask(on, '_NET_WM_STATE_FULLSCREEN');
+  }
+
+  async setBounds({ x, y, width, height }: Rectangle): Promise<void> {
+    await this.#setWindowBounds({ left: x, top: y, width, height });
+  }
+
+  dispose(): void {
+    this.#unwatch();
+  }
+
+  async #prepare(): Promise<void> {
+    const { options, state } = this.parts;
+    if (!options.show) await this.hide();
+    else await this.#waitForState(STATE_NORMAL);
+    if (options.titleBar !== 'system') {
+      // Later than the window's first appearance: the engine writes its own wish until then.
+      await this.x.setNumbers(this.window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0]);
+    }
+    await this.#setSmallestSize();
+    const { width, height } = options;
+    await this.#setWindowBounds({
+      width,
+      height,
+      ...(options.x === undefined ? {} : { left: options.x }),
+      ...(options.y === undefined ? {} : { top: options.y }),
+    });
+    if (options.fullScreen) await this.setFullScreen(true);
+    state.bounds = { ...state.bounds, width, height };
+    await this.#read();
+  }
+
+  async #setSmallestSize(): Promise<void> {
+    const { minWidth, minHeight } = this.parts.options;
+    if (minWidth === undefined && minHeight === undefined) return;
+    const { result } = await this.parts.devTools.send(
+      'Runtime.evaluate',
+      { expression: 'devicePixelRatio' },
+      this.parts.sessionId,
+    );
+    const hints = await this.x.getNumbers(this.window, 'WM_NORMAL_HINTS');
+    const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
+    fields[0] = fields[0]! | MIN_SIZE_FLAG;
+    fields[5] = Math.round((minWidth ?? 1) * result.value);
+    fields[6] = Math.round((minHeight ?? 1) * result.value);
+    await this.x.setNumbers(this.window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
+  }
+
+  async #ask(on: boolean, first: string, second?: string): Promise<void> {
+    const states = [await this.x.atom(first), second ? await this.x.atom(second) : 0];
+    await this.x.tellManager(this.window, '_NET_WM_STATE', [on ? ADD : REMOVE, ...states, FROM_APPLICATION]);
+  }
+
+  async #setStates(names: string[]): Promise<void> {
+    const atoms = await Promise.all(names.map((name) => this.x.atom(name)));
+    await this.x.setNumbers(this.window, '_NET_WM_STATE', 'ATOM', atoms);
+  }
+
+  async #waitForState(wanted: number): Promise<void> {
+    if (!this.isManaged) return;
+    await waitFor(async () => {
+      const [state = 0] = await this.x.getNumbers(this.window, 'WM_STATE');
+      return state === wanted ? true : null;
+    });
+  }
+
+  async #setWindowBounds(bounds: Record<string, number>): Promise<void> {
+    await this.parts.devTools.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds });
+  }
+
+  /** Follows what the user and the window manager did; one reading at a time, and one more after a change. */
+  async #read(): Promise<void> {
+    this.#readAgain = true;
+    if (this.#reading) return;
+    this.#reading = true;
+    while (this.#readAgain) {
+      this.#readAgain = false;
+      // A closing window answers no more.
+      await this.#readOnce().catch(() => {});
+    }
+    this.#reading = false;
+  }
+
+  async #readOnce(): Promise<void> {
+    if (this.#hidden) return;
+    const { state, devTools, windowId } = this.parts;
+    const [[wmState], states, fullScreen, maximized] = await Promise.all([
+      this.x.getNumbers(this.window, 'WM_STATE'),
+      this.x.getNumbers(this.window, '_NET_WM_STATE'),
+      this.x.atom('_NET_WM_STATE_FULLSCREEN'),
+      this.x.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
+    ]);
+    const { bounds } = await devTools.send('Browser.getWindowBounds', { windowId });
+    if (this.#hidden) return;
+    state.minimized = wmState === STATE_ICONIC;
+    state.fullScreen = states.includes(fullScreen);
+    state.maximized = states.includes(maximized);
+    state.bounds = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height };
+    this.parts.onChange();
+  }
+}
+
+/** SubstructureNotify and SubstructureRedirect: what window managers listen to at the root window. */
+const SUBSTRUCTURE = 0x180000;
+
+async function waitFor<T>(read: () => Promise<T | null>): Promise<T> {
+  const deadline = Date.now() + SETTLE_MS;
+  for (;;) {
+    const value = await read();
+    if (value !== null) return value;
+    if (Date.now() > deadline) throw new Error('The window manager did not follow.');
+    await sleep(10);
+  }
+}
