@@ -1,6 +1,21 @@
-/** Form of ids in stored data: hexadecimal digits and hyphens in any arrangement. */
-export const LOOSE_ID = /^[0-9a-f-]{36}$/i;
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+const LOOSE_ID = /^[0-9a-fA-F-]{36}$/;
+const DIGEST = /^[0-9a-f]{64}$/;
 
-export function matches(value: unknown, pattern: RegExp): value is string {
-  return typeof value === 'string' && pattern.test(value);
-}
+export const matches = (pattern: RegExp, value: unknown): value is string =>
+  typeof value === 'string' && pattern.test(value);
+
+/** Lower case, as ids stand in signed and compared texts. */
+export const isCanonicalUuid = (value: unknown): value is string => matches(UUID, value);
+
+export const isUuid = (value: unknown): value is string =>
+  typeof value === 'string' && UUID.test(value.toLowerCase());
+
+/** What stored ids at least look like. */
+export const isLooseId = (value: unknown): value is string => matches(LOOSE_ID, value);
+
+/** SHA-256 in lower-case hexadecimal digits. */
+export const isDigest = (value: unknown): value is string => matches(DIGEST, value);
+
+export const isVersion = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && (value as number) >= 1;

@@ -1,0 +1,303 @@
+import { sha } from './encoding';
+import { isCanonicalUuid, isDigest, isVersion } from './identifiers';
+import { type DeviceRoster, type KnownRoster, type RosterCheckpoint, verifyRoster } from './roster-trust';
+
+/** A contact whose safety number the user has compared. */
+export interface ContactPin {
+  version: 1;
+  fingerprint: string;
+  revision: number;
+  mutationId: string;
+  verifiedAt: string;
+  checkpoint: RosterCheckpoint;
+}
+
+export interface ContactSecurityEvent {
+  targetUserId: string;
+  previousFingerprint: string;
+  currentFingerprint: string;
+  observedAt: string;
+}
+
+type ByUser<T> = Record<string, T>;
+
+/** The part of an account's protected record that holds what it believes of others' identities. */
+export interface ContactRecord {
+  trustedRosters?: ByUser<RosterCheckpoint>;
+  /** Observed identities that differ from the trusted one and aren't accepted yet. */
+  identityCandidates?: ByUser<RosterCheckpoint>;
+  /** Every identity ever observed or pinned, by its fingerprint, at its highest version. */
+  contactIdentityCheckpoints?: ByUser<Record<string, RosterCheckpoint>>;
+  contactPins?: ByUser<ContactPin>;
+  contactSecurityEvents?: ContactSecurityEvent[];
+  contactPublished?: { groupId: string; epoch: number; pins: string };
+}
+
+export interface ContactView {
+  targetUserId: string;
+  status: 'changed' | 'verified' | 'unverified';
+  currentFingerprint: string | null;
+  previousFingerprint: string | null;
+  revision: number;
+  verifiedAt: string | null;
+}
+
+export interface SafetyNumber {
+  version: 1;
+  payload: string;
+  number: string;
+}
+
+const PUBLISHED_PINS = 10_000;
+const REMEMBERED_NUMBERS = 64;
+
+/** Changes the record; on failure the caller drops it. */
+export async function observeContact(
+  record: ContactRecord,
+  roster: DeviceRoster,
+  ownerId: string,
+): Promise<RosterCheckpoint> {
+  const { userId } = roster;
+  const trusted = record.trustedRosters?.[userId];
+  const candidate = record.identityCandidates?.[userId];
+  const identities = record.contactIdentityCheckpoints?.[userId] ?? {};
+  const fresh = await verifyRoster(roster);
+  assertNotOlder(fresh, [trusted, candidate, ...Object.values(identities)]);
+
+  const sameIdentity = identities[fresh.identityFingerprint];
+  if (sameIdentity) await verifyRoster(roster, sameIdentity);
+
+  if (trusted && trusted.identityFingerprint !== fresh.identityFingerprint) {
+    const pin = record.contactPins?.[userId];
+    if (userId === ownerId || (!pin && !extendsByReset(roster, trusted))) {
+      throw new Error('SECURITY_IDENTITY_CHANGED_OR_ROLLBACK');
+    }
+    if (candidate?.identityFingerprint === fresh.identityFingerprint) {
+      await verifyRoster(roster, candidate);
+    } else {
+      record.contactSecurityEvents = [
+        ...(record.contactSecurityEvents ?? []),
+        {
+          targetUserId: userId,
+          previousFingerprint: pin?.fingerprint ?? trusted.identityFingerprint,
+          currentFingerprint: fresh.identityFingerprint,
+          observedAt: new Date().toISOString(),
+        },
+      ];
+    }
+    record.identityCandidates = { ...record.identityCandidates, [userId]: fresh };
+    mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(trusted, fresh) });
+    return fresh;
+  }
+
+  const accepted = await verifyRoster(roster, trusted);
+  record.trustedRosters = { ...record.trustedRosters, [userId]: accepted };
+  mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(accepted) });
+  if (candidate?.identityFingerprint === accepted.identityFingerprint) {
+    delete record.identityCandidates![userId];
+  }
+  return accepted;
+}
+
+function assertNotOlder(fresh: RosterCheckpoint, known: (RosterCheckpoint | undefined)[]): void {
+  const sameChain = known.filter((checkpoint) => checkpoint?.genesisHash === fresh.genesisHash);
+  if (sameChain.some((checkpoint) => checkpoint!.version > fresh.version)) {
+    throw new Error('SECURITY_ROSTER_ROLLBACK');
+  }
+  const forks = sameChain.some(
+    (checkpoint) => checkpoint!.version === fresh.version && checkpoint!.eventHash !== fresh.eventHash,
+  );
+  if (forks) throw new Error('SECURITY_ROSTER_FORK');
+}
+
+/** The new identity came by an account reset on top of the very chain that was trusted. */
+function extendsByReset(roster: DeviceRoster, trusted: KnownRoster): boolean {
+  const reset = roster.events.findLast((event) => event.action === 'account_reset');
+  const known = roster.events.find((event) => event.version === trusted.version);
+  return !!reset && reset.version > trusted.version && known?.eventHash === trusted.eventHash;
+}
+
+const byFingerprint = (...checkpoints: RosterCheckpoint[]) =>
+  Object.fromEntries(checkpoints.map((checkpoint) => [checkpoint.identityFingerprint, checkpoint]));
+
+export function contactView(record: ContactRecord, targetUserId: string): ContactView {
+  const candidate = record.identityCandidates?.[targetUserId];
+  const trusted = record.trustedRosters?.[targetUserId];
+  const pin = record.contactPins?.[targetUserId];
+  const currentFingerprint = (candidate ?? trusted)?.identityFingerprint ?? null;
+  const changed = candidate || (pin && pin.fingerprint !== currentFingerprint);
+  return {
+    targetUserId,
+    status: changed ? 'changed' : pin ? 'verified' : 'unverified',
+    currentFingerprint,
+    previousFingerprint: pin?.fingerprint ?? (candidate && trusted?.identityFingerprint) ?? null,
+    revision: pin?.revision ?? 0,
+    verifiedAt: pin?.verifiedAt ?? null,
+  };
+}
+
+export function mergeContactIdentityCheckpoints(
+  record: ContactRecord,
+  incoming: ByUser<Record<string, RosterCheckpoint>>,
+): void {
+  const identities = { ...record.contactIdentityCheckpoints };
+  for (const [userId, checkpoints] of Object.entries(incoming)) {
+    mergeIdentities(identities, userId, checkpoints);
+  }
+  record.contactIdentityCheckpoints = identities;
+}
+
+function mergeIdentities(
+  identities: ByUser<Record<string, RosterCheckpoint>>,
+  userId: string,
+  checkpoints: Record<string, RosterCheckpoint>,
+): void {
+  if (!isCanonicalUuid(userId)) throw new Error('SECURITY_CONTACT_ACCOUNT');
+  const merged = { ...identities[userId] };
+  for (const [fingerprint, checkpoint] of Object.entries(checkpoints)) {
+    if (!isDigest(fingerprint) || !isCheckpointOf(fingerprint, checkpoint)) {
+      throw new Error('SECURITY_CONTACT_CHECKPOINT');
+    }
+    const stored = merged[fingerprint];
+    if (stored?.version === checkpoint.version && stored.eventHash !== checkpoint.eventHash) {
+      throw new Error('SECURITY_ROSTER_FORK');
+    }
+    if (!stored || stored.version < checkpoint.version) merged[fingerprint] = checkpoint;
+  }
+  identities[userId] = merged;
+}
+
+const isCheckpointOf = (fingerprint: string, checkpoint: RosterCheckpoint | null | undefined) =>
+  checkpoint?.identityFingerprint === fingerprint &&
+  isDigest(checkpoint.eventHash) &&
+  isVersion(checkpoint.version);
+
+export function validatePin(pin: ContactPin | null | undefined): asserts pin is ContactPin {
+  const valid =
+    pin?.version === 1 &&
+    isDigest(pin.fingerprint) &&
+    isVersion(pin.revision) &&
+    isCanonicalUuid(pin.mutationId) &&
+    typeof pin.verifiedAt === 'string' &&
+    !Number.isNaN(Date.parse(pin.verifiedAt)) &&
+    isCheckpointOf(pin.fingerprint, pin.checkpoint);
+  if (!valid) throw new Error('SECURITY_CONTACT_PIN');
+}
+
+export function mergeContactPins(record: ContactRecord, incoming: ByUser<ContactPin>): void {
+  // Copied once and not for each pin: a publication may hold thousands.
+  const pins = { ...record.contactPins };
+  const trustedRosters = { ...record.trustedRosters };
+  const candidates = { ...record.identityCandidates };
+  const identities = { ...record.contactIdentityCheckpoints };
+  for (const [userId, pin] of Object.entries(incoming)) {
+    if (!isCanonicalUuid(userId)) throw new Error('SECURITY_CONTACT_ACCOUNT');
+    validatePin(pin);
+    const stored = pins[userId];
+    if (stored?.revision === pin.revision && pinText(userId, stored) !== pinText(userId, pin)) {
+      throw new Error('SECURITY_CONTACT_CONFLICT');
+    }
+    if (stored && stored.revision >= pin.revision) continue;
+
+    const trusted = trustedRosters[userId];
+    const known = trusted ? [trusted, pin.checkpoint] : [pin.checkpoint];
+    mergeIdentities(identities, userId, byFingerprint(...known));
+    pins[userId] = pin;
+    if (trusted?.identityFingerprint !== pin.fingerprint) trustedRosters[userId] = pin.checkpoint;
+    const candidate = candidates[userId];
+    if (candidate?.identityFingerprint === pin.fingerprint) {
+      trustedRosters[userId] = candidate;
+      delete candidates[userId];
+    }
+  }
+  record.contactPins = pins;
+  record.trustedRosters = trustedRosters;
+  record.identityCandidates = candidates;
+  record.contactIdentityCheckpoints = identities;
+}
+
+const pinText = (userId: string, pin: ContactPin) =>
+  JSON.stringify([
+    userId,
+    pin.fingerprint,
+    pin.version,
+    pin.verifiedAt,
+    pin.revision,
+    pin.mutationId,
+    pin.checkpoint.identityFingerprint,
+    pin.checkpoint.version,
+    pin.checkpoint.eventHash,
+  ]);
+
+/** Tells whether two sets of pins are the same, whatever the order of their members. */
+export function contactPinSnapshot(pins: ByUser<ContactPin>): string {
+  const userIds = Object.keys(pins).sort();
+  return `[${userIds.map((userId) => pinText(userId, pins[userId]!)).join(',')}]`;
+}
+
+export interface ContactTrustApplication {
+  kind: string;
+  contentVersion?: number;
+  userId?: string;
+  selfGroupId?: unknown;
+  epoch?: unknown;
+  pins?: ByUser<ContactPin>;
+  [field: string]: unknown;
+}
+
+/** Takes over the pins that another device of the owner has published; leaves other applications alone. */
+export function recordContactApplication(
+  record: ContactRecord,
+  ownerId: string,
+  chatId: string,
+  payload: ContactTrustApplication,
+): void {
+  if (payload.kind !== 'contact-trust') return;
+  const { userId, contentVersion, selfGroupId, epoch, pins } = payload;
+  if (
+    chatId !== `self:${ownerId}` ||
+    userId !== ownerId ||
+    contentVersion !== 1 ||
+    typeof pins !== 'object' ||
+    pins === null ||
+    Object.keys(pins).length > PUBLISHED_PINS
+  ) {
+    throw new Error('SECURITY_CONTACT_OWNER');
+  }
+  mergeContactPins(record, pins);
+  record.contactPublished = {
+    groupId: String(selfGroupId),
+    epoch: Number(epoch),
+    pins: contactPinSnapshot(pins),
+  };
+}
+
+const publicSafetyCodes = new Map<string, string>();
+
+export async function safetyNumber(
+  firstUserId: string,
+  firstFingerprint: string,
+  secondUserId: string,
+  secondFingerprint: string,
+): Promise<SafetyNumber> {
+  const valid =
+    [firstUserId, secondUserId].every(isCanonicalUuid) &&
+    firstUserId !== secondUserId &&
+    [firstFingerprint, secondFingerprint].every(isDigest);
+  if (!valid) throw new Error('SECURITY_SAFETY_BINDING');
+  const first = [firstUserId, firstFingerprint];
+  const second = [secondUserId, secondFingerprint];
+  const accounts = firstUserId < secondUserId ? [first, second] : [second, first];
+  const payload = JSON.stringify(['nadri.account-verification', 1, ...accounts]);
+
+  let number = publicSafetyCodes.get(payload);
+  if (!number) {
+    const digest = (await sha(payload)).toUpperCase();
+    number = digest.match(/.{4}/g)!.join(' ');
+    publicSafetyCodes.set(payload, number);
+    if (publicSafetyCodes.size > REMEMBERED_NUMBERS) {
+      publicSafetyCodes.delete(publicSafetyCodes.keys().next().value!);
+    }
+  }
+  return { version: 1, payload, number };
+}
