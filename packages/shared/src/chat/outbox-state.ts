@@ -1,4 +1,4 @@
-import { LOOSE_ID, matches } from '../e2ee/identifiers';
+import { isLooseId, matches } from '../e2ee/identifiers';
 import { isPlainRecord } from '../values';
 import { copyJson, type ProtectedJsonCodec } from './protected-json-state';
 import { isSendFailureCode, type SendFailureCode } from './send-failure';
@@ -94,9 +94,9 @@ const acceptedItems = (state: OutboxState) => state.items.filter((item) => item.
 function isNewItem(value: unknown): value is OutboxItem {
   const item = (value ?? {}) as Partial<Record<keyof OutboxItem, unknown>>;
   return (
-    matches(item.id, LOOSE_ID) &&
-    matches(item.clientEventId, LOOSE_ID) &&
-    matches(item.route, ROUTE) &&
+    isLooseId(item.id) &&
+    isLooseId(item.clientEventId) &&
+    matches(ROUTE, item.route) &&
     isTextWithin(item.text) &&
     item.text.length > 0 &&
     isTextWithin(item.sourceText) &&
@@ -138,7 +138,7 @@ function patchItem(state: OutboxState, id: string, patch: unknown): OutboxItem {
     throw new Error('Invalid deferred recovery marker');
   }
   if (nextState !== undefined && !STATES.includes(nextState)) throw new Error('Invalid outbox state');
-  if (chatId !== undefined && !matches(chatId, LOOSE_ID)) throw new Error('Invalid outbox chat');
+  if (chatId !== undefined && !isLooseId(chatId)) throw new Error('Invalid outbox chat');
 
   const reopensAccepted = item.state === 'accepted' && nextState !== undefined && nextState !== 'accepted';
   return reopensAccepted ? item : Object.assign(item, copyJson(changes));

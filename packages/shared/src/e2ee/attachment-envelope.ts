@@ -1,4 +1,4 @@
-import { LOOSE_ID, matches } from './identifiers';
+import { isDigest, isLooseId, matches } from './identifiers';
 
 /** Plaintext bytes of one secret-stream chunk; part of what each chunk authenticates. */
 export const ATTACHMENT_CHUNK_BYTES = 1_048_576;
@@ -18,7 +18,6 @@ const MAX_WAVEFORM_LENGTH = 2048;
 
 const FILE_KEY = /^[A-Za-z0-9+/]{43}=$/;
 const STREAM_HEADER = /^[A-Za-z0-9+/]{32}$/;
-const DIGEST = /^[0-9a-f]{64}$/;
 const TYPES: readonly unknown[] = ['image', 'video', 'audio', 'voice', 'file'];
 const DISPLAY_MODES: readonly unknown[] = ['media', 'file'];
 
@@ -72,18 +71,18 @@ function validateEnvelope(chatId: string, value: unknown, seen: Set<string>, isT
   const { objectId, plaintextSize } = envelope;
   if (
     envelope.chatId !== chatId ||
-    !matches(objectId, LOOSE_ID) ||
+    !isLooseId(objectId) ||
     seen.has(objectId) ||
     envelope.algorithm !== ATTACHMENT_ALGORITHM ||
     envelope.formatVersion !== 1 ||
     envelope.chunkFormatVersion !== 1 ||
-    !matches(envelope.fileKey, FILE_KEY) ||
-    !matches(envelope.header, STREAM_HEADER) ||
+    !matches(FILE_KEY, envelope.fileKey) ||
+    !matches(STREAM_HEADER, envelope.header) ||
     !isWholeWithin(plaintextSize, E2EE_ATTACHMENT_LIMIT) ||
     envelope.ciphertextSize !==
       plaintextSize + ATTACHMENT_CHUNK_OVERHEAD * attachmentChunkCount(plaintextSize) ||
-    !matches(envelope.plaintextSha256, DIGEST) ||
-    !matches(envelope.ciphertextSha256, DIGEST) ||
+    !isDigest(envelope.plaintextSha256) ||
+    !isDigest(envelope.ciphertextSha256) ||
     !isTextWithin(envelope.originalName, MAX_NAME_LENGTH) ||
     !isTextWithin(envelope.mimeType, MAX_MIME_TYPE_LENGTH) ||
     !TYPES.includes(envelope.type) ||

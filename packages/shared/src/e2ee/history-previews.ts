@@ -1,6 +1,6 @@
 import { validateAttachments } from './attachment-envelope';
 import type { HistoryMessage } from './history-types';
-import { LOOSE_ID, matches } from './identifiers';
+import { isLooseId } from './identifiers';
 
 const MAX_PREVIEW_CHATS = 10_000;
 
@@ -9,11 +9,7 @@ export function localHistoryPreviews(
   history: Record<string, HistoryMessage[]> | undefined,
   chatIds: unknown,
 ): Record<string, HistoryMessage | null> {
-  if (
-    !Array.isArray(chatIds) ||
-    chatIds.length > MAX_PREVIEW_CHATS ||
-    !chatIds.every((id) => matches(id, LOOSE_ID))
-  ) {
+  if (!Array.isArray(chatIds) || chatIds.length > MAX_PREVIEW_CHATS || !chatIds.every(isLooseId)) {
     throw new Error('Invalid preview chats');
   }
   const previews: Record<string, HistoryMessage | null> = {};

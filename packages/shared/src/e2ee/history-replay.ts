@@ -1,7 +1,7 @@
 import { applicationFingerprint } from './application-fingerprint';
 import { validateAttachments } from './attachment-envelope';
 import type { ApplicationEvent, ApplicationPayload, ContentFormat, HistoryMessage } from './history-types';
-import { LOOSE_ID, matches } from './identifiers';
+import { isLooseId, matches } from './identifiers';
 import { validatePreview } from './link-preview';
 import { validateNadriPreview } from './nadri-link-preview';
 
@@ -93,9 +93,9 @@ export class HistoryReplay {
     const payload = event?.payload;
     requireApplicationEvent(
       payload?.contentVersion === 1 &&
-        matches(payload.clientEventId, LOOSE_ID) &&
-        matches(payload.messageId, MESSAGE_ID) &&
-        matches(event.senderUserId, LOOSE_ID) &&
+        isLooseId(payload.clientEventId) &&
+        matches(MESSAGE_ID, payload.messageId) &&
+        isLooseId(event.senderUserId) &&
         payload.chatId === this.chatId &&
         payload.senderUserId === event.senderUserId &&
         Number.isSafeInteger(event.sequence) &&
@@ -122,7 +122,7 @@ export class HistoryReplay {
       return;
     }
     const { targetMessageId, targetSequence } = payload;
-    requireApplicationEvent(matches(targetMessageId, MESSAGE_ID));
+    requireApplicationEvent(matches(MESSAGE_ID, targetMessageId));
     const position = this.#positions.get(targetMessageId);
     const row = position === undefined ? undefined : rows[position];
     if (position === undefined || !row) return;
@@ -138,7 +138,7 @@ function createRow(chatId: string, event: ApplicationEvent): HistoryMessage {
   const attachments = validateAttachments(chatId, payload.attachments);
   requireApplicationEvent(textSource || attachments.length > 0);
   if (reply != null) {
-    requireApplicationEvent(matches(reply.messageId, MESSAGE_ID) && reply.quote?.id === reply.messageId);
+    requireApplicationEvent(matches(MESSAGE_ID, reply.messageId) && reply.quote?.id === reply.messageId);
   }
   if (forward != null) {
     requireApplicationEvent(forward.snapshot?.textSource === textSource && forward.attribution);
