@@ -98,6 +98,8 @@ export async function registerUrlScheme(
 /** Quoted for a desktop entry, which is unescaped twice: as a value, then as a command line. */
 function execArgument(argument: string): string {
   if (/[\n\r]/.test(argument)) throw new Error('A command line of one line is needed');
-  const quoted = `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
-  return quoted.replaceAll('\\', '\\\\');
+  const literal = argument.replaceAll('%', '%%');
+  // Where no desktop environment runs, "xdg-open" takes quotes for a part of the name.
+  if (!/[\s"'\\<>~|&;$*?#()`]/.test(literal) && literal) return literal;
+  return `"${literal.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\');
 }

@@ -1,4 +1,5 @@
 import x11, { type XClient, type XDisplay, type XRequests } from 'x11';
+import type { Unsubscribe } from '../platform';
 
 export interface WindowProperty {
   type: number;
@@ -79,6 +80,12 @@ export class X11Connection {
     const { data } = await this.request<{ data: Buffer }>('GetImage', ...args);
     if (data.length !== width * height * 4) throw new Error('The display has an unknown pixel format');
     return data;
+  }
+
+  /** Events that were selected with ChangeWindowAttributes; `wid` is the window. */
+  onEvent(listener: (event: { name: string; wid: number }) => void): Unsubscribe {
+    this.client.on('event', listener);
+    return () => void this.client.off('event', listener);
   }
 
   close(): void {
