@@ -1,0 +1,63 @@
+import { Refusal } from './refusal';
+
+const STATE_VERSION = 1;
+
+/** An Ed25519 key of the device; both halves in base64. */
+export interface SigningKey {
+  pub: string;
+  seed: string;
+}
+
+/** A published key package with the private keys that open a welcome made for it. */
+export interface StoredKeyPackage {
+  /** Lower-case hex SHA-256 of the published bytes: the name by which the service knows the package. */
+  ref: string;
+  /** The name by which a welcome addresses the package, in base64. */
+  kpRef: string;
+  /** End of its lifetime in seconds since 1970. */
+  exp: number;
+  /** Public half of the signing key that it was made with. */
+  pub: string;
+  kp: string;
+  init: string;
+  leaf: string;
+}
+
+export interface StoredGroup {
+  groupId: string;
+  epoch: number;
+  /** The last event of the chat that this group has taken in. */
+  seq: number;
+  /** Own messages since the device last brought new key material into the group. */
+  count: number;
+  /** Milliseconds since 1970. */
+  joinedAt: number;
+  removed?: true;
+  /** The group's MLS state in base64. It stays text until an operation needs this very group. */
+  mls: string;
+}
+
+/** Everything a device knows; between two requests it exists only as the text that the host keeps. */
+export interface DeviceState {
+  active: string;
+  next: string | null;
+  keys: SigningKey[];
+  packages: StoredKeyPackage[];
+  groups: Map<string, StoredGroup>;
+}
+
+export function readDeviceState(text: unknown): DeviceState {
+  if (typeof text !== 'string') throw new Refusal('state_missing');
+  try {
+    const { v, active, next, keys, packages, groups } = JSON.parse(text);
+    if (v !== STATE_VERSION || typeof active !== 'string') throw new Error('unknown state');
+    if (!Array.isArray(keys) || !Array.isArray(packages)) throw new Error('unknown state');
+    return { active, next, keys, packages, groups: new Map(Object.entries(groups)) };
+  } catch {
+    throw new Refusal('state_invalid');
+  }
+}
+
+export function writeDeviceState(state: DeviceState): string {
+  return JSON.stringify({ v: STATE_VERSION, ...state, groups: Object.fromEntries(state.groups) });
+}

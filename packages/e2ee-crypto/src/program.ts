@@ -1,0 +1,18 @@
+// One request on standard input, its answer on standard output. The host starts this program ahead of
+// time and lets it wait: by the time it reads its request, everything is loaded.
+import { readFileSync, writeFileSync } from 'node:fs';
+import { invokeCore } from './node';
+
+async function answer(input: string): Promise<string> {
+  try {
+    return JSON.stringify(await invokeCore(JSON.parse(input)));
+  } catch {
+    return JSON.stringify({ error: 'request_invalid' });
+  }
+}
+
+answer(readFileSync(0, 'utf8')).then((text) => {
+  writeFileSync(1, text);
+  // The answer is out: the host waits for the end of the process, not for its tidying up.
+  process.exit(0);
+});
