@@ -1,4 +1,5 @@
 import { applicationFingerprint } from './application-fingerprint';
+import { isArchivableName } from './archive-records';
 import { validateAttachments } from './attachment-envelope';
 import type { ApplicationEvent, ApplicationPayload, ContentFormat, HistoryMessage } from './history-types';
 import { isLooseId, matches } from './identifiers';
@@ -10,13 +11,8 @@ const MAX_EMOJI_LENGTH = 32;
 const ONE_EMOJI =
   /^(?:\p{Regional_Indicator}{2}|[0-9#*]\uFE0F?\u20E3|\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?(?:\u200D\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?)*(?:[\u{E0020}-\u{E007E}]+\u{E007F})?)$/u;
 
-/**
- * Bounds of what an archive can hold. A payload beyond them would be accepted here and then fail every later backup
- * and device transfer of the account; the depth leaves room for the package around it.
- */
+/** Below an archive's own depth, since a package of the whole history lies around the payload. */
 const MAX_PAYLOAD_DEPTH = 56;
-const MAX_MEMBER_NAME_LENGTH = 4096;
-const FORBIDDEN_MEMBER_NAMES: readonly string[] = ['__proto__', 'constructor', 'prototype'];
 
 export function requireApplicationEvent(condition: unknown): asserts condition {
   if (!condition) throw new Error('SECURITY_APPLICATION_EVENT');
@@ -246,15 +242,13 @@ function react(
   return { ...reactionUsers, [emoji]: [...users].sort() };
 }
 
+/** A payload that no archive holds would fail every later backup and device transfer of the account. */
 function isArchivable(value: unknown, depth: number): boolean {
   if (typeof value === 'number') return Number.isFinite(value);
   if (typeof value !== 'object' || value === null) return true;
   if (depth > MAX_PAYLOAD_DEPTH) return false;
   if (Array.isArray(value)) return value.every((item) => isArchivable(item, depth + 1));
   return Object.entries(value).every(
-    ([name, member]) =>
-      name.length <= MAX_MEMBER_NAME_LENGTH &&
-      !FORBIDDEN_MEMBER_NAMES.includes(name) &&
-      isArchivable(member, depth + 1),
+    ([name, member]) => isArchivableName(name) && isArchivable(member, depth + 1),
   );
 }
