@@ -1,3 +1,4 @@
+import type { PageBridge } from '@nadri/desktop-platform/page-bridge';
 import type {
   Answer,
   ArgumentsGiven,
@@ -7,15 +8,6 @@ import type {
   EventTo,
   WindowKind,
 } from './contract';
-
-/** What the platform hands to a window's bridge script. */
-export interface PageBridge {
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-  send(channel: string, ...args: unknown[]): void;
-  sendSync(channel: string, ...args: unknown[]): unknown;
-  on(channel: string, listener: (...args: unknown[]) => void): () => void;
-  expose(name: string, api: object): void;
-}
 
 /** The page's side of the contract: the platform's bridge with the channels' own types. */
 export interface BridgeCalls<Kind extends WindowKind> {

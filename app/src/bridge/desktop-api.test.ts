@@ -1,5 +1,6 @@
+import type { PageBridge } from '@nadri/desktop-platform/page-bridge';
 import { expect, it, vi } from 'vitest';
-import { bridgeCalls, type PageBridge } from './bridge-calls';
+import { bridgeCalls } from './bridge-calls';
 import { createDesktopApi } from './desktop-api';
 
 function createBridge() {

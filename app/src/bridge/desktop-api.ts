@@ -1,4 +1,5 @@
-import type { BridgeCalls, PageBridge } from './bridge-calls';
+import type { PageBridge } from '@nadri/desktop-platform/page-bridge';
+import type { BridgeCalls } from './bridge-calls';
 import type { EventPayload } from './contract';
 import type {
   CloseBehavior,

@@ -1,4 +1,4 @@
-import type { PageBridge } from './bridge-calls';
+import type { PageBridge } from '@nadri/desktop-platform/page-bridge';
 
 /** What the host puts before each bridge script. */
 declare global {

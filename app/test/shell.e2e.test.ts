@@ -1,0 +1,139 @@
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { DesktopApi } from '../src/bridge/desktop-api';
+import { Installation, waitUntil } from './support/application';
+
+/** What the tests use of the page's global scope. */
+interface PageScope {
+  desktopApi: DesktopApi;
+  localStorage: { getItem(name: string): string | null; setItem(name: string, value: string): void };
+  location: { href: string };
+  open(url: string): unknown;
+  asked: number;
+  invites: string[];
+}
+
+const TOKEN = 'abcdefghijklmnopqrst';
+
+let installation: Installation;
+beforeEach(() => {
+  installation = new Installation();
+});
+afterEach(() => installation.remove());
+
+it('keeps the session over a restart and forgets it at sign-out', async () => {
+  let application = await installation.start();
+  expect(await application.api('getSession')).toBeNull();
+  await application.api('saveSession', 'access', 'refresh');
+  expect(await application.quit()).toBe(0);
+  expect(readFileSync(join(installation.folder, 'session.bin'), 'utf8')).not.toContain('refresh');
+
+  application = await installation.start();
+  expect(await application.api('getSession')).toEqual({ accessToken: 'access', refreshToken: 'refresh' });
+  await application.api('removeToken');
+  await application.quit();
+
+  application = await installation.start();
+  expect(await application.api('getToken')).toBeNull();
+});
+
+it('hides to the tray, comes back from it and quits from it', async () => {
+  const application = await installation.start();
+  await application.api('setCloseBehavior', 'minimize_to_tray');
+  await application.clickClose();
+  await waitUntil('the window is hidden', async () => !(await application.isVisible()));
+  expect((await application.report()).tray?.tooltip).toBe('Nadri');
+  application.play({ chooseFromTray: 'open' });
+  await waitUntil('the window is back', () => application.isVisible());
+  application.play({ chooseFromTray: 'quit' });
+  expect(await application.ended).toBe(0);
+});
+
+it('asks through the page what the close button does, also after a reload', async () => {
+  const application = await installation.start();
+  const listen = () =>
+    application.page.evaluate(() => {
+      const page = globalThis as unknown as PageScope;
+      page.asked = 0;
+      page.desktopApi.onCloseRequested(() => page.asked++);
+      page.desktopApi.notifyCloseDialogReady();
+    });
+  const asked = () => application.page.evaluate(() => (globalThis as unknown as PageScope).asked === 1);
+  await listen();
+  await application.clickClose();
+  await waitUntil('the page was asked', asked);
+
+  await application.reload();
+  await listen();
+  await application.clickClose();
+  await waitUntil('the new page was asked', asked);
+  await application.api('respondToCloseRequest', { action: 'quit', remember: true });
+  expect(await application.ended).toBe(0);
+
+  const next = await installation.start();
+  await next.clickClose();
+  expect(await next.ended).toBe(0);
+});
+
+it('takes a link from a second start', async () => {
+  const application = await installation.start();
+  await application.page.evaluate(() => {
+    const page = globalThis as unknown as PageScope;
+    page.invites = [];
+    page.desktopApi.onInviteOpen((token) => page.invites.push(token));
+  });
+  expect(await installation.startAgain([`nadri://invite/${TOKEN}`, 'nadri://user/anna'])).toBe(0);
+  await waitUntil('the link has arrived', () =>
+    application.page.evaluate(() => (globalThis as unknown as PageScope).invites.length > 0),
+  );
+  expect(await application.api('consumeInviteToken')).toBe(TOKEN);
+  expect(await application.api('consumeInviteToken')).toBeNull();
+  expect(await application.api('consumeUserLink')).toBe('anna');
+});
+
+it('lets the page finish before it quits, but not for ever', async () => {
+  let application = await installation.start();
+  await application.page.evaluate(() => {
+    const page = globalThis as unknown as PageScope;
+    page.desktopApi.onBeforeQuit(async () => page.localStorage.setItem('last-words', 'said'));
+  });
+  expect(await application.quit()).toBe(0);
+
+  application = await installation.start();
+  const silent = await application.page.evaluate(() => {
+    const page = globalThis as unknown as PageScope;
+    page.desktopApi.onBeforeQuit(() => new Promise(() => {}));
+    return page.localStorage.getItem('last-words');
+  });
+  expect(silent).toBe('said');
+  expect(await application.quit()).toBe(0);
+});
+
+it('runs with a damaged settings file and a full disk', async () => {
+  const path = join(installation.folder, 'desktop-settings.json');
+  writeFileSync(path, '{"closeBehavior":"qu');
+  const application = await installation.start();
+  expect(await application.api('getCloseBehavior')).toBe('ask');
+
+  await application.api('setCloseBehavior', 'quit');
+  const stored = readFileSync(path, 'utf8');
+  symlinkSync('/dev/full', `${path}.tmp`);
+  expect(await application.api('setCloseBehavior', 'minimize_to_tray')).toBe('minimize_to_tray');
+  expect(await application.api('getCloseBehavior')).toBe('minimize_to_tray');
+  expect(readFileSync(path, 'utf8')).toBe(stored);
+  expect(application.log).toContain('[Desktop] Failed to persist settings');
+});
+
+it('never leaves its own page', async () => {
+  const application = await installation.start();
+  const address = application.page.url();
+  await application.page.evaluate(() => {
+    const page = globalThis as unknown as PageScope;
+    page.open('http://127.0.0.1:9/other');
+    page.location.href = 'http://127.0.0.1:9/elsewhere';
+  });
+  // A call that goes to the host and back gives the navigation its time.
+  expect(await application.api('getCloseBehavior')).toBe('ask');
+  expect(application.page.url()).toBe(address);
+});

@@ -1,0 +1,179 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { DesktopApi } from '../../src/bridge/desktop-api';
+import type { DeveloperCommand, HeadlessReport } from '../../src/developer-commands';
+
+/** The built application. */
+export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');
+
+const START_MS = 20_000;
+const END_MS = 10_000;
+
+export interface StartOptions {
+  args?: string[];
+  environment?: Record<string, string>;
+}
+
+/** One installation of the application: its user data, and the processes that run on it. */
+export class Installation {
+  readonly folder = mkdtempSync(join(tmpdir(), 'nadri-installation-'));
+  readonly #running = new Set<RunningApplication>();
+
+  /** Starts the application and waits for its main page. */
+  async start(options: StartOptions = {}): Promise<RunningApplication> {
+    const portFile = join(this.folder, 'browser/DevToolsActivePort');
+    rmSync(portFile, { force: true });
+    const child = this.launch(options);
+    const application = new RunningApplication(child);
+    this.#running.add(application);
+    await waitUntil('the page engine runs', () => {
+      if (child.exitCode !== null) throw new Error(`The application ended:\n${application.log}`);
+      return existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n');
+    });
+    const [port] = readFileSync(portFile, 'utf8').split('\n');
+    await application.connect(`http://127.0.0.1:${port}`);
+    return application;
+  }
+
+  /** Starts a process that hands its command line to the running application and ends. */
+  async startAgain(args: string[] = []): Promise<number | null> {
+    const [code] = await once(this.launch({ args }), 'exit');
+    return code;
+  }
+
+  async remove(): Promise<void> {
+    await Promise.all([...this.#running].map((application) => application.end()));
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  }
+
+  private launch({ args = [], environment = {} }: StartOptions): ChildProcess {
+    return spawn(process.execPath, ['--enable-source-maps', join(hostFolder, 'main.js'), ...args], {
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      env: {
+        ...process.env,
+        NADRI_HEADLESS: '1',
+        NADRI_TEST_DEBUGGING_PORT: '0',
+        NADRI_DESKTOP_USER_DATA_DIR: this.folder,
+        NADRI_DEV_SECRET_KEY_FILE: join(this.folder, 'secret.key'),
+        ...environment,
+      },
+    });
+  }
+}
+
+export class RunningApplication {
+  log = '';
+  #browser: Browser | undefined;
+  #page: Page | undefined;
+  readonly #ended: Promise<number | null>;
+
+  constructor(private readonly child: ChildProcess) {
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        this.log += text;
+      });
+    }
+    this.#ended = once(child, 'exit').then(([code]) => code);
+  }
+
+  async connect(address: string): Promise<void> {
+    const browser = await chromium.connectOverCDP(address);
+    this.#browser = browser;
+    this.#page = await waitUntil('the main page has loaded', async () => {
+      for (const page of browser.contexts().flatMap((context) => context.pages())) {
+        if (await page.evaluate(() => 'desktopApi' in globalThis).catch(() => false)) return page;
+      }
+      return undefined;
+    });
+    await this.#page.waitForLoadState();
+  }
+
+  get page(): Page {
+    if (!this.#page) throw new Error('The application has no page yet');
+    return this.#page;
+  }
+
+  /** Loads the main page anew. */
+  async reload(): Promise<void> {
+    const loaded = this.page.waitForEvent('load');
+    this.play('reload-pages');
+    await loaded;
+  }
+
+  /** Calls a member of the page's `desktopApi`. */
+  async api<Name extends keyof DesktopApi>(
+    name: Name,
+    ...args: DesktopApi[Name] extends (...args: infer Args) => unknown ? Args : never
+  ): Promise<DesktopApi[Name] extends (...args: never[]) => infer Answer ? Awaited<Answer> : never> {
+    return (await this.page.evaluate(
+      ([member, given]) => {
+        const api = (globalThis as unknown as { desktopApi: Record<string, (...args: unknown[]) => unknown> })
+          .desktopApi;
+        return api[member as string]?.(...(given as unknown[]));
+      },
+      [name, args],
+    )) as never;
+  }
+
+  /** Plays the user or the system outside the page. */
+  play(command: DeveloperCommand): void {
+    this.child.send(command);
+  }
+
+  async report(): Promise<HeadlessReport> {
+    const answer = once(this.child, 'message');
+    this.play('report');
+    return (await answer)[0];
+  }
+
+  /** The user clicks the close button in the window's title bar. */
+  async clickClose(): Promise<void> {
+    const width = await this.page.evaluate(
+      () => (globalThis as unknown as { innerWidth: number }).innerWidth,
+    );
+    await this.page.mouse.click(width - 20, 22);
+  }
+
+  /** Whether the main window is on the screen. */
+  async isVisible(): Promise<boolean> {
+    return (await this.report()).windows[0] === true;
+  }
+
+  /** Resolves with the exit code when the process ends. */
+  get ended(): Promise<number | null> {
+    return this.#ended;
+  }
+
+  /** As the system ends a program. */
+  async quit(): Promise<number | null> {
+    this.child.kill('SIGTERM');
+    return this.#ended;
+  }
+
+  /** Ends the process whatever state it is in; gently first, so that its page engine ends with it. */
+  async end(): Promise<void> {
+    await this.#browser?.close().catch(() => {});
+    this.child.kill('SIGTERM');
+    const impatience = setTimeout(() => this.child.kill('SIGKILL'), END_MS);
+    await this.#ended;
+    clearTimeout(impatience);
+  }
+}
+
+/** Waits for the first true answer and gives it. */
+export async function waitUntil<T>(
+  what: string,
+  check: () => Promise<T | undefined | false> | T | undefined | false,
+): Promise<T> {
+  const deadline = Date.now() + START_MS;
+  while (Date.now() < deadline) {
+    const answer = await check();
+    if (answer) return answer;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  throw new Error(`Waited in vain: ${what}`);
+}
