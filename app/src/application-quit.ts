@@ -51,6 +51,11 @@ export class ApplicationQuit {
     this.setReason('update');
   }
 
+  /** The update failed and the application goes on. */
+  endUpdate(): void {
+    if (this.currentReason === 'update') this.setReason(null);
+  }
+
   /** The system asks whether its session may end. */
   announceSystemShutdown(): void {
     if (this.currentReason) return;

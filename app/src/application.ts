@@ -144,6 +144,8 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
     showMainWindow: () => mainWindow.show(),
     sendToMain: (event, ...payload) => mainWindow.send(event, ...payload),
     beginUpdateQuit: () => quit.beginUpdate(),
+    endUpdateQuit: () => quit.endUpdate(),
+    quitReason: () => quit.reason,
     bridgeScript,
   };
   const services = options.createServices(context);

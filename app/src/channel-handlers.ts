@@ -55,6 +55,7 @@ export function createChannelHandlers(shell: Shell): ChannelHandlers {
 
     'crypto:recovery-screen': (active) => {
       quit.recoveryScreenActive = active;
+      if (!active) updates.recoveryScreenClosed();
     },
     'crypto:save-recovery-file': (code) => services.utilities.saveRecoveryFile(code),
     'crypto:invoke': (userId, op, input) => services.crypto.invoke(userId, op, input),

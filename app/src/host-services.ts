@@ -1,4 +1,5 @@
 import type { CaptureRequest, DesktopPlatform, PlatformWindow } from '@nadri/desktop-platform/platform';
+import type { ApplicationQuitReason } from './app-lifecycle';
 import type { EventPayload, EventTo } from './bridge/contract';
 import type {
   AttachmentSaveRequest,
@@ -39,6 +40,10 @@ export interface HostContext {
   sendToMain<Name extends EventTo<'main'>>(event: Name, ...payload: EventPayload<Name>): void;
   /** To be called just before the update client quits the application, which then ends without the page's say. */
   beginUpdateQuit(): void;
+  /** The update failed and the application goes on: forgets that it was to quit for it. */
+  endUpdateQuit(): void;
+  /** Why the application quits, or null. */
+  quitReason(): ApplicationQuitReason | null;
   /** Script text for `WindowOptions.bridgeScript`. */
   bridgeScript(window: 'main-window' | 'image-viewer' | 'stream-viewer'): string;
 }
@@ -73,6 +78,8 @@ export interface UpdateService {
   download(): Promise<DesktopUpdateState>;
   /** Installs a downloaded update; does nothing in any other stage. */
   install(): void;
+  /** The recovery kit is no longer shown: an install that it held up runs now. */
+  recoveryScreenClosed(): void;
   dismissPostUpdateSummary(): DesktopUpdateState;
   reportUiDelivered(stage: DeliveredUpdateStage, targetVersion: unknown): void;
 }

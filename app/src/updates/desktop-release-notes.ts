@@ -1,0 +1,2 @@
+import type { DesktopReleaseNote } from '../bridge/types';
+export const DESKTOP_RELEASE_NOTES: readonly DesktopReleaseNote[] = [];
