@@ -1,0 +1,266 @@
+import { createHash, createPublicKey, verify } from 'node:crypto';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { sharedGroup, TestDevice } from '../test/devices';
+import { invokeCore } from './node';
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const chatId = '5f0c8a52-2c5e-4b8e-9a57-1d7b6a1b3c11';
+
+function isSignedBy(publicKey: string, bytes: string, signature: string): boolean {
+  const x = Buffer.from(publicKey, 'base64').toString('base64url');
+  const key = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' });
+  return verify(null, Buffer.from(bytes, 'base64'), key, Buffer.from(signature, 'base64'));
+}
+
+function travel(milliseconds: number): void {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + milliseconds });
+}
+
+afterEach(() => void vi.useRealTimers());
+
+describe('signing keys', () => {
+  it('changes the key in two steps and forgets the old one in a third', async () => {
+    const device = await TestDevice.create('laptop');
+    const bytes = Buffer.from('nadri').toString('base64');
+    const old = device.publicKey;
+    expect(isSignedBy(old, bytes, (await device.run('sign', { bytes })).signature)).toBe(true);
+    await expect(device.run('sign_next', { bytes })).rejects.toThrow('signing_key_missing');
+
+    const { publicKey } = await device.run('prepare_signing_key');
+    expect((await device.run('prepare_signing_key')).publicKey).toBe(publicKey);
+    expect(isSignedBy(publicKey, bytes, (await device.run('sign_next', { bytes })).signature)).toBe(true);
+    expect(isSignedBy(old, bytes, (await device.run('sign', { bytes })).signature)).toBe(true);
+    await expect(device.run('retire_signing_key', { publicKey: old })).rejects.toThrow('in_use');
+
+    await device.keyPackage();
+    await device.run('activate_signing_key', { publicKey });
+    expect(isSignedBy(publicKey, bytes, (await device.run('sign', { bytes })).signature)).toBe(true);
+    await device.run('retire_signing_key', { publicKey: old });
+    expect(device.state).not.toContain(old);
+    expect((await device.run('key_package_refs')).refs).toEqual([]);
+  });
+
+  it('brings a changed key into a group with the next update, also after the old one is retired', async () => {
+    const [first, second, third] = (await sharedGroup(chatId, ['a', 'b', 'c'])) as [
+      TestDevice,
+      TestDevice,
+      TestDevice,
+    ];
+    const { publicKey } = await first.run('prepare_signing_key');
+    await first.run('activate_signing_key', { publicKey });
+    await first.run('retire_signing_key', { publicKey: first.publicKey });
+
+    const { bytes } = await first.run('send', { chatId, payload: { n: 1 } });
+    expect((await second.run('receive', { chatId, bytes, sequence: 3 })).senderDeviceId).toBe('a');
+    await third.run('receive', { chatId, bytes, sequence: 3 });
+
+    const { commit } = await first.run('self_update', { chatId, targetDeviceId: 'a', expectedEpoch: 2 });
+    for (const member of [second, third]) {
+      await member.run('apply_commit', { chatId, commit, sequence: 4, expectedEpoch: 3 });
+      const { members } = await member.run('members', { chatId });
+      expect(members[0]).toEqual({ deviceId: 'a', publicKey });
+    }
+    const later = await first.run('send', { chatId, payload: { n: 2 } });
+    expect((await third.run('receive', { chatId, bytes: later.bytes, sequence: 5 })).payload).toEqual({
+      n: 2,
+    });
+    const reply = await third.run('send', { chatId, payload: { n: 3 } });
+    await first.run('checkpoint', { chatId, sequence: 5 });
+    expect((await first.run('receive', { chatId, bytes: reply.bytes, sequence: 6 })).payload).toEqual({
+      n: 3,
+    });
+  });
+});
+
+describe('key packages', () => {
+  it('names a package by the digest of its bytes and keeps it while a welcome may come', async () => {
+    const device = await TestDevice.create('phone');
+    const text = await device.keyPackage(60);
+    const ref = createHash('sha256').update(Buffer.from(text, 'base64')).digest('hex');
+    expect((await device.run('key_package_refs')).refs).toEqual([ref]);
+
+    travel(2 * 60_000);
+    const fields = { identity: 'phone', ttlSeconds: 60 };
+    await device.run('key_package', { ...fields, retainedRefs: [ref] });
+    expect((await device.run('key_package_refs')).refs).toContain(ref);
+    await device.run('key_package', { ...fields, retainedRefs: [] });
+    expect((await device.run('key_package_refs')).refs).not.toContain(ref);
+  });
+
+  it('joins with a package once, and tells when the package is unknown or expired', async () => {
+    const creator = await TestDevice.create('a');
+    await creator.run('create_group', { chatId, identity: 'a' });
+    const invite = async (device: TestDevice, targetDeviceId = device.id) =>
+      (await creator.run('add_member', { chatId, keyPackage: await device.keyPackage(60), targetDeviceId }))
+        .welcome;
+
+    const joined = await TestDevice.create('b');
+    const welcome = await invite(joined);
+    await joined.run('join', { chatId, welcome, sequence: 1, expectedEpoch: 1 });
+    await expect(joined.run('join', { chatId, welcome, sequence: 1 })).rejects.toThrow(
+      /^welcome_key_package_missing$/,
+    );
+
+    const late = await TestDevice.create('c');
+    const missed = await invite(late);
+    await expect(
+      late.run('join', { chatId, welcome: missed, sequence: 2, expectedEpoch: 7 }),
+    ).rejects.toThrow(/^join_failed$/);
+    travel(61_000);
+    await expect(late.run('join', { chatId, welcome: missed, sequence: 2 })).rejects.toThrow(
+      /^welcome_lifetime_expired$/,
+    );
+    const other = await TestDevice.create('d');
+    await expect(invite(other, 'e')).rejects.toThrow('key_package_device');
+    const keyPackage = await other.keyPackage(60);
+    travel(61_000);
+    await expect(creator.run('add_member', { chatId, keyPackage, targetDeviceId: 'd' })).rejects.toThrow();
+  });
+});
+
+describe('a group', () => {
+  it('counts events and epochs, and takes nothing twice or out of order', async () => {
+    const [first, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const sent = await first.run('send', { chatId, payload: { text: 'да' }, expectedEpoch: 1 });
+    const event = { chatId, bytes: sent.bytes, sequence: 2, expectedEpoch: 1 };
+    const before = second.state;
+    for (const wrong of [{ expectedEpoch: 2 }, { sequence: 1 }, { bytes: 'AAAA' }, { chatId: 'unknown' }]) {
+      await expect(second.run('receive', { ...event, ...wrong })).rejects.toThrow(/^message_rejected$/);
+    }
+    expect(second.state).toBe(before);
+    await second.run('receive', event);
+    await expect(second.run('receive', { ...event, sequence: 3 })).rejects.toThrow('message_rejected');
+
+    await expect(first.run('checkpoint', { chatId, sequence: 2, expectedEpoch: 2 })).rejects.toThrow();
+    await first.run('checkpoint', { chatId, sequence: 2 });
+    await expect(first.run('checkpoint', { chatId, sequence: 2 })).rejects.toThrow('sequence_not_ahead');
+    expect(await first.run('get_checkpoint', { chatId })).toMatchObject({
+      sequence: 2,
+      epoch: 1,
+      applicationCount: 1,
+    });
+    await expect(first.run('send', { chatId, payload: {}, expectedEpoch: 0 })).rejects.toThrow(
+      'epoch_mismatch',
+    );
+    await expect(first.run('remove_member', { chatId, targetDeviceId: 'a' })).rejects.toThrow('own_device');
+    await expect(first.run('create_group', { chatId, identity: 'a' })).rejects.toThrow('group_exists');
+  });
+
+  it('inspects a commit without taking it', async () => {
+    const [first, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const { commit } = await first.run('self_update', { chatId });
+    const before = second.state;
+    const request = { chatId, commit, sequence: 2, expectedEpoch: 2 };
+    expect((await second.run('inspect_commit', request)).senderDeviceId).toBe('a');
+    expect(second.state).toBe(before);
+    await second.run('apply_commit', request);
+  });
+
+  it('answers about a chat without a group', async () => {
+    const device = await TestDevice.create('a');
+    expect(await device.run('members', { chatId })).toEqual({ members: [] });
+    expect(await device.run('group_status', { chatId })).toEqual({ epoch: 0, leafRefresh: [] });
+    const checkpoint = await device.run('get_checkpoint', { chatId: '__proto__' });
+    expect(checkpoint).toEqual({ sequence: 0, epoch: 0, applicationCount: 0, rotationRequired: false });
+  });
+
+  it('starts at a given event only while its creator is alone', async () => {
+    const device = await TestDevice.create('a');
+    await device.run('create_group', { chatId, identity: 'a' });
+    await device.run('checkpoint', { chatId, sequence: 40, recoveryBootstrap: true });
+    await device.run('checkpoint', { chatId, sequence: 7, recoveryBootstrap: true });
+    expect((await device.run('get_checkpoint', { chatId })).sequence).toBe(7);
+    const [shared] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice];
+    await expect(
+      shared.run('checkpoint', { chatId, sequence: 9, recoveryBootstrap: true }),
+    ).rejects.toThrow();
+  });
+
+  it('asks for new keys after 256 own messages, until the next update', async () => {
+    const device = await TestDevice.create('a');
+    await device.run('create_group', { chatId, identity: 'a' });
+    for (let sent = 0; sent < 255; sent++) await device.run('send', { chatId, payload: {} });
+    expect((await device.run('get_checkpoint', { chatId })).rotationRequired).toBe(false);
+    await device.run('send', { chatId, payload: {} });
+    expect((await device.run('get_checkpoint', { chatId })).rotationRequired).toBe(true);
+    await device.run('self_update', { chatId });
+    expect((await device.run('get_checkpoint', { chatId })).rotationRequired).toBe(false);
+  });
+
+  it('lists the own leaf early and those of others when they have expired', async () => {
+    const [creator, second, third] = (await sharedGroup(chatId, ['a', 'b', 'c'])) as [
+      TestDevice,
+      TestDevice,
+      TestDevice,
+    ];
+    const refresh = async (device: TestDevice) => (await device.run('group_status', { chatId })).leafRefresh;
+    expect(await refresh(second)).toEqual([]);
+    travel(HOUR + 15 * 60_000);
+    expect(await refresh(second)).toEqual([{ deviceId: 'b', expired: false }]);
+    expect(await refresh(third)).toEqual([]);
+    travel(8 * DAY);
+    expect(await refresh(creator)).toEqual([
+      { deviceId: 'a', expired: false },
+      { deviceId: 'b', expired: true },
+      { deviceId: 'c', expired: true },
+    ]);
+    const { commit } = await second.run('self_update', { chatId });
+    expect(await refresh(second)).toEqual([{ deviceId: 'c', expired: true }]);
+    await creator.run('apply_commit', { chatId, commit, sequence: 3 });
+    expect(await refresh(creator)).toHaveLength(2);
+  });
+
+  it('lets a device catch up after two weeks, but not after its keys are long gone', async () => {
+    const [creator, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const added = await TestDevice.create('c');
+    const keyPackage = await added.keyPackage(60);
+    const { commit } = await creator.run('add_member', { chatId, keyPackage, targetDeviceId: 'c' });
+    const before = second.state;
+    travel(14 * DAY);
+    await second.run('apply_commit', { chatId, commit, sequence: 2 });
+    second.state = before;
+    travel(17 * DAY);
+    await expect(second.run('apply_commit', { chatId, commit, sequence: 2 })).rejects.toThrow(
+      /^commit_lifetime_expired$/,
+    );
+  });
+
+  it('ends for a removed device and starts again with a new welcome', async () => {
+    const [creator, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const { commit } = await creator.run('remove_member', { chatId, targetDeviceId: 'b' });
+    await second.run('apply_commit', { chatId, commit, sequence: 2, expectedEpoch: 2 });
+    expect(await second.run('get_checkpoint', { chatId })).toMatchObject({ sequence: 2, epoch: 1 });
+    const { bytes } = await creator.run('send', { chatId, payload: { secret: true } });
+    await expect(second.run('receive', { chatId, bytes, sequence: 3 })).rejects.toThrow('message_rejected');
+    await expect(second.run('send', { chatId, payload: {} })).rejects.toThrow('not_a_member');
+
+    const keyPackage = await second.keyPackage();
+    const { welcome } = await creator.run('add_member', { chatId, keyPackage, targetDeviceId: 'b' });
+    await second.run('join', { chatId, welcome, sequence: 4, expectedEpoch: 3 });
+    const again = await creator.run('send', { chatId, payload: { back: true } });
+    expect((await second.run('receive', { chatId, bytes: again.bytes, sequence: 5 })).payload).toEqual({
+      back: true,
+    });
+  });
+});
+
+it('refuses what is no request, with a code and nothing else', async () => {
+  const { state } = await TestDevice.create('a');
+  const refusals = await Promise.all(
+    [
+      { op: 'toString', state },
+      { op: 'members', chatId },
+      { op: 'members', chatId, state: '{"v":2}' },
+      { op: 'members', state },
+      { op: 'sign', state, bytes: '***' },
+    ].map(invokeCore),
+  );
+  expect(refusals).toEqual([
+    { error: 'operation_unknown' },
+    { error: 'state_missing' },
+    { error: 'state_invalid' },
+    { error: 'chatId_invalid' },
+    { error: 'operation_failed' },
+  ]);
+});
