@@ -1,0 +1,166 @@
+import { ApiClient } from './api-client';
+import { RequestTimeoutError } from './errors';
+import { type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
+import { parseResponse } from './response';
+
+const REFRESH_TIMEOUT_MS = 10_000;
+
+export interface AuthTokens {
+  accessToken: string;
+  /** Empty in the browser edition, where a cookie holds it. */
+  refreshToken: string;
+}
+
+export interface RegistrationAnswer extends AuthTokens {
+  verificationEmailSent: boolean;
+}
+
+export type DisplayNameMode = 'username' | 'firstName' | 'lastName' | 'fullName';
+
+/** The signed-in account. */
+export interface User {
+  id: string;
+  email: string;
+  name: string;
+  displayName: string;
+  username: string | null;
+  firstName: string | null;
+  lastName: string | null;
+  displayNameMode: DisplayNameMode;
+  phone: string | null;
+  phoneNormalized: string | null;
+  avatarUrl: string | null;
+  avatarAttachmentId: string | null;
+  emailVerifiedAt: string | null;
+}
+
+export interface LegalDocument {
+  code: string;
+  title: string;
+  currentVersion: string;
+  effectiveAt: string;
+  contentHash: string;
+  requiredForRegistration: boolean;
+  /** In the catalogue a property of the version, in a status the state of the user. */
+  requiresReacceptance: boolean;
+  scenario: 'registration' | 'reference';
+  currentUrl: string;
+  versionedUrl: string;
+}
+
+export interface LegalDocumentStatus extends LegalDocument {
+  status: 'accepted' | 'reacceptance_required' | 'not_accepted';
+  acceptedVersion: string | null;
+  acceptedAt: string | null;
+}
+
+export interface LegalStatus {
+  /** False keeps the user at the acceptance screen. */
+  canUseAuthenticatedRuntime: boolean;
+  documents: LegalDocumentStatus[];
+  missingRequiredCodes: string[];
+}
+
+export interface RefreshOptions {
+  timeoutMs?: number;
+  /** The same for every attempt of one refresh, so that the service recognises a repeat. */
+  requestId?: string;
+}
+
+export class AuthClient extends ApiClient {
+  /** `requestId` stays the same when the user submits the same form again. */
+  async register(
+    email: string,
+    password: string,
+    name: string,
+    legalDocumentCodes: string[],
+    requestId: string,
+  ): Promise<RegistrationAnswer> {
+    const body = { email, password, name, legalDocumentCodes };
+    return parseResponse(await this.postOnce('/auth/register', body, { 'X-Request-Id': requestId }));
+  }
+
+  verifyEmail(token: string): Promise<unknown> {
+    return this.post('/auth/verify-email', { token });
+  }
+
+  resendVerificationEmail(): Promise<{ sent: boolean }> {
+    return this.post('/auth/verify-email/resend');
+  }
+
+  login(email: string, password: string): Promise<AuthTokens> {
+    return this.post('/auth/login', { email, password });
+  }
+
+  logout(userId?: string): Promise<unknown> {
+    return this.post('/auth/logout', userId ? { userId } : undefined);
+  }
+
+  logoutSession(): Promise<unknown> {
+    return this.post('/auth/logout-session');
+  }
+
+  logoutAll(): Promise<unknown> {
+    return this.post('/auth/logout-all');
+  }
+
+  /** Without a token the service uses the refresh cookie. */
+  async refresh(refreshToken?: string, options: RefreshOptions = {}): Promise<AuthTokens> {
+    const limit = new AbortController();
+    const timer = setTimeout(() => limit.abort(), options.timeoutMs ?? REFRESH_TIMEOUT_MS);
+    try {
+      const response = await this.postOnce(
+        '/auth/refresh',
+        refreshToken ? { refreshToken } : {},
+        options.requestId ? { 'X-Refresh-Request-Id': options.requestId } : {},
+        limit.signal,
+      );
+      return await parseResponse<AuthTokens>(response);
+    } catch (error) {
+      throw limit.signal.aborted ? new RequestTimeoutError() : error;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  me(): Promise<User> {
+    return this.get('/auth/me');
+  }
+
+  requestPasswordReset(email: string): Promise<unknown> {
+    return this.post('/auth/request-password-reset', { email });
+  }
+
+  resetPassword(token: string, newPassword: string): Promise<unknown> {
+    return this.post('/auth/reset-password', { token, newPassword });
+  }
+
+  getLegalCatalog(): Promise<{ documents: LegalDocument[] }> {
+    return this.get('/legal/catalog');
+  }
+
+  getLegalStatus(): Promise<LegalStatus> {
+    return this.get('/legal/status');
+  }
+
+  async acceptLegalDocuments(documentCodes: string[], requestId: string): Promise<LegalStatus> {
+    return parseResponse(
+      await this.postOnce('/legal/accept', { documentCodes }, { 'X-Request-Id': requestId }),
+    );
+  }
+
+  private postOnce(path: string, body: unknown, headers: HeaderMap, signal?: AbortSignal): Promise<Response> {
+    return sendOnce(this, {
+      method: 'POST',
+      path,
+      headers: { ...JSON_CONTENT_TYPE, ...headers },
+      body: JSON.stringify(body),
+      signal,
+      credentials: 'include',
+    });
+  }
+}
+
+export function createAuthClient(baseUrl: string, defaultHeaders?: HeaderMap): AuthClient {
+  return new AuthClient(baseUrl, defaultHeaders);
+}

@@ -1,0 +1,107 @@
+import { ApiClient } from './api-client';
+import type { User } from './auth-client';
+import { fileForm, type HeaderMap, segment, sendForm } from './request';
+import { parseResponse } from './response';
+
+export type Visibility = 'everyone' | 'contacts' | 'nobody';
+
+export interface PrivacySettings {
+  contactVisibility: Visibility;
+  nameVisibility: Visibility;
+  lastSeenVisibility: Visibility;
+  messagePermission: Visibility;
+  groupInvitePermission: Visibility;
+  communityInvitePermission: Visibility;
+  voiceChannelInvitePermission: Visibility;
+  voiceProfileVisibility: Visibility;
+  callPermission: Visibility;
+}
+
+/** The signed-in user's own decision about another user. */
+export type ContactStatus = 'active' | 'declined' | 'blocked' | null;
+
+export interface PublicProfile {
+  id: string;
+  displayName: string;
+  username: string | null;
+  avatarUrl: string | null;
+  firstName?: string | null;
+  lastName?: string | null;
+  email?: string | null;
+  phone?: string | null;
+  isSelf: boolean;
+  contactStatus: ContactStatus;
+  canMessage?: boolean;
+  canAddToGroup?: boolean;
+}
+
+export type ProfileChanges = Partial<
+  Pick<User, 'username' | 'firstName' | 'lastName' | 'phone' | 'displayNameMode'>
+>;
+
+interface ContactAnswer {
+  status: ContactStatus;
+}
+
+export class UsersClient extends ApiClient {
+  getProfile(): Promise<User> {
+    return this.get('/users/me');
+  }
+
+  getPublicProfile(userId: string, source?: string): Promise<PublicProfile> {
+    const suffix = source ? `?source=${encodeURIComponent(source)}` : '';
+    return this.get(`/users/${segment(userId)}/profile${suffix}`);
+  }
+
+  getByUsername(username: string): Promise<PublicProfile> {
+    return this.get(`/users/by-username/${segment(username)}`);
+  }
+
+  updateProfile(changes: ProfileChanges): Promise<User> {
+    return this.patch('/users/me', changes);
+  }
+
+  async uploadAvatar(file: Blob): Promise<User> {
+    return parseResponse(await sendForm(this, '/users/me/avatar', fileForm(file)));
+  }
+
+  removeAvatar(): Promise<User> {
+    return this.delete('/users/me/avatar');
+  }
+
+  getPrivacySettings(): Promise<PrivacySettings> {
+    return this.get('/users/me/privacy');
+  }
+
+  updatePrivacySettings(settings: PrivacySettings): Promise<unknown> {
+    return this.patch('/users/me/privacy', settings);
+  }
+
+  searchUsers(text: string): Promise<{ users: PublicProfile[] }> {
+    return this.get(`/users/search?q=${encodeURIComponent(text)}`);
+  }
+
+  addContact(userId: string): Promise<ContactAnswer> {
+    return this.post(`/contacts/${segment(userId)}`);
+  }
+
+  declineContact(userId: string): Promise<ContactAnswer> {
+    return this.post(`/contacts/${segment(userId)}/decline`);
+  }
+
+  removeContact(userId: string): Promise<unknown> {
+    return this.delete(`/contacts/${segment(userId)}`);
+  }
+
+  listContacts(): Promise<unknown> {
+    return this.get('/contacts');
+  }
+
+  checkContact(userId: string): Promise<ContactAnswer> {
+    return this.get(`/contacts/${segment(userId)}`);
+  }
+}
+
+export function createUsersClient(baseUrl: string, defaultHeaders?: HeaderMap): UsersClient {
+  return new UsersClient(baseUrl, defaultHeaders);
+}
