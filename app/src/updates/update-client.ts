@@ -145,7 +145,8 @@ export class UpdateClient {
 async function* responseBody(url: string, signal: AbortSignal): AsyncGenerator<Uint8Array> {
   let response: Response;
   try {
-    response = await fetch(url, { signal });
+    // The size is that of the file itself, not of a compressed transfer.
+    response = await fetch(url, { signal, headers: { 'accept-encoding': 'identity' } });
   } catch (error) {
     throw networkError(error);
   }

@@ -72,7 +72,7 @@ export function secureUrl(text: string, base?: URL): URL {
 
 async function readSmallFile(url: URL, signal: AbortSignal): Promise<Buffer> {
   try {
-    const response = await fetch(url, { signal, cache: 'no-store' });
+    const response = await fetch(url, { signal, headers: { 'cache-control': 'no-cache' } });
     if (!response.ok || !response.body) throw new UpdateError(`feed answered ${response.status}`);
     secureUrl(response.url);
     const chunks: Uint8Array[] = [];
