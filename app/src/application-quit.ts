@@ -71,6 +71,14 @@ export class ApplicationQuit {
     if (!this.currentReason || this.unconfirmedShutdown) this.setReason('system_shutdown');
   }
 
+  /**
+   * The system asks the process to end, as at the end of a session on Linux. The page still gets its last moment, but
+   * the recovery kit can't hold the system up.
+   */
+  obeyTermination(): void {
+    if (this.recoveryScreenActive) this.confirmSystemShutdown();
+  }
+
   handleBeforeQuit(event: CancellableEvent): void {
     if (this.recoveryScreenActive && this.currentReason !== 'system_shutdown') {
       event.preventDefault();

@@ -35,8 +35,13 @@ export interface ApplicationOptions {
   createServices: (context: HostContext) => HostServices;
 }
 
+export interface Application {
+  /** To be called when the system asks the process to end, before the platform quits. */
+  obeyTermination(): void;
+}
+
 /** Starts the application. Ends early, having touched nothing, when it runs already. */
-export async function startApplication(options: ApplicationOptions): Promise<void> {
+export async function startApplication(options: ApplicationOptions): Promise<Application | null> {
   const { platform, environment, hostFolder, resourcesFolder, apiOrigin } = options;
   const { app } = platform;
 
@@ -61,7 +66,7 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
     },
     (argv) => isAutostartLaunch(argv) && !DeepLinks.areIn(argv),
   );
-  if (!isPrimary) return;
+  if (!isPrimary) return null;
 
   const session = new StoredSessionKeeper(
     new SessionStorage(join(app.userDataPath, 'session.bin'), platform.secretStore),
@@ -268,7 +273,8 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
     return token ? { Authorization: `Bearer ${token}` } : ({} as Record<string, string>);
   });
   await tray.create();
-  if (quit.reason) return;
+  const application = { obeyTermination: () => quit.obeyTermination() };
+  if (quit.reason) return application;
   windowsMayOpen = true;
   const firstWindow = mainWindow.create(!isAutostartLaunch(app.argv) || DeepLinks.areIn(app.argv));
   app.onSuspend(() => services.globalInput.reset());
@@ -281,6 +287,7 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
     void services.updates.check('startup');
     updateTimer = setInterval(() => void services.updates.check('periodic'), PERIODIC_UPDATE_CHECK_MS);
   }
+  return application;
 }
 
 /** "nadri:" links start this application, or reach it where it runs. */

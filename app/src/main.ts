@@ -20,7 +20,7 @@ const platform: CreatedPlatform = createDesktopPlatform({
 if (!isPackaged) obeyDeveloper(platform);
 
 try {
-  await startApplication({
+  const application = await startApplication({
     platform,
     environment: env,
     hostFolder,
@@ -28,6 +28,7 @@ try {
     apiOrigin: API_ORIGIN,
     createServices: createHostServices,
   });
+  process.prependListener('SIGTERM', () => application?.obeyTermination());
 } catch (error) {
   console.error('[Desktop] Failed to start:', error instanceof Error ? error.message : error);
   process.exit(1);

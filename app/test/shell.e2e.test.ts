@@ -110,6 +110,21 @@ it('lets the page finish before it quits, but not for ever', async () => {
   expect(await application.quit()).toBe(0);
 });
 
+it('holds a quit up for the recovery kit, but not the end of the system session', async () => {
+  const application = await installation.start();
+  await application.page.evaluate(() => {
+    const page = globalThis as unknown as PageScope;
+    page.asked = 0;
+    page.desktopApi.onCloseRequested(() => page.asked++);
+    page.desktopApi.setRecoveryScreenActive(true);
+  });
+  application.play({ chooseFromTray: 'quit' });
+  await waitUntil('the page was asked', () =>
+    application.page.evaluate(() => (globalThis as unknown as PageScope).asked === 1),
+  );
+  expect(await application.quit()).toBe(0);
+});
+
 it('runs with a damaged settings file and a full disk', async () => {
   const path = join(installation.folder, 'desktop-settings.json');
   writeFileSync(path, '{"closeBehavior":"qu');
