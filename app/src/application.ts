@@ -32,6 +32,8 @@ export interface ApplicationOptions {
   /** Sounds and icons. */
   resourcesFolder: string;
   apiOrigin: string;
+  /** Opens them with the main window. */
+  developerTools?: boolean;
   createServices: (context: HostContext) => HostServices;
 }
 
@@ -107,6 +109,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     platform,
     bridgeScript: bridgeScript('main-window'),
     iconPath: join(resourcesFolder, 'app-icon.ico'),
+    developerTools: options.developerTools ?? false,
     onCloseRequested: (event) => {
       if (quit.recoveryScreenActive && !quit.reason) {
         event.preventDefault();

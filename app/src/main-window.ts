@@ -7,6 +7,8 @@ export interface MainWindowOptions {
   bridgeScript: string;
   /** Windows shows it; other systems take the installed application's. */
   iconPath: string;
+  /** For those who work on the pages. */
+  developerTools: boolean;
   onCloseRequested: (event: CancellableEvent) => void;
   /** The page with everything it showed is gone: it reloads, crashed, or its window closed. */
   onPageGone: () => void;
@@ -75,7 +77,7 @@ export class MainWindow {
 
     // A failed load is reported by its event.
     window.loadPage('index.html').catch(() => {});
-    if (!platform.app.isPackaged) window.openDeveloperTools();
+    if (this.options.developerTools) window.openDeveloperTools();
     return window;
   }
 

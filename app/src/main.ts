@@ -26,6 +26,7 @@ try {
     hostFolder,
     resourcesFolder,
     apiOrigin: API_ORIGIN,
+    developerTools: !isPackaged && platform.control === null,
     createServices: createHostServices,
   });
   process.prependListener('SIGTERM', () => application?.obeyTermination());
