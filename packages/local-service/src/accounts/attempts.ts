@@ -1,0 +1,32 @@
+import { HttpError } from '../core/http-error';
+import { type Clock, MINUTE } from '../core/time';
+
+const WINDOW = 5 * MINUTE;
+const MOST_FAILURES = 10;
+const MOST_KEYS = 10_000;
+
+/** Slows down guessing: after too many failures in a few minutes the same account or address must wait. */
+export class Attempts {
+  readonly #failures = new Map<string, number[]>();
+
+  constructor(private readonly clock: Clock) {}
+
+  check(...keys: string[]): void {
+    if (keys.some((key) => this.#recent(key).length >= MOST_FAILURES)) {
+      throw new HttpError(429, 'Слишком много попыток. Попробуйте позже.');
+    }
+  }
+
+  fail(...keys: string[]): void {
+    if (this.#failures.size > MOST_KEYS) this.#failures.clear();
+    for (const key of keys) this.#failures.set(key, [...this.#recent(key), this.clock()]);
+  }
+
+  succeed(key: string): void {
+    this.#failures.delete(key);
+  }
+
+  #recent(key: string): number[] {
+    return (this.#failures.get(key) ?? []).filter((time) => time > this.clock() - WINDOW);
+  }
+}

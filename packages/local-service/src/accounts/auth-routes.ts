@@ -1,0 +1,167 @@
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import { isAllowedOrigin } from '../core/cors';
+import { Fields } from '../core/fields';
+import { badRequest, forbidden, HttpError, unauthorized } from '../core/http-error';
+import { callerOf } from '../core/http-server';
+import type { TokenPair } from '../core/sessions';
+import { DAY, SECOND } from '../core/time';
+import type { Service } from '../service';
+import type { AccountStore } from './account-store';
+import { Attempts } from './attempts';
+import { REQUIRED_CODES } from './legal';
+import { hashPassword, verifyPassword } from './passwords';
+import { ownRecord } from './people';
+
+const SHORTEST_PASSWORD = 8;
+const LONGEST_PASSWORD = 1000;
+const LONGEST_NAME = 100;
+const REFRESH_COOKIE = 'nadri-refresh';
+const COOKIE_SECONDS = (90 * DAY) / SECOND;
+const WRONG_CREDENTIALS = 'Неверная почта или пароль.';
+
+export function registerAuthRoutes(service: Service, accounts: AccountStore): void {
+  const { http, sessions, people, database, settings } = service;
+  const attempts = new Attempts(service.clock);
+
+  http.post('/auth/register', { config: { public: true } }, async (request, reply) => {
+    const body = new Fields(request.body);
+    const email = body.text('email', { max: 254 });
+    const password = readPassword(body, 'password');
+    const name = body.text('name').trim();
+    const legalCodes = body.textList('legalDocumentCodes', 20);
+    const requestId = headerOf(request, 'x-request-id');
+    if (!/^[^\s@]+@[^\s@]+$/.test(email.trim())) throw badRequest('Укажите почту полностью.');
+    if (!name || name.length > LONGEST_NAME) throw badRequest('Укажите имя не длиннее 100 символов.');
+    if (!REQUIRED_CODES.every((code) => legalCodes.includes(code))) {
+      throw badRequest('Чтобы создать аккаунт, примите обязательные документы.');
+    }
+
+    // The first answer may have been lost: the same request then opens the same account.
+    const known = accounts.findCredentials(email);
+    if (known && requestId && known.registrationRequestId === requestId) {
+      if (!(await verifyPassword(password, known.passwordHash))) throw badRequest(WRONG_CREDENTIALS);
+      return { ...signIn(request, reply, sessions.open(known.id)), verificationEmailSent: true };
+    }
+    const passwordHash = await hashPassword(password);
+    const answer = database.write(() => {
+      const userId = accounts.create({ email, passwordHash, name, legalCodes, requestId });
+      const verificationEmailSent = accounts.mailToken(userId, email, 'verify-email');
+      return { pair: sessions.open(userId), verificationEmailSent };
+    });
+    return {
+      ...signIn(request, reply, answer.pair),
+      verificationEmailSent: answer.verificationEmailSent,
+    };
+  });
+
+  http.post('/auth/login', { config: { public: true } }, async (request, reply) => {
+    const body = new Fields(request.body);
+    const email = body.text('email');
+    const password = body.text('password');
+    const keys = [`account:${email.trim().toLowerCase()}`, `address:${request.ip}`] as const;
+    attempts.check(...keys);
+    const account = accounts.findCredentials(email);
+    if (!(await verifyPassword(password, account?.passwordHash)) || !account) {
+      attempts.fail(...keys);
+      throw badRequest(WRONG_CREDENTIALS);
+    }
+    attempts.succeed(keys[0]);
+    return signIn(request, reply, sessions.open(account.id));
+  });
+
+  http.post('/auth/refresh', { config: { public: true } }, async (request, reply) => {
+    const given = new Fields(request.body).optionalText('refreshToken');
+    const refreshToken = given || cookieToken(request, settings.allowedOrigins);
+    if (!refreshToken) throw unauthorized();
+    const pair = sessions.refresh(refreshToken, headerOf(request, 'x-refresh-request-id'));
+    return signIn(request, reply, pair);
+  });
+
+  http.get('/auth/me', async (request) => ownRecord(people.require(callerOf(request).userId)));
+
+  const endSession = async (request: FastifyRequest, reply: FastifyReply) => {
+    const { userId, sessionId } = callerOf(request);
+    const named = new Fields(request.body).optionalText('userId');
+    if (named && named !== userId) throw forbidden('Only your own session can be ended');
+    sessions.end(sessionId);
+    setCookie(reply, '', 0);
+    return {};
+  };
+  http.post('/auth/logout-session', endSession);
+  http.post('/auth/logout', endSession);
+  http.post('/auth/logout-all', async (request, reply) => {
+    sessions.endAllOf(callerOf(request).userId);
+    setCookie(reply, '', 0);
+    return {};
+  });
+
+  http.post('/auth/verify-email/resend', async (request) => {
+    const user = people.require(callerOf(request).userId);
+    if (user.emailVerifiedAt !== null) return { sent: false };
+    if (accounts.wasMailedRecently(user.id, 'verify-email')) throw new HttpError(429, 'Too many requests');
+    return { sent: accounts.mailToken(user.id, user.email, 'verify-email') };
+  });
+
+  http.post('/auth/verify-email', { config: { public: true } }, async (request) => {
+    const token = new Fields(request.body).text('token');
+    database.write(() => accounts.markEmailVerified(accounts.useToken(token, 'verify-email')));
+    return {};
+  });
+
+  http.post('/auth/request-password-reset', { config: { public: true } }, async (request) => {
+    const email = new Fields(request.body).text('email');
+    const account = accounts.findCredentials(email);
+    if (account && !accounts.wasMailedRecently(account.id, 'reset-password')) {
+      accounts.mailToken(account.id, people.require(account.id).email, 'reset-password');
+    }
+    return {};
+  });
+
+  http.post('/auth/reset-password', { config: { public: true } }, async (request) => {
+    const body = new Fields(request.body);
+    const token = body.text('token');
+    const passwordHash = await hashPassword(readPassword(body, 'newPassword'));
+    database.write(() => {
+      const userId = accounts.useToken(token, 'reset-password');
+      accounts.setPassword(userId, passwordHash);
+      sessions.endAllOf(userId);
+    });
+    return {};
+  });
+}
+
+function readPassword(body: Fields, name: string): string {
+  const password = body.text(name, { max: LONGEST_PASSWORD });
+  if (password.length < SHORTEST_PASSWORD) throw badRequest('Пароль должен быть не короче 8 символов.');
+  return password;
+}
+
+/** Browsers keep the refresh token in a cookie that scripts can't read; everybody else gets it in the answer. */
+function signIn(request: FastifyRequest, reply: FastifyReply, pair: TokenPair): TokenPair {
+  if (headerOf(request, 'x-nadri-platform') !== 'web') return pair;
+  setCookie(reply, pair.refreshToken, COOKIE_SECONDS);
+  return { accessToken: pair.accessToken, refreshToken: '' };
+}
+
+function setCookie(reply: FastifyReply, value: string, maxAge: number): void {
+  reply.header(
+    'Set-Cookie',
+    `${REFRESH_COOKIE}=${value}; Max-Age=${maxAge}; Path=/auth; HttpOnly; SameSite=Strict`,
+  );
+}
+
+/** Browsers attach the cookie whoever asks, so the asking page must be one of ours. */
+function cookieToken(request: FastifyRequest, allowedOrigins: readonly string[]): string | undefined {
+  const { origin, cookie = '' } = request.headers;
+  if (!origin || origin === 'null' || !isAllowedOrigin(origin, allowedOrigins)) return undefined;
+  const prefix = `${REFRESH_COOKIE}=`;
+  return cookie
+    .split(/; */)
+    .find((part) => part.startsWith(prefix))
+    ?.slice(prefix.length);
+}
+
+function headerOf(request: FastifyRequest, name: string): string | undefined {
+  const value = request.headers[name];
+  return typeof value === 'string' && value.length <= 128 ? value : undefined;
+}

@@ -1,0 +1,192 @@
+import type { Database } from '../core/database';
+import { notFound } from '../core/http-error';
+import { isoTime } from '../core/time';
+
+export const DISPLAY_NAME_MODES = ['username', 'firstName', 'lastName', 'fullName'] as const;
+export type DisplayNameMode = (typeof DISPLAY_NAME_MODES)[number];
+
+const AUDIENCES = ['everyone', 'contacts', 'nobody'] as const;
+export type Audience = (typeof AUDIENCES)[number];
+
+/** Who may see or do what, when the user has not chosen otherwise. */
+export const DEFAULT_PRIVACY = {
+  contactVisibility: 'contacts',
+  nameVisibility: 'everyone',
+  lastSeenVisibility: 'everyone',
+  messagePermission: 'everyone',
+  groupInvitePermission: 'everyone',
+  communityInvitePermission: 'everyone',
+  voiceChannelInvitePermission: 'everyone',
+  voiceProfileVisibility: 'everyone',
+  callPermission: 'everyone',
+} as const satisfies Record<string, Audience>;
+
+export type PrivacySetting = keyof typeof DEFAULT_PRIVACY;
+export type PrivacySettings = Record<PrivacySetting, Audience>;
+
+/** Someone who may message nobody can't be reached at all, so that choice does not exist. */
+export function audiencesOf(setting: PrivacySetting): readonly Audience[] {
+  return setting === 'messagePermission' ? ['everyone', 'contacts'] : AUDIENCES;
+}
+
+export const NAMELESS_USER = 'Пользователь';
+
+export interface UserRow {
+  id: string;
+  email: string;
+  name: string;
+  username: string | null;
+  firstName: string | null;
+  lastName: string | null;
+  phone: string | null;
+  phoneNormalized: string | null;
+  displayNameMode: DisplayNameMode;
+  avatarName: string | null;
+  emailVerifiedAt: number | null;
+  lastSeenAt: number | null;
+  /** JSON of the settings that differ from the defaults. */
+  privacy: string;
+}
+
+export const USER_COLUMNS = `users.id, email, name, username, firstName, lastName, phone, phoneNormalized,
+  displayNameMode, avatarName, emailVerifiedAt, lastSeenAt, privacy`;
+
+export type ContactStatus = 'active' | 'declined' | 'blocked';
+
+export const peopleSchema = [
+  `CREATE TABLE users (
+    id TEXT PRIMARY KEY, email TEXT NOT NULL, emailKey TEXT NOT NULL UNIQUE, passwordHash TEXT NOT NULL,
+    name TEXT NOT NULL, username TEXT, usernameKey TEXT UNIQUE, firstName TEXT, lastName TEXT, phone TEXT,
+    phoneNormalized TEXT, displayNameMode TEXT NOT NULL DEFAULT 'fullName', avatarName TEXT,
+    emailVerifiedAt INTEGER, lastSeenAt INTEGER, privacy TEXT NOT NULL DEFAULT '{}', createdAt INTEGER NOT NULL,
+    registrationRequestId TEXT
+  ) WITHOUT ROWID;
+  CREATE TABLE contacts (
+    ownerId TEXT NOT NULL REFERENCES users (id), userId TEXT NOT NULL REFERENCES users (id),
+    status TEXT NOT NULL, changedAt INTEGER NOT NULL, PRIMARY KEY (ownerId, userId)
+  ) WITHOUT ROWID;
+  CREATE INDEX contactsOfOthers ON contacts (userId, ownerId);
+  CREATE TABLE conversationRequests (
+    id TEXT PRIMARY KEY, senderId TEXT NOT NULL REFERENCES users (id),
+    recipientId TEXT NOT NULL REFERENCES users (id), chatId TEXT NOT NULL, status TEXT NOT NULL, reason TEXT,
+    createdAt INTEGER NOT NULL, resolvedAt INTEGER
+  ) WITHOUT ROWID;
+  CREATE INDEX conversationRequestsBySender ON conversationRequests (senderId, createdAt);
+  CREATE INDEX conversationRequestsByRecipient ON conversationRequests (recipientId, createdAt)`,
+];
+
+/** Users as others see them, and what they allow each other. */
+export class People {
+  constructor(private readonly database: Database) {}
+
+  find(userId: string): UserRow | undefined {
+    return this.database.get(`SELECT ${USER_COLUMNS} FROM users WHERE id = ?`, userId);
+  }
+
+  require(userId: string): UserRow {
+    const user = this.find(userId);
+    if (!user) throw notFound('User not found');
+    return user;
+  }
+
+  /** The decision that the owner made about the other. */
+  contactStatus(ownerId: string, userId: string): ContactStatus | null {
+    const row = this.database.get<{ status: ContactStatus }>(
+      'SELECT status FROM contacts WHERE ownerId = ? AND userId = ?',
+      ownerId,
+      userId,
+    );
+    return row?.status ?? null;
+  }
+
+  isBlockedBetween(userId: string, otherId: string): boolean {
+    return [this.contactStatus(userId, otherId), this.contactStatus(otherId, userId)].includes('blocked');
+  }
+
+  /** Whether the target's setting lets the viewer do this. */
+  allows(target: UserRow, setting: PrivacySetting, viewerId: string): boolean {
+    if (target.id === viewerId) return true;
+    const audience = privacyOf(target)[setting];
+    return (
+      audience === 'everyone' ||
+      (audience === 'contacts' && this.contactStatus(target.id, viewerId) === 'active')
+    );
+  }
+
+  canMessage(senderId: string, target: UserRow): boolean {
+    return this.allows(target, 'messagePermission', senderId) && !this.isBlockedBetween(senderId, target.id);
+  }
+
+  hasPendingRequest(userId: string, otherId: string): boolean {
+    return (
+      this.database.get(
+        `SELECT 1 FROM conversationRequests WHERE status = 'pending'
+         AND ((senderId = ?1 AND recipientId = ?2) OR (senderId = ?2 AND recipientId = ?1))`,
+        userId,
+        otherId,
+      ) !== undefined
+    );
+  }
+
+  /** The name that the viewer is shown for the user. */
+  nameFor(viewerId: string, user: UserRow): string {
+    return this.allows(user, 'nameVisibility', viewerId)
+      ? displayNameOf(user)
+      : (user.username ?? NAMELESS_USER);
+  }
+
+  publicProfile(viewerId: string, user: UserRow) {
+    const showsName = this.allows(user, 'nameVisibility', viewerId);
+    const showsContacts = this.allows(user, 'contactVisibility', viewerId);
+    const isSelf = user.id === viewerId;
+    return {
+      id: user.id,
+      displayName: this.nameFor(viewerId, user),
+      username: user.username,
+      avatarUrl: avatarUrlOf(user),
+      firstName: showsName ? user.firstName : null,
+      lastName: showsName ? user.lastName : null,
+      email: showsContacts ? user.email : null,
+      phone: showsContacts ? user.phone : null,
+      isSelf,
+      contactStatus: this.contactStatus(viewerId, user.id),
+      canMessage: !isSelf && this.canMessage(viewerId, user),
+      canAddToGroup: !isSelf && this.allows(user, 'groupInvitePermission', viewerId),
+    };
+  }
+}
+
+export function privacyOf(user: Pick<UserRow, 'privacy'>): PrivacySettings {
+  return { ...DEFAULT_PRIVACY, ...(JSON.parse(user.privacy) as Partial<PrivacySettings>) };
+}
+
+/** The name that the user chose to show; never empty. */
+export function displayNameOf(user: UserRow): string {
+  const fullName = [user.firstName, user.lastName].filter(Boolean).join(' ');
+  const { username, firstName, lastName } = user;
+  const chosen = { username, firstName, lastName, fullName }[user.displayNameMode];
+  return chosen || username || firstName || lastName || user.name || NAMELESS_USER;
+}
+
+export function avatarUrlOf(user: Pick<UserRow, 'avatarName'>): string | null {
+  return user.avatarName && `/user-avatars/${user.avatarName}`;
+}
+
+/** The account as its owner sees it. */
+export function ownRecord(user: UserRow) {
+  return {
+    id: user.id,
+    email: user.email,
+    name: user.name,
+    displayName: displayNameOf(user),
+    username: user.username,
+    firstName: user.firstName,
+    lastName: user.lastName,
+    phone: user.phone,
+    phoneNormalized: user.phoneNormalized,
+    displayNameMode: user.displayNameMode,
+    avatarUrl: avatarUrlOf(user),
+    avatarAttachmentId: user.avatarName,
+    emailVerifiedAt: isoTime(user.emailVerifiedAt),
+  };
+}

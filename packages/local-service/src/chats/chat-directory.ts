@@ -1,0 +1,199 @@
+import { randomUUID } from 'node:crypto';
+import type { People } from '../accounts/people';
+import type { Database } from '../core/database';
+import { forbidden, HttpError, notFound } from '../core/http-error';
+import type { Realtime } from '../core/realtime';
+import type { Clock } from '../core/time';
+
+export type ChatType = 'direct' | 'group' | 'channel';
+export type CryptoMode = 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
+export type ChatRole = 'owner' | 'admin' | 'member';
+
+export interface ChatRow {
+  id: string;
+  type: ChatType;
+  title: string;
+  avatarName: string | null;
+  cryptoMode: CryptoMode;
+  createdAt: number;
+}
+
+export const chatDirectorySchema = [
+  `CREATE TABLE chats (
+    id TEXT PRIMARY KEY, type TEXT NOT NULL, title TEXT NOT NULL DEFAULT '', avatarName TEXT,
+    cryptoMode TEXT NOT NULL, createdAt INTEGER NOT NULL,
+    directPair TEXT UNIQUE,
+    lastTime INTEGER NOT NULL, lastActivityAt INTEGER NOT NULL
+  ) WITHOUT ROWID;
+  CREATE TABLE chatMembers (
+    chatId TEXT NOT NULL REFERENCES chats (id) ON DELETE CASCADE, userId TEXT NOT NULL REFERENCES users (id),
+    role TEXT NOT NULL, joinedAt INTEGER NOT NULL, PRIMARY KEY (chatId, userId)
+  ) WITHOUT ROWID;
+  CREATE INDEX chatsOfMember ON chatMembers (userId, chatId)`,
+];
+
+/** What a community says about the chat of one of its text channels. */
+export interface ChannelRules {
+  /** The holders of VIEW_CHANNEL. */
+  readers(chatId: string): string[];
+  can(userId: string, chatId: string, permission: string): boolean;
+}
+
+const NO_CHANNELS: ChannelRules = { readers: () => [], can: () => false };
+
+/**
+ * The chats, who belongs to them and what each may do there: the one place that every route and every socket event
+ * asks. Somebody who may not see a chat gets the same answer as for one that does not exist.
+ */
+export class ChatDirectory {
+  #channels = NO_CHANNELS;
+
+  constructor(
+    private readonly database: Database,
+    private readonly clock: Clock,
+    private readonly people: People,
+    private readonly realtime: Realtime,
+  ) {}
+
+  /** Communities bring the rights of their channels. */
+  useChannelRules(rules: ChannelRules): void {
+    this.#channels = rules;
+  }
+
+  find(chatId: string): ChatRow | undefined {
+    return this.database.get(
+      'SELECT id, type, title, avatarName, cryptoMode, createdAt FROM chats WHERE id = ?',
+      chatId,
+    );
+  }
+
+  /** The chat, when the user may read it. */
+  requireReader(userId: string, chatId: string): ChatRow {
+    const chat = this.find(chatId);
+    if (!chat || !this.#mayRead(userId, chat)) throw notFound('Chat not found');
+    return chat;
+  }
+
+  mayRead(userId: string, chatId: string): boolean {
+    const chat = this.find(chatId);
+    return chat !== undefined && this.#mayRead(userId, chat);
+  }
+
+  /** The chat, when the user may write in it now. */
+  requireWriter(userId: string, chatId: string): ChatRow {
+    const chat = this.requireReader(userId, chatId);
+    if (chat.type === 'channel') {
+      this.requireChannelPermission(userId, chat, 'SEND_MESSAGES');
+    } else if (chat.type === 'direct') {
+      const partner = this.people.require(this.partnerOf(userId, chatId));
+      if (!this.people.canMessage(userId, partner) || this.people.hasPendingRequest(userId, partner.id)) {
+        throw forbidden('This user accepts messages from contacts only');
+      }
+    }
+    return chat;
+  }
+
+  requireChannelPermission(userId: string, chat: ChatRow, permission: string): void {
+    if (!this.#channels.can(userId, chat.id, permission))
+      throw forbidden(`Missing permission: ${permission}`);
+  }
+
+  roleOf(userId: string, chatId: string): ChatRole | null {
+    const member = this.database.get<{ role: ChatRole }>(
+      'SELECT role FROM chatMembers WHERE chatId = ? AND userId = ?',
+      chatId,
+      userId,
+    );
+    return member?.role ?? null;
+  }
+
+  /** Everybody who may read the chat. */
+  readers(chatId: string): string[] {
+    const members = this.database.all<{ userId: string }>(
+      'SELECT userId FROM chatMembers WHERE chatId = ?',
+      chatId,
+    );
+    return members.length > 0 ? members.map(({ userId }) => userId) : this.#channels.readers(chatId);
+  }
+
+  /** The other side of a direct chat. */
+  partnerOf(userId: string, chatId: string): string {
+    const partner = this.readers(chatId).find((id) => id !== userId);
+    if (!partner) throw notFound('User not found');
+    return partner;
+  }
+
+  findDirect(userId: string, otherId: string): ChatRow | undefined {
+    const pair = this.database.get<{ id: string }>(
+      'SELECT id FROM chats WHERE directPair = ?',
+      directPair(userId, otherId),
+    );
+    return pair && this.find(pair.id);
+  }
+
+  create(
+    type: ChatType,
+    cryptoMode: CryptoMode,
+    members: readonly { userId: string; role: ChatRole }[],
+    title = '',
+  ): ChatRow {
+    return this.database.write(() => {
+      const id = randomUUID();
+      const now = this.clock();
+      const [first, second] = members;
+      const pair = type === 'direct' && first && second ? directPair(first.userId, second.userId) : null;
+      this.database.run(
+        `INSERT INTO chats (id, type, title, cryptoMode, createdAt, directPair, lastTime, lastActivityAt)
+         VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?5, ?5)`,
+        id,
+        type,
+        title,
+        cryptoMode,
+        now,
+        pair,
+      );
+      for (const { userId, role } of members) this.addMember(id, userId, role);
+      this.announce(id, 'chat:updated', { chatId: id });
+      return { id, type, title, avatarName: null, cryptoMode, createdAt: now };
+    });
+  }
+
+  addMember(chatId: string, userId: string, role: ChatRole): void {
+    this.database.run(
+      'INSERT OR IGNORE INTO chatMembers (chatId, userId, role, joinedAt) VALUES (?, ?, ?, ?)',
+      chatId,
+      userId,
+      role,
+      this.clock(),
+    );
+  }
+
+  setCryptoMode(chatId: string, mode: CryptoMode): void {
+    this.database.write(() => {
+      this.database.run('UPDATE chats SET cryptoMode = ? WHERE id = ?', mode, chatId);
+      this.announce(chatId, 'chat:updated', { chatId });
+    });
+  }
+
+  /** Tells everybody in the chat, on all their devices, whether or not they have it open. */
+  announce(chatId: string, event: string, payload: unknown, exceptUserId?: string): void {
+    const readers = this.readers(chatId).filter((userId) => userId !== exceptUserId);
+    this.realtime.toUsers(readers, event, payload);
+  }
+
+  #mayRead(userId: string, chat: ChatRow): boolean {
+    return chat.type === 'channel'
+      ? this.#channels.can(userId, chat.id, 'VIEW_CHANNEL')
+      : this.roleOf(userId, chat.id) !== null;
+  }
+}
+
+/** Plain messages belong to plain chats alone. */
+export function requirePlain(chat: ChatRow): void {
+  if (chat.cryptoMode !== 'legacy_plain') throw new HttpError(409, 'This chat is encrypted');
+}
+
+/** The same for both sides, so that two people have one chat. */
+function directPair(userId: string, otherId: string): string {
+  return [userId, otherId].sort().join(':');
+}

@@ -1,0 +1,92 @@
+import BetterSqlite from 'better-sqlite3';
+
+export type SqlValue = string | number | bigint | Buffer | null;
+
+/**
+ * The one SQLite file of the service. It is synchronous, so a transaction never interleaves with another request,
+ * and what must be announced waits until the change is safe on disk.
+ */
+export class Database {
+  readonly #connection: BetterSqlite.Database;
+  readonly #statements = new Map<string, BetterSqlite.Statement>();
+  #afterCommit: (() => void)[] = [];
+
+  constructor(file: string) {
+    this.#connection = new BetterSqlite(file);
+    // Calls, presence and delivery live in memory: two services on one folder would contradict each other.
+    this.#connection.pragma('locking_mode = EXCLUSIVE');
+    this.#connection.pragma('journal_mode = WAL');
+    // An answered request must survive a power failure, not only the end of the process.
+    this.#connection.pragma('synchronous = FULL');
+    this.#connection.pragma('foreign_keys = ON');
+    this.#connection.exec(
+      'CREATE TABLE IF NOT EXISTS schemaSteps (family TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID',
+    );
+  }
+
+  /** Runs the steps that this file has not seen yet. Steps are only ever added at the end. */
+  migrate(family: string, steps: readonly string[]): void {
+    this.write(() => {
+      const done =
+        this.get<{ done: number }>('SELECT done FROM schemaSteps WHERE family = ?', family)?.done ?? 0;
+      for (const step of steps.slice(done)) this.#connection.exec(step);
+      this.run('INSERT OR REPLACE INTO schemaSteps (family, done) VALUES (?, ?)', family, steps.length);
+    });
+  }
+
+  all<Row>(sql: string, ...values: SqlValue[]): Row[] {
+    return this.#prepare(sql).all(...values) as Row[];
+  }
+
+  get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
+    return this.#prepare(sql).get(...values) as Row | undefined;
+  }
+
+  /** Gives the number of changed rows. */
+  run(sql: string, ...values: SqlValue[]): number {
+    return this.#prepare(sql).run(...values).changes;
+  }
+
+  /** One transaction, all or nothing; calls inside it join it. */
+  write<T>(work: () => T): T {
+    const waitingBefore = this.#afterCommit.length;
+    let result: T;
+    try {
+      result = this.#connection.transaction(work).immediate();
+    } catch (error) {
+      this.#afterCommit.length = waitingBefore;
+      throw error;
+    }
+    if (!this.#connection.inTransaction) {
+      const actions = this.#afterCommit;
+      this.#afterCommit = [];
+      for (const action of actions) action();
+    }
+    return result;
+  }
+
+  /** Runs the action once the transaction around it is committed; at once when there is none, never after a failure. */
+  afterCommit(action: () => void): void {
+    if (this.#connection.inTransaction) this.#afterCommit.push(action);
+    else action();
+  }
+
+  close(): void {
+    this.#statements.clear();
+    this.#connection.close();
+  }
+
+  #prepare(sql: string): BetterSqlite.Statement {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#connection.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+}
+
+/** The placeholders of an IN list: "?, ?, ?". */
+export function placeholders(values: readonly unknown[]): string {
+  return values.map(() => '?').join(', ');
+}

@@ -1,0 +1,83 @@
+import cors from '@fastify/cors';
+import multipart from '@fastify/multipart';
+import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
+import type { CorsRules } from './cors';
+import { badRequest, HttpError, unauthorized } from './http-error';
+import type { Caller, Sessions } from './sessions';
+
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    /** Answers without an access token. */
+    public?: boolean;
+  }
+  interface FastifyRequest {
+    caller: Caller | null;
+    /** The JSON body as it arrived, for signatures over its bytes. */
+    rawBody: Buffer | null;
+  }
+}
+
+const MIB = 1024 * 1024;
+/** Routes with larger bodies set their own `bodyLimit`. */
+const JSON_BODY_LIMIT = MIB;
+const LONGEST_PATH_PART = 512;
+
+/** Everything that holds for every request: who asks, how bodies are read, and how refusals look. */
+export async function createHttpServer(corsRules: CorsRules, sessions: Sessions): Promise<FastifyInstance> {
+  const http = fastify({
+    bodyLimit: JSON_BODY_LIMIT,
+    forceCloseConnections: true,
+    routerOptions: { maxParamLength: LONGEST_PATH_PART },
+  });
+  await http.register(cors, corsRules);
+  await http.register(multipart, { throwFileSizeLimit: false });
+
+  http.decorateRequest('caller', null);
+  http.decorateRequest('rawBody', null);
+  http.addHook('onRequest', async (request, reply) => {
+    reply.header('Cache-Control', 'no-store');
+    if (request.routeOptions.config.public || request.is404) return;
+    const [, token] = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '') ?? [];
+    request.caller = sessions.verify(token);
+  });
+
+  // Clients name the JSON type on requests without a body too.
+  http.removeContentTypeParser('application/json');
+  http.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
+    request.rawBody = body as Buffer;
+    if (body.length === 0) return done(null, undefined);
+    try {
+      done(null, JSON.parse(body.toString()));
+    } catch {
+      done(badRequest('The request body is not JSON'));
+    }
+  });
+  // Files are written as they arrive.
+  http.addContentTypeParser('application/octet-stream', (_request, body, done) => done(null, body));
+
+  http.setNotFoundHandler((_request, reply) => {
+    reply.code(404).send({ statusCode: 404, message: 'Not found' });
+  });
+  http.setErrorHandler((error: Error & { statusCode?: number }, request, reply) => {
+    if (error instanceof HttpError) {
+      const message = error.text === undefined ? {} : { message: error.text };
+      return reply.code(error.status).send({ statusCode: error.status, ...message, ...error.details });
+    }
+    const status = error.statusCode ?? 500;
+    if (status < 500) return reply.code(status).send({ statusCode: status, message: error.message });
+    console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'} failed:`, error);
+    return reply.code(status).send({ statusCode: status, message: 'Internal server error' });
+  });
+  return http;
+}
+
+/** The signed-in user behind a request. */
+export function callerOf(request: FastifyRequest): Caller {
+  if (!request.caller) throw unauthorized();
+  return request.caller;
+}
+
+/** A part of the path, such as an id. */
+export function pathPart(request: FastifyRequest, name: string): string {
+  return (request.params as Record<string, string>)[name] ?? '';
+}

@@ -1,0 +1,81 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { createReadStream, createWriteStream, mkdirSync, statSync } from 'node:fs';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Readable, Transform } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { HttpError } from './http-error';
+
+export interface StoredObject {
+  /** A random name; nothing a client sends ever becomes part of a path. */
+  name: string;
+  size: number;
+  md5: string;
+}
+
+const OBJECT_NAME = /^[0-9a-f-]{36}$/;
+
+/** File contents, each under a name of its own in one folder. */
+export class ObjectStore {
+  constructor(private readonly folder: string) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  }
+
+  /** Writes a whole stream to disk; one that is longer than the limit is refused and leaves nothing. */
+  async write(source: Readable | Uint8Array, limit = Number.POSITIVE_INFINITY): Promise<StoredObject> {
+    const name = randomUUID();
+    const hash = createHash('md5');
+    let size = 0;
+    const measure = new Transform({
+      transform(chunk: Buffer, _encoding, done) {
+        size += chunk.length;
+        if (size > limit) return done(new HttpError(413, 'The file is too large'));
+        hash.update(chunk);
+        done(null, chunk);
+      },
+    });
+    const input = source instanceof Readable ? source : Readable.from([Buffer.from(source)]);
+    try {
+      await pipeline(input, measure, createWriteStream(this.#path(name), { mode: 0o600, flush: true }));
+    } catch (error) {
+      await this.remove(name);
+      throw error;
+    }
+    return { name, size, md5: hash.digest('hex') };
+  }
+
+  /** One new object out of several, in order. */
+  join(names: readonly string[]): Promise<StoredObject> {
+    const paths = names.map((name) => this.#path(name));
+    return this.write(
+      Readable.from(
+        (async function* () {
+          for (const path of paths) yield* createReadStream(path);
+        })(),
+      ),
+    );
+  }
+
+  /** The last byte is included. */
+  read(name: string, range?: { start: number; end: number }): Readable {
+    return createReadStream(this.#path(name), range);
+  }
+
+  readAll(name: string): Promise<Buffer> {
+    return readFile(this.#path(name));
+  }
+
+  /** The size, or null when the object is gone. */
+  size(name: string): number | null {
+    return statSync(this.#path(name), { throwIfNoEntry: false })?.size ?? null;
+  }
+
+  async remove(name: string): Promise<void> {
+    await rm(this.#path(name), { force: true });
+  }
+
+  #path(name: string): string {
+    if (!OBJECT_NAME.test(name)) throw new Error('Not an object name');
+    return join(this.folder, name);
+  }
+}

@@ -1,0 +1,50 @@
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import { notFound } from './http-error';
+import type { ObjectStore } from './object-store';
+
+interface Presentation {
+  contentType: string;
+  /** Offered as the name of a download; without one the file is shown in place. */
+  downloadName?: string;
+}
+
+/** Answers with a stored file, or with the part of it that a player asks for. */
+export function sendObject(
+  request: FastifyRequest,
+  reply: FastifyReply,
+  objects: ObjectStore,
+  name: string,
+  { contentType, downloadName }: Presentation,
+): FastifyReply {
+  const size = objects.size(name);
+  if (size === null) throw notFound('Attachment file is unavailable');
+  reply.header('Accept-Ranges', 'bytes').header('X-Content-Type-Options', 'nosniff').type(contentType);
+  // A picture with scripts in it must stay a picture when it is opened by itself.
+  reply.header('Content-Security-Policy', "default-src 'none'; style-src 'unsafe-inline'; sandbox");
+  if (downloadName !== undefined) {
+    const encoded = encodeURIComponent(downloadName).replace(
+      /['()*]/g,
+      (c) => `%${c.charCodeAt(0).toString(16)}`,
+    );
+    reply.header('Content-Disposition', `attachment; filename*=UTF-8''${encoded}`);
+  }
+
+  const range = readRange(request.headers.range, size);
+  if (range === 'unsatisfiable') {
+    return reply.code(416).header('Content-Range', `bytes */${size}`).send({ statusCode: 416 });
+  }
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  if (range) reply.code(206).header('Content-Range', `bytes ${start}-${end}/${size}`);
+  reply.header('Content-Length', end - start + 1);
+  if (size === 0 || request.method === 'HEAD') return reply.send('');
+  return reply.send(objects.read(name, { start, end }));
+}
+
+/** One range as media players send it; several at once, or none, give the whole file. */
+function readRange(header: string | undefined, size: number) {
+  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  if (first === undefined || last === undefined || (!first && !last)) return null;
+  const start = first ? Number(first) : Math.max(0, size - Number(last));
+  const end = first && last ? Math.min(Number(last), size - 1) : size - 1;
+  return start > end || start >= size ? 'unsatisfiable' : { start, end };
+}

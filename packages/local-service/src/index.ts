@@ -1,0 +1,130 @@
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
+import { Avatars, avatarsSchema } from './accounts/avatars';
+import { People, peopleSchema } from './accounts/people';
+import { ChatDirectory, chatDirectorySchema } from './chats/chat-directory';
+import { Timeline, timelineSchema } from './chats/timeline';
+import { AnsweredRequests, answeredRequestsSchema } from './core/answered-requests';
+import { corsRules } from './core/cors';
+import { Database } from './core/database';
+import { Faults } from './core/faults';
+import { createHttpServer } from './core/http-server';
+import { Mailbox } from './core/mailbox';
+import { ObjectStore } from './core/object-store';
+import { Realtime } from './core/realtime';
+import { Sessions, sessionsSchema } from './core/sessions';
+import { type Clock, MINUTE, SECOND } from './core/time';
+import { families } from './families';
+import type { Service, ServiceSettings } from './service';
+
+export type { Fault } from './core/faults';
+export type { Service } from './service';
+
+export interface LocalServiceOptions extends Partial<ServiceSettings> {
+  dataFolder: string;
+  /** Any free one when 0. */
+  port?: number;
+  host?: string;
+  /** Lets tests cause trouble on purpose; refused anywhere else. */
+  faults?: boolean;
+  clock?: Clock;
+}
+
+export interface LocalService {
+  /** Where it answers, without a trailing slash. Its socket is at the namespace "/ws". */
+  readonly origin: string;
+  readonly dataFolder: string;
+  /** The running parts, for tests and for filling it with data. */
+  readonly service: Service;
+  readonly faults: Faults | null;
+  close(): Promise<void>;
+}
+
+export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
+  const { dataFolder, port = 3000, host = '127.0.0.1', clock = Date.now } = options;
+  if (options.faults && process.env['NODE_ENV'] !== 'test') {
+    throw new Error('Faults can only be switched on in tests');
+  }
+  const settings: ServiceSettings = {
+    allowedOrigins: options.allowedOrigins ?? [],
+    webOrigin: options.webOrigin ?? PUBLIC_WEB_ORIGIN,
+    accessTokenSeconds: options.accessTokenSeconds ?? (15 * MINUTE) / SECOND,
+    iceServers: options.iceServers ?? [],
+  };
+
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
+  const database = new Database(join(dataFolder, 'service.sqlite'));
+  database.migrate('core', [
+    ...answeredRequestsSchema,
+    ...sessionsSchema,
+    ...avatarsSchema,
+    ...peopleSchema,
+    ...chatDirectorySchema,
+    ...timelineSchema,
+  ]);
+
+  const sessions = new Sessions(
+    database,
+    clock,
+    readSigningKey(join(dataFolder, 'signing.key')),
+    settings.accessTokenSeconds,
+    (sessionId) => realtime.endSession(sessionId),
+  );
+  const cors = corsRules(settings.allowedOrigins);
+  const http = await createHttpServer(cors, sessions);
+  const faults = options.faults ? new Faults() : null;
+  faults?.install(http);
+  const realtime = new Realtime(http.server, cors, database, sessions);
+  const people = new People(database);
+  const chats = new ChatDirectory(database, clock, people, realtime);
+  const service: Service = {
+    settings,
+    clock,
+    database,
+    http,
+    realtime,
+    sessions,
+    answered: new AnsweredRequests(database, clock),
+    objects: new ObjectStore(join(dataFolder, 'objects')),
+    avatars: new Avatars(database, new ObjectStore(join(dataFolder, 'avatars'))),
+    mailbox: new Mailbox(join(dataFolder, 'mail'), clock),
+    people,
+    chats,
+    timeline: new Timeline(database, clock, chats),
+  };
+
+  const closers: (() => void)[] = [];
+  for (const family of families) {
+    database.migrate(family.name, family.schema ?? []);
+    const close = family.start(service);
+    if (close) closers.push(close);
+  }
+  http.addHook('preClose', async () => realtime.close());
+
+  await http.listen({ port, host });
+  const address = http.server.address() as AddressInfo;
+  return {
+    origin: `http://${host.includes(':') ? `[${host}]` : host}:${address.port}`,
+    dataFolder,
+    service,
+    faults,
+    close: async () => {
+      await http.close();
+      for (const close of closers) close();
+      database.close();
+    },
+  };
+}
+
+/** Made at the first start; whoever reads it can sign in as anybody. */
+function readSigningKey(file: string): Buffer {
+  try {
+    writeFileSync(file, randomBytes(32), { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+  return readFileSync(file);
+}

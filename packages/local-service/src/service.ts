@@ -1,0 +1,48 @@
+import type { FastifyInstance } from 'fastify';
+import type { Avatars } from './accounts/avatars';
+import type { People } from './accounts/people';
+import type { ChatDirectory } from './chats/chat-directory';
+import type { Timeline } from './chats/timeline';
+import type { AnsweredRequests } from './core/answered-requests';
+import type { Database } from './core/database';
+import type { Mailbox } from './core/mailbox';
+import type { ObjectStore } from './core/object-store';
+import type { Realtime } from './core/realtime';
+import type { Sessions } from './core/sessions';
+import type { Clock } from './core/time';
+
+export interface ServiceSettings {
+  /** Origins of pages besides those of this machine. */
+  allowedOrigins: readonly string[];
+  /** The public web address that invitations and mails point to. */
+  webOrigin: string;
+  accessTokenSeconds: number;
+  /** Given to both sides of a call. On one machine none is needed. */
+  iceServers: readonly object[];
+}
+
+/** What every family of routes builds on. */
+export interface Service {
+  readonly settings: ServiceSettings;
+  readonly clock: Clock;
+  readonly database: Database;
+  readonly http: FastifyInstance;
+  readonly realtime: Realtime;
+  readonly sessions: Sessions;
+  readonly answered: AnsweredRequests;
+  readonly objects: ObjectStore;
+  readonly avatars: Avatars;
+  readonly mailbox: Mailbox;
+  readonly people: People;
+  readonly chats: ChatDirectory;
+  readonly timeline: Timeline;
+}
+
+/** A folder of routes, their tables and their socket events. */
+export interface Family {
+  readonly name: string;
+  /** Statements that create its tables, one step after another; a released step never changes. */
+  readonly schema?: readonly string[];
+  /** Registers routes and events. What it gives back runs when the service closes. */
+  start(service: Service): (() => void) | undefined;
+}
