@@ -32,7 +32,7 @@ const CRYPTO_CAPABILITIES = [
 const cryptoHeaders = { 'X-Nadri-Crypto-Capabilities': CRYPTO_CAPABILITIES.join(',') };
 
 export const connectionTelemetry = new ConnectionTelemetry(API_BASE_URL);
-export const realtimeClient = new RealtimeClient(REALTIME_URL);
+export const realtimeClient = new RealtimeClient(REALTIME_URL, connectionTelemetry);
 
 export const authApi = createAuthClient(API_BASE_URL, {
   'X-Nadri-Client-Version': APP_VERSION,
@@ -80,7 +80,7 @@ export async function uploadPartThroughPlatform(
   signal?.addEventListener('abort', cancel, { once: true });
   try {
     const body = new Uint8Array(await part.arrayBuffer());
-    return await platformAdapter.uploadS3Part({ requestId, url, body });
+    return await platformAdapter.uploadS3Part(requestId, url, body);
   } finally {
     signal?.removeEventListener('abort', cancel);
   }

@@ -1,0 +1,12 @@
+/** The page runtime's platform name, such as "Win32". */
+export const telemetryPlatform = globalThis.navigator?.platform || 'unknown';
+
+const windowsVersion = /Windows NT [\d.]+/.exec(globalThis.navigator?.userAgent ?? '');
+export const osVersionString = windowsVersion?.[0] ?? telemetryPlatform;
+
+export const telemetryBuildType = 'production';
+
+/** A runtime that does not tell counts as online. */
+export function isPageOnline(): boolean {
+  return globalThis.navigator?.onLine ?? true;
+}

@@ -1,0 +1,56 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
+import { useCallback, useEffect, useRef, useState } from 'react';
+
+export type ServerHealthStatus = 'checking' | 'connected' | 'disconnected';
+
+const CHECK_INTERVAL_MS = 30_000;
+const REQUEST_TIMEOUT_MS = 4_000;
+const PAUSES_MS = [500, 1_000];
+
+async function isReachable(): Promise<boolean> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), REQUEST_TIMEOUT_MS);
+  try {
+    const response = await fetch(`${API_ORIGIN}/health`, { cache: 'no-store', signal: limit.signal });
+    return response.ok;
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function checkServer(): Promise<ServerHealthStatus> {
+  for (const pause of [...PAUSES_MS, null]) {
+    if (await isReachable()) return 'connected';
+    if (pause !== null) await new Promise((resolve) => setTimeout(resolve, pause));
+  }
+  return 'disconnected';
+}
+
+/** Tells a screen whether the service answers, as long as the screen is open. */
+export function useServerHealth(): { status: ServerHealthStatus; check: () => Promise<void> } {
+  const [status, setStatus] = useState<ServerHealthStatus>('checking');
+  const open = useRef(true);
+
+  const check = useCallback(async () => {
+    setStatus('checking');
+    const result = await checkServer();
+    if (open.current) setStatus(result);
+  }, []);
+
+  useEffect(() => {
+    open.current = true;
+    const start = () => void check();
+    start();
+    const interval = setInterval(start, CHECK_INTERVAL_MS);
+    window.addEventListener('online', start);
+    return () => {
+      open.current = false;
+      clearInterval(interval);
+      window.removeEventListener('online', start);
+    };
+  }, [check]);
+
+  return { status, check };
+}

@@ -1,0 +1,180 @@
+import { ApiError, type AuthTokens, type RefreshOptions, RequestTimeoutError } from '@nadri/api-client';
+import type { StoredSession } from '../../src/bridge/types';
+import { accessTokenClaims } from './access-token';
+import { logConnectivity } from './connectivity-log';
+import type { RealtimeClient } from './realtime-client';
+import type { RealtimeListener } from './realtime-events';
+
+/** For a token that does not tell when it ends. */
+const UNREADABLE_TOKEN_DELAY_MS = 60_000;
+
+/** How long to wait before the token should be replaced, somewhat ahead of its end. */
+export function refreshDelayMs(accessToken: string, now = Date.now()): number {
+  const expiry = accessTokenClaims(accessToken)?.['exp'];
+  if (typeof expiry !== 'number') return UNREADABLE_TOKEN_DELAY_MS;
+  const remaining = expiry * 1000 - now;
+  if (remaining <= 0) return 0;
+  const margin = Math.min(60_000, Math.max(5_000, remaining * 0.2));
+  return Math.max(1_000, remaining - margin);
+}
+
+export function classifyRefreshError(error: unknown): { status?: number; timeout: boolean } {
+  if (error instanceof ApiError) return { status: error.status, timeout: false };
+  return { timeout: error instanceof RequestTimeoutError };
+}
+
+export type RefreshOutcome = 'success' | 'expired' | 'no-session' | 'cancelled' | 'transient-failure';
+
+export interface SessionRefresherDependencies {
+  getSession(): StoredSession | null;
+  saveSession(accessToken: string, refreshToken: string): void;
+  clearSession(): void;
+  refresh(refreshToken: string, options: RefreshOptions): Promise<AuthTokens>;
+  authorize(accessToken: string): void;
+  connectRealtime(accessToken: string): void;
+  disconnectRealtime(): void;
+  onRecovered(): void;
+  onTransientFailure(): void;
+  onSessionExpired(): void;
+  sleep?: (milliseconds: number) => Promise<void>;
+  timeoutMs?: number;
+  retryDelaysMs?: readonly number[];
+}
+
+/**
+ * Replaces the session's tokens, one run at a time for all who ask. A refusal by the service ends the session;
+ * anything else is tried again and leaves it alone.
+ */
+export class SessionRefresher {
+  private inFlight: { generation: number; promise: Promise<RefreshOutcome> } | null = null;
+  private generation = 0;
+  private readonly sleep: (milliseconds: number) => Promise<void>;
+  private readonly timeoutMs: number;
+  private readonly retryDelaysMs: readonly number[];
+
+  constructor(private readonly dependencies: SessionRefresherDependencies) {
+    this.sleep =
+      dependencies.sleep ?? ((milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)));
+    this.timeoutMs = dependencies.timeoutMs ?? 8_000;
+    this.retryDelaysMs = dependencies.retryDelaysMs ?? [750, 1_500, 3_000];
+  }
+
+  refresh(reason: string): Promise<RefreshOutcome> {
+    if (this.inFlight) {
+      logConnectivity('refresh:deduplicated', { reason });
+      return this.inFlight.promise;
+    }
+    this.generation += 1;
+    const { generation } = this;
+    const promise = this.run(reason, generation).finally(() => {
+      if (this.inFlight?.generation === generation) this.inFlight = null;
+    });
+    this.inFlight = { generation, promise };
+    return promise;
+  }
+
+  /** Abandons the running refresh; an answer that still comes is dropped. */
+  cancel(): void {
+    this.generation += 1;
+    this.inFlight = null;
+  }
+
+  expireCurrentSession(): void {
+    this.cancel();
+    if (!this.dependencies.getSession()) return;
+    this.dependencies.clearSession();
+    this.dependencies.disconnectRealtime();
+    this.dependencies.onSessionExpired();
+  }
+
+  /** Also false when another session took the place of the one that the run began with. */
+  private isCurrent(generation: number, refreshToken: string): boolean {
+    return generation === this.generation && this.dependencies.getSession()?.refreshToken === refreshToken;
+  }
+
+  private async run(reason: string, generation: number): Promise<RefreshOutcome> {
+    const { dependencies } = this;
+    // The same for all attempts: when only the answer was lost, the service gives it again.
+    const requestId = crypto.randomUUID();
+    for (let attempt = 1; ; attempt += 1) {
+      const session = dependencies.getSession();
+      if (!session) return 'no-session';
+      const { refreshToken } = session;
+      if (!this.isCurrent(generation, refreshToken)) return 'cancelled';
+
+      logConnectivity('refresh:start', { reason, attempt });
+      const result = await this.requestTokens(refreshToken, requestId);
+      if (!this.isCurrent(generation, refreshToken)) return 'cancelled';
+      if ('tokens' in result) {
+        this.accept(result.tokens, reason);
+        logConnectivity('refresh:success', { reason, attempt });
+        return 'success';
+      }
+
+      const { status, timeout } = classifyRefreshError(result.error);
+      logConnectivity('refresh:failure', { reason, attempt, status, timeout });
+      if (status !== undefined && status >= 400 && status <= 499) {
+        this.expireCurrentSession();
+        return 'expired';
+      }
+      const delay = this.retryDelaysMs[attempt - 1];
+      if (delay === undefined) {
+        dependencies.onTransientFailure();
+        return 'transient-failure';
+      }
+      await this.sleep(delay);
+      if (!this.isCurrent(generation, refreshToken)) return 'cancelled';
+    }
+  }
+
+  private async requestTokens(
+    refreshToken: string,
+    requestId: string,
+  ): Promise<{ tokens: AuthTokens } | { error: unknown }> {
+    try {
+      const tokens = await this.dependencies.refresh(refreshToken, { timeoutMs: this.timeoutMs, requestId });
+      // A page put in between by the network answers 200 as well.
+      if (!tokens?.accessToken || typeof tokens.refreshToken !== 'string') {
+        throw new Error('Refresh answered without tokens');
+      }
+      return { tokens };
+    } catch (error) {
+      return { error };
+    }
+  }
+
+  private accept({ accessToken, refreshToken }: AuthTokens, reason: string): void {
+    this.dependencies.saveSession(accessToken, refreshToken);
+    this.dependencies.authorize(accessToken);
+    // At start-up the application connects by itself, once it knows the user.
+    if (reason !== 'startup') this.dependencies.connectRealtime(accessToken);
+    this.dependencies.onRecovered();
+  }
+}
+
+interface RealtimeSessionBinding {
+  realtime: Pick<RealtimeClient, 'on' | 'off'>;
+  refresh(reason: string): void;
+  onReady(): void;
+}
+
+/** Lets the service's refusals of the realtime connection lead to new tokens; answers the undo. */
+export function bindRealtimeSessionEvents({
+  realtime,
+  refresh,
+  onReady,
+}: RealtimeSessionBinding): () => void {
+  const refused = () => refresh('auth-error');
+  const disconnected: RealtimeListener<'disconnect'> = ({ reason }) => {
+    if (reason === 'io server disconnect') refresh('io-server-disconnect');
+  };
+  const ready = () => onReady();
+  realtime.on('auth:error', refused);
+  realtime.on('disconnect', disconnected);
+  realtime.on('realtime:ready', ready);
+  return () => {
+    realtime.off('auth:error', refused);
+    realtime.off('disconnect', disconnected);
+    realtime.off('realtime:ready', ready);
+  };
+}
