@@ -4,12 +4,16 @@ import { join } from 'node:path';
 
 /** The folder of the host's entry, which the pages and the bridge scripts share. */
 export const hostFolder = import.meta.dirname;
+/** The folder of the application's package description. */
+export const applicationFolder = join(hostFolder, '..');
 /** Icons and sounds; in an installed application also the MLS core program. */
-export const resourcesFolder = join(hostFolder, '../resources');
+export const resourcesFolder = join(applicationFolder, 'resources');
 /** A development run has the source beside it. */
-export const isPackaged = !existsSync(join(hostFolder, '../src/main.ts'));
+export const isPackaged = !existsSync(join(applicationFolder, 'src/main.ts'));
 
-const coreFolder = isPackaged ? resourcesFolder : join(hostFolder, '../../packages/e2ee-crypto/target/debug');
+const coreFolder = isPackaged
+  ? resourcesFolder
+  : join(applicationFolder, '../packages/e2ee-crypto/target/debug');
 export const coreProgram = join(
   coreFolder,
   process.platform === 'win32' ? 'nadri-mls-native.exe' : 'nadri-mls-native',
