@@ -252,7 +252,7 @@ export function recordContactApplication(
   chatId: string,
   payload: ContactTrustApplication,
 ): void {
-  if (payload.kind !== 'contact-trust') return;
+  if (payload?.kind !== 'contact-trust') return;
   const { userId, contentVersion, selfGroupId, epoch, pins } = payload;
   if (
     chatId !== `self:${ownerId}` ||

@@ -222,7 +222,7 @@ export async function openDeferredEnvelope(
   privateKey: string,
   authorPublicKey: string | readonly string[],
 ): Promise<ApplicationPayload> {
-  const nonce = strictBytes(envelope.nonce, NONCE_BYTES);
+  const nonce = strictBytes(envelope?.nonce, NONCE_BYTES);
   const ciphertext = strictBytes(envelope.ciphertext, MAX_DEFERRED_CIPHERTEXT_BYTES, TAG_BYTES);
   strictBytes(envelope.recipientPublicKey, KEY_BYTES);
   const signature = strictBytes(envelope.signature, SIGNATURE_BYTES);

@@ -4,6 +4,7 @@ import { validateAttachments } from './attachment-envelope';
 import { validatePreview } from './link-preview';
 import { type ApplicationPayload, assertApplicationBinding, recordApplication } from './message-actions';
 import { validateNadriPreview } from './nadri-link-preview';
+import { variants } from './odd-values-fixture';
 
 const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 const chatId = id(1);
@@ -53,45 +54,6 @@ const reaction = {
   },
   ...{ targetMessageId: 'm1', targetSequence: 1, emoji: '👍', operation: 'toggle' },
 };
-
-const ODD_VALUES = [
-  'null',
-  'true',
-  '-1',
-  '1e999',
-  '""',
-  '"constructor"',
-  '"__proto__"',
-  '"\\ud800"',
-  '[]',
-  '[null]',
-  '{}',
-  '{"__proto__":{"polluted":1}}',
-  `"${'a'.repeat(100_000)}"`,
-  `${'['.repeat(5000)}${']'.repeat(5000)}`,
-];
-
-/** The value with each of its members in turn replaced by each odd value, as it would come off the wire. */
-function* variants(value: unknown): Generator<unknown> {
-  const text = JSON.stringify(value);
-  const paths: string[][] = [[]];
-  for (const path of paths) {
-    const member = path.reduce<unknown>((parent, name) => (parent as Record<string, unknown>)[name], value);
-    if (typeof member === 'object' && member !== null) {
-      paths.push(...Object.keys(member).map((name) => [...path, name]));
-    }
-  }
-  for (const path of paths) {
-    for (const odd of ODD_VALUES) {
-      const copy = { root: JSON.parse(text) };
-      const names = ['root', ...path];
-      const last = names.pop() ?? '';
-      const parent = names.reduce<Record<string, unknown>>((at, name) => at[name] as never, copy);
-      parent[last] = JSON.parse(odd);
-      yield copy.root;
-    }
-  }
-}
 
 /** Every refusal is one of our own texts; anything else is a crash. */
 function accept(parse: () => unknown): void {

@@ -387,10 +387,11 @@ function activeCredentials(roster: DeviceRoster, version: number): Map<string, s
 /** Proves whose backup it is, which device made it and that its bytes are those; decrypts nothing. */
 export async function verifyRecoverySnapshot(
   userId: string,
-  snapshot: RecoverySnapshot,
+  snapshot: RecoverySnapshot | null | undefined,
   accountRoster: Omit<DeviceRoster, 'userId'>,
 ): Promise<void> {
   const roster: DeviceRoster = { ...accountRoster, userId };
+  if (!snapshot) throw new Error('SECURITY_RECOVERY_CERTIFICATE');
   const { formatVersion, version, recipientRosterVersion, rootCertificate, identityFingerprint } = snapshot;
   const certified =
     (formatVersion === 2 || formatVersion === 3) &&
