@@ -131,7 +131,7 @@ function ChatEntries({ list, onRetry }: { list: ChatList; onRetry: () => void })
           <Avatar title={chat.title} />
           <div className={styles.who}>
             <strong>{chat.title}</strong>
-            <small>{chat.lastMessage?.text}</small>
+            <small>{chat.lastMessagePreview}</small>
           </div>
           <UnreadCountBadge count={chat.unreadCount ?? 0} />
         </li>

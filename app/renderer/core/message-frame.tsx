@@ -1,0 +1,40 @@
+import type { ComponentProps } from 'react';
+import brandMark from '../assets/brand-mark.svg';
+import styles from './message-frame.module.css';
+
+type DivProps = ComponentProps<'div'>;
+
+function classes(own: string | undefined, given: string | undefined): string {
+  return given ? `${own} ${given}` : `${own}`;
+}
+
+/** One message: its avatar, then its content. The user's own messages stand at the end. */
+export function MessageFrame({
+  align = 'start',
+  className,
+  ...rest
+}: DivProps & { align?: 'start' | 'end' }) {
+  return (
+    <div data-slot="message" data-align={align} className={classes(styles.frame, className)} {...rest} />
+  );
+}
+
+export function MessageFrameAvatar({ className, ...rest }: DivProps) {
+  return <div data-slot="message-avatar" className={classes(styles.avatar, className)} {...rest} />;
+}
+
+export function MessageFrameContent({ className, ...rest }: DivProps) {
+  return <div data-slot="message-content" className={classes(styles.content, className)} {...rest} />;
+}
+
+export function MessageFrameHeader({ className, ...rest }: DivProps) {
+  return <div data-slot="message-header" className={classes(styles.header, className)} {...rest} />;
+}
+
+export function MessageFrameFooter({ className, ...rest }: DivProps) {
+  return <div data-slot="message-footer" className={classes(styles.footer, className)} {...rest} />;
+}
+
+export function BrandMark({ className }: { className?: string }) {
+  return <img src={brandMark} alt="" aria-hidden="true" draggable={false} className={className} />;
+}

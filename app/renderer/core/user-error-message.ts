@@ -1,0 +1,110 @@
+import { ApiError, RequestTimeoutError } from '@nadri/api-client';
+import {
+  DirectEnrollmentPending,
+  enrollmentClaimWaiting,
+  enrollmentKeyWaiting,
+  enrollmentOwnKeyWaiting,
+  enrollmentParticipantWaiting,
+  existingChatKeyWaiting,
+  existingChatPeerWaiting,
+  groupAdmissionWaiting,
+  groupRekeyWaiting,
+  recipientAdmissionWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
+import { parseUpdateRequirement, type UpdateReason } from '@nadri/shared/e2ee/update-requirement';
+import { NO_RIGHTS_TEXT, translateServerError } from './server-error-texts';
+
+export const genericActionFailureText = 'Не удалось выполнить действие. Попробуйте ещё раз.';
+
+export const draftConflictText = 'Черновик изменён в другом клиенте. Выберите версию перед отправкой.';
+
+const NEW_MEMBER_KEYS_TEXT =
+  'Обновите это приложение Nadri: для этой операции нужна поддержка новых ключей участника.';
+
+const UPDATE_TEXTS: Record<UpdateReason, string> = {
+  'ready-devices':
+    'Обновите это приложение Nadri: для этой операции нужна поддержка подключения готовых устройств к защищённому чату.',
+  'recovery-identity-reset':
+    'Обновите это приложение Nadri перед восстановлением или передачей резервной копии: в затронутой переписке изменились ключи участника.',
+  'account-identity-reset': 'Обновите это приложение Nadri, чтобы войти с новыми ключами.',
+  'deferred-history': NEW_MEMBER_KEYS_TEXT,
+  'identity-reset': NEW_MEMBER_KEYS_TEXT,
+};
+
+/** Texts that are written for the user already and tell exactly what a protected chat waits for. */
+const SHOWN_AS_THEY_ARE = new Set([
+  groupAdmissionWaiting,
+  enrollmentParticipantWaiting,
+  enrollmentKeyWaiting,
+  enrollmentOwnKeyWaiting,
+  recipientAdmissionWaiting,
+  existingChatKeyWaiting,
+  existingChatPeerWaiting,
+  draftConflictText,
+]);
+
+const CLAIMED_BY_OTHER_DEVICE =
+  /^Crypto API POST \/crypto\/chats\/[0-9a-f-]{36}\/enrollment\/claim 409: Another trusted device is preparing this chat$/;
+
+function isPostponedMicrophone(error: unknown): error is DOMException {
+  return (
+    error instanceof DOMException &&
+    error.name === 'AbortError' &&
+    error.message.startsWith('Доступ к микрофону отложен.')
+  );
+}
+
+/** The one sentence that a screen shows of a failed action. The order of the questions decides. */
+export function userErrorMessage(error: unknown): string {
+  if (isPostponedMicrophone(error)) return error.message;
+  console.error('[user-action]', error);
+  if (error instanceof RequestTimeoutError) return 'Сервер не ответил вовремя. Попробуйте ещё раз.';
+
+  const message = error instanceof Error || error instanceof DOMException ? error.message.trim() : '';
+  const inner = error instanceof DirectEnrollmentPending ? error.cause : error;
+  const requirement = parseUpdateRequirement(
+    (inner as { updateRequirement?: unknown } | null | undefined)?.updateRequirement,
+  );
+  return (
+    (requirement && UPDATE_TEXTS[requirement.reason]) ??
+    protectedChatText(message, error) ??
+    (inner instanceof Error && inner.name === 'CryptoNetworkError'
+      ? 'Не удалось связаться с сервером. Проверьте подключение к интернету.'
+      : undefined) ??
+    translateServerError(message) ??
+    (error instanceof ApiError ? statusText(error.status) : undefined) ??
+    genericActionFailureText
+  );
+}
+
+function protectedChatText(message: string, error: unknown): string | undefined {
+  if (message.startsWith('SECURITY_CONTACT_IDENTITY_CHANGED')) {
+    return 'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом. После подтверждения нажмите «Повторить» у первого неотправленного сообщения.';
+  }
+  if ((error instanceof ApiError && error.status === 426) || /^Crypto API \S+ \S+ 426:/.test(message)) {
+    return 'Обновите Nadri, чтобы продолжить защищённое общение.';
+  }
+  if (message === groupRekeyWaiting) {
+    return `${message} Текст сохранён и отправится автоматически после подключения.`;
+  }
+  if (SHOWN_AS_THEY_ARE.has(message)) return message;
+  if (CLAIMED_BY_OTHER_DEVICE.test(message)) return enrollmentClaimWaiting;
+  return undefined;
+}
+
+function statusText(status: number): string | undefined {
+  if (status >= 500) return 'Сервис временно недоступен. Попробуйте ещё раз позже.';
+  switch (status) {
+    case 401:
+      return 'Сессия истекла. Войдите снова.';
+    case 403:
+      return NO_RIGHTS_TEXT;
+    case 404:
+      return 'Запрошенные данные не найдены или больше недоступны.';
+    case 409:
+      return 'Данные уже изменились. Обновите страницу и попробуйте ещё раз.';
+    case 413:
+      return 'Файл слишком большой.';
+  }
+  return undefined;
+}
