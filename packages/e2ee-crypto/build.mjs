@@ -7,8 +7,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
 const here = dirname(fileURLToPath(import.meta.url));
-const debug = join(here, 'target/debug');
-const release = join(here, 'target/release');
+const defaultTarget = join(here, 'target');
 const NAME = 'nadri-mls-native';
 /** Node looks for the program of a single executable where this mark stands in its own binary. */
 const SEA_FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2';
@@ -23,8 +22,10 @@ const program = {
   target: 'node20',
 };
 
-export async function buildCore() {
+/** Leaves `debug/nadri-mls-native` and `browser/nadri-e2ee-crypto.js` in the target folder. */
+export async function buildCore(target = defaultTarget) {
   const esbuild = await import('esbuild');
+  const debug = join(target, 'debug');
   mkdirSync(debug, { recursive: true });
   // Without an ending, Node goes by the nearest package.json, and ours says "module".
   writeFileSync(join(debug, 'package.json'), '{ "type": "commonjs" }\n');
@@ -33,7 +34,7 @@ export async function buildCore() {
     esbuild.build({
       ...common,
       entryPoints: [join(here, 'src/index.ts')],
-      outfile: join(here, 'target/browser/nadri-e2ee-crypto.js'),
+      outfile: join(target, 'browser/nadri-e2ee-crypto.js'),
       platform: 'browser',
       format: 'esm',
       target: 'chrome110',
@@ -45,6 +46,7 @@ export async function buildCore() {
 export async function buildRelease(node = process.execPath) {
   const esbuild = await import('esbuild');
   const { inject } = await import('postject');
+  const release = join(defaultTarget, 'release');
   mkdirSync(release, { recursive: true });
   const main = join(release, 'program.cjs');
   const blob = join(release, 'program.blob');

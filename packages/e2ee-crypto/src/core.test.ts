@@ -226,6 +226,16 @@ describe('a group', () => {
     );
   });
 
+  it('turns a refreshed device away from its old place', async () => {
+    const [creator, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const request = { chatId, keyPackage: await second.keyPackage(), targetDeviceId: 'b' };
+    const { commit, welcome } = await creator.run('refresh_member', request);
+    await expect(second.run('apply_commit', { chatId, commit, sequence: 2 })).rejects.toThrow(
+      /^commit_rejected$/,
+    );
+    await second.run('join', { chatId, welcome, sequence: 2, expectedEpoch: 2 });
+  });
+
   it('ends for a removed device and starts again with a new welcome', async () => {
     const [creator, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
     const { commit } = await creator.run('remove_member', { chatId, targetDeviceId: 'b' });
