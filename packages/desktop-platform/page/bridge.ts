@@ -7,6 +7,24 @@ export interface BridgeSettings {
   captureChannel: string;
 }
 
+/** Chromium's own; the DOM's types do not know it. */
+declare class MediaStreamTrackGenerator extends MediaStreamTrack {
+  constructor(init: { kind: 'video' });
+  readonly writable: WritableStream<VideoFrame>;
+}
+
+/** The host's answer to a granted capture; see `CaptureRequests`. */
+interface GrantedCapture {
+  id: number;
+  surface: 'monitor' | 'window' | 'frames';
+}
+
+interface RawFrame {
+  width: number;
+  height: number;
+  pixels: Uint8Array<ArrayBuffer>;
+}
+
 interface Codec {
   packFrame(value: unknown): Uint8Array;
   unpackFrame(frame: Uint8Array): unknown;
@@ -24,6 +42,7 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
   const sendFrame = Socket.prototype.send;
   const { apply } = Reflect;
   const OPEN = Socket.OPEN;
+  const FRAME_MS = 33;
   const RECONNECT_DELAY_MS = 200;
   /** How long after a click or key press a page may still ask for a capture. */
   const GESTURE_MS = 5000;
@@ -110,6 +129,32 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
     );
   }
 
+  /** A source that the engine cannot reach, drawn from the host's pictures until its track is stopped. */
+  const streamFrames = (id: number): MediaStreamTrack => {
+    const track = new MediaStreamTrackGenerator({ kind: 'video' });
+    const writer = track.writable.getWriter();
+    const pump = async () => {
+      while (track.readyState === 'live') {
+        const begin = now();
+        const frame = (await invoke(captureChannel, 'frame', id)) as RawFrame | null;
+        if (!frame) break;
+        const { width, height, pixels } = frame;
+        const timestamp = Math.round(begin * 1000);
+        await writer.write(
+          new VideoFrame(pixels, { format: 'BGRX', codedWidth: width, codedHeight: height, timestamp }),
+        );
+        await new Promise((resolve) => setTimeout(resolve, FRAME_MS - (now() - begin)));
+      }
+    };
+    pump()
+      .catch(() => {})
+      .finally(() => {
+        writer.close().catch(() => {});
+        invoke(captureChannel, 'end', id).catch(() => {});
+      });
+    return track;
+  };
+
   // The engine grants captures without asking anybody: the host asks its own handler and names the source.
   const getDisplayMedia = MediaDevices.prototype.getDisplayMedia;
   const capture = async function (this: MediaDevices, options: DisplayMediaStreamOptions = {}) {
@@ -118,22 +163,22 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
       videoRequested: options.video !== false,
       audioRequested: Boolean(options.audio),
     };
-    const choice = (await invoke(captureChannel, 'begin', request)) as {
-      surface: 'monitor' | 'window';
-    } | null;
-    if (!choice) throw new DOMException('Permission denied', 'NotAllowedError');
+    const granted = (await invoke(captureChannel, 'begin', request)) as GrantedCapture | null;
+    if (!granted) throw new DOMException('Permission denied', 'NotAllowedError');
+    const { id, surface } = granted;
+    if (surface === 'frames') return new MediaStream([streamFrames(id)]);
     try {
       const video = typeof options.video === 'object' ? options.video : {};
       return await apply(getDisplayMedia, this, [
         {
           ...options,
           audio: false,
-          video: { ...video, displaySurface: choice.surface },
-          monitorTypeSurfaces: choice.surface === 'window' ? 'exclude' : 'include',
+          video: { ...video, displaySurface: surface },
+          monitorTypeSurfaces: surface === 'window' ? 'exclude' : 'include',
         },
       ]);
     } finally {
-      await invoke(captureChannel, 'end').catch(() => {});
+      await invoke(captureChannel, 'end', id).catch(() => {});
     }
   };
   Object.defineProperty(MediaDevices.prototype, 'getDisplayMedia', {
@@ -141,6 +186,9 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
     writable: false,
     configurable: false,
   });
+
+  // The application opens windows by itself; the host would close this one.
+  Object.defineProperty(window, 'open', { value: () => null, writable: false, configurable: false });
 
   const freeze = (value: unknown): void => {
     if ((typeof value !== 'object' && typeof value !== 'function') || value === null) return;

@@ -25,11 +25,14 @@ export function installWindowFrame(settings: FrameSettings): void {
   let leaving = false;
   const navigation = (globalThis as unknown as { navigation?: EventTarget }).navigation;
   navigation?.addEventListener('navigate', (event) => {
-    const { hashChange, downloadRequest } = event as Event & {
+    const { hashChange, downloadRequest, destination } = event as Event & {
       hashChange: boolean;
       downloadRequest: unknown;
+      destination: { url: string };
     };
     if (hashChange || downloadRequest) return;
+    // The host refuses it in any case, but by then the page has lost the keyboard.
+    if (new URL(destination.url).origin !== location.origin) return event.preventDefault();
     leaving = true;
     setTimeout(() => {
       leaving = false;
@@ -53,6 +56,11 @@ export function installWindowFrame(settings: FrameSettings): void {
   window.addEventListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault());
   window.addEventListener('contextmenu', (event) => event.preventDefault());
   window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
+  window.addEventListener('click', (event) => {
+    const link = event.target instanceof Element ? event.target.closest('a, area') : null;
+    const opensWindow = event.ctrlKey || event.metaKey || event.shiftKey || link?.getAttribute('target');
+    if (link && opensWindow) event.preventDefault();
+  });
   // Middle clicks open windows, the side buttons go back and forth.
   window.addEventListener('auxclick', (event) => event.button !== 2 && event.preventDefault());
   window.addEventListener('mouseup', (event) => event.button > 2 && event.preventDefault());

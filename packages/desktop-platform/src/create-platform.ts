@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { MessageRouter } from './bridge/message-router';
 import { PageServer } from './bridge/page-server';
+import { CaptureRequests } from './capture-requests';
 import { BrowserProcess } from './engine/browser-process';
 import { findBrowser } from './engine/find-browser';
 import { allowPages } from './engine/permissions';
@@ -11,6 +12,7 @@ import { AppLifecycle } from './lifecycle';
 import type { DesktopPlatform, EngineOptions, PlatformApp } from './platform';
 import { createSystemServices } from './system';
 import type { HeadlessControl } from './system/system-services';
+import { MessageBoxes } from './windows/message-box';
 import { WindowManager } from './windows/window-manager';
 
 export interface PlatformSetup {
@@ -43,6 +45,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
   const argv = setup.argv ?? process.argv;
   let userDataPath = setup.userDataPath;
   let lockRequested = false;
+  let isReady = false;
   let name = setup.appName;
   let engine: { browser: BrowserProcess; server: PageServer; rules: RequestRules } | null = null;
 
@@ -54,10 +57,16 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
   });
   const messages = new MessageRouter();
   const windows: WindowManager = new WindowManager(messages, headless, () => lifecycle.allWindowsClosed());
+  const messageBoxes = new MessageBoxes(windows, messages);
+  const captureTitle = randomBytes(16).toString('hex');
+  const captures = new CaptureRequests(
+    system.capture,
+    messages,
+    captureTitle,
+    !headless || setup.fakeMedia === true,
+  );
   const lifecycle = new AppLifecycle({
-    closeWindows: () => {
-      for (const window of windows.all()) window.close();
-    },
+    closeWindows: () => windows.closeAll(),
     closeEngine: async () => {
       windows.detach();
       await engine?.browser.close();
@@ -73,7 +82,6 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
   };
 
   async function start(options: EngineOptions): Promise<void> {
-    const captureTitle = randomBytes(16).toString('hex');
     const server = new PageServer(options, (window) => windows.backgroundOf(window));
     const pagePort = await server.listen();
     try {
@@ -89,11 +97,16 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
       });
       const rules = new RequestRules(browser.devTools, (frameId) => windows.onPageRequested(frameId));
       engine = { browser, server, rules };
-      void browser.exited.then(() => lifecycle.engineEnded());
+      void browser.exited.then(() => {
+        if (isReady) lifecycle.engineEnded();
+      });
       await rules.apply();
       await windows.attach(browser, server);
       await allowPages(browser.devTools);
+      isReady = true;
     } catch (error) {
+      await engine?.browser.close();
+      engine = null;
       server.close();
       throw error;
     }
@@ -120,7 +133,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
       userDataPath = value;
     },
     get isReady() {
-      return engine !== null;
+      return isReady;
     },
     hasSwitch: (wanted) => argv.some((item) => item === `--${wanted}` || item.startsWith(`--${wanted}=`)),
     requestSingleInstance() {
@@ -152,16 +165,21 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
     },
     capture: {
       listSources: (options) => system.capture.listSources(options),
-      setRequestHandler: () => {},
+      setRequestHandler: (handler) => captures.setHandler(handler),
     },
     secretStore: system.secretStore,
     tray: system.tray,
     notifications: system.notifications,
     dialogs: {
       save: ({ title, defaultPath }) => system.showSaveDialog({ title, defaultPath }),
-      message: () => Promise.reject(new Error('No dialog can be shown.')),
+      message: (options) => messageBoxes.show(options),
     },
-    clipboard: { writeText: (text) => system.writeClipboard(text) },
+    clipboard: {
+      // A page with the keyboard does it without another program's help.
+      writeText: async (text) => {
+        if (headless || !(await windows.writeClipboard(text))) await system.writeClipboard(text);
+      },
+    },
     input: system.input,
     telemetry: {
       processes: () => readProcesses(running().browser.devTools),

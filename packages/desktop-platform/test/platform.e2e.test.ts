@@ -1,3 +1,8 @@
+import { readFileSync } from 'node:fs';
+import { createServer, type IncomingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { PlatformWindow, WindowOptions } from '../src/index';
 import { inPage, OPEN_BRIDGE, startPlatform, type TestPlatform } from './start';
@@ -14,11 +19,29 @@ const OPTIONS: WindowOptions = {
 };
 
 let platform: TestPlatform;
+let driver: Browser;
 
 beforeAll(async () => {
-  platform = await startPlatform();
+  platform = await startPlatform({ remoteDebuggingPort: 0, fakeMedia: true });
+  const [port] = readFileSync(join(platform.app.userDataPath, 'browser/DevToolsActivePort'), 'utf8').split(
+    '\n',
+  );
+  driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
 });
-afterAll(() => platform.stop());
+afterAll(async () => {
+  await driver.close();
+  await platform.stop();
+});
+
+/** The user's hands on the page with this title. */
+async function pageOf(title: string): Promise<Page> {
+  return vi.waitFor(async () => {
+    for (const page of driver.contexts().flatMap((context) => context.pages())) {
+      if ((await page.title()) === title) return page;
+    }
+    throw new Error(`No page is called "${title}".`);
+  }, 10_000);
+}
 
 async function openWindow(options: Partial<WindowOptions> = {}): Promise<PlatformWindow> {
   const window = platform.windows.create({ ...OPTIONS, ...options });
@@ -99,4 +122,161 @@ test('a window tells of its life and closes', async () => {
   window.close();
   expect(window.isDestroyed).toBe(true);
   await vi.waitFor(() => expect(events).toEqual(['show', 'load-start', 'load-finish', 'closed']));
+});
+
+describe('a window in the hands of its user', () => {
+  let window: PlatformWindow;
+  let page: Page;
+  beforeAll(async () => {
+    window = await openWindow({ title: 'Главное окно' });
+    page = await pageOf('Главное окно');
+  });
+  afterAll(() => window.close());
+
+  test('its close button asks first', async () => {
+    const asked = vi.fn((event) => event.preventDefault());
+    const undo = window.on('close', asked);
+    await page.mouse.click(877, 22);
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce());
+    expect(window.isDestroyed).toBe(false);
+    undo();
+  });
+
+  test('edit commands reach the text', async () => {
+    await page.locator('#text').fill('раз');
+    await page.locator('#text').press('End');
+    await page.keyboard.type(' два');
+    await window.editCommand('selectAll');
+    await window.editCommand('cut');
+    expect(await page.locator('#text').inputValue()).toBe('');
+    await window.editCommand('paste');
+    await window.editCommand('paste');
+    expect(await page.locator('#text').inputValue()).toBe('раз двараз два');
+  });
+
+  test('no other site and no other window opens', async () => {
+    const before = await inPage(window, 'location.href');
+    await inPage(window, `location.href = 'http://127.0.0.1:9/'`);
+    await inPage(window, `open('/index.html')`);
+    await inPage(
+      window,
+      `Object.assign(document.createElement('a'), { href: '/index.html', target: '_blank' }).click()`,
+    );
+    await inPage(
+      window,
+      `document.body.append(Object.assign(document.createElement('iframe'), { src: 'http://127.0.0.1:9/' }))`,
+    );
+    expect(await inPage(window, 'location.href')).toBe(before);
+    await vi.waitFor(() => expect(driver.contexts().flatMap((context) => context.pages())).toHaveLength(1));
+  });
+
+  test('a crashed page comes back with its bridge', async () => {
+    const crashed = new Promise<void>((resolve) => window.on('crashed', resolve));
+    page.goto('chrome://crash').catch(() => {});
+    await crashed;
+    await window.reload();
+    expect(await inPage(window, 'typeof api.invoke')).toBe('function');
+  });
+});
+
+test('a message box answers with its button and its check box', async () => {
+  const answer = platform.dialogs.message({
+    title: 'Вопрос',
+    message: 'Закрыть приложение?',
+    buttons: ['Да', 'Нет'],
+    defaultId: 0,
+    cancelId: 1,
+    checkbox: { label: 'Запомнить', checked: false },
+  });
+  const box = await pageOf('Вопрос');
+  await box.getByLabel('Запомнить').check();
+  await box.getByRole('button', { name: 'Да' }).click();
+  expect(await answer).toEqual({ button: 0, checkboxChecked: true });
+
+  const cancelled = platform.dialogs.message({
+    title: 'Ещё вопрос',
+    message: 'Точно?',
+    buttons: ['Да', 'Нет'],
+    defaultId: 0,
+    cancelId: 1,
+  });
+  // The box is gone before the key is up again.
+  await (await pageOf('Ещё вопрос')).keyboard.press('Escape').catch(() => {});
+  expect(await cancelled).toEqual({ button: 1, checkboxChecked: false });
+});
+
+test('requests to the given address carry the headers of that moment, others do not', async () => {
+  const seen: [path: string | undefined, headers: IncomingHttpHeaders][] = [];
+  const api = createServer((request, response) => {
+    seen.push([request.url, request.headers]);
+    response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end('ok');
+  });
+  await new Promise<void>((resolve) => api.listen(0, '127.0.0.1', resolve));
+  const origin = `http://127.0.0.1:${(api.address() as AddressInfo).port}`;
+  let token: string | null = 'Bearer first';
+  await platform.session.setRequestHeaders(
+    `${origin}/attachments/`,
+    (): Record<string, string> => (token ? { authorization: token } : {}),
+  );
+  const window = await openWindow();
+  await inPage(window, `fetch('${origin}/attachments/1').then((answer) => answer.text())`);
+  await inPage(window, `fetch('${origin}/other').then((answer) => answer.text())`);
+  token = null;
+  await inPage(window, `fetch('${origin}/attachments/2').then((answer) => answer.text())`);
+  expect(seen.map(([path, headers]) => [path, headers.authorization])).toEqual([
+    ['/attachments/1', 'Bearer first'],
+    ['/other', undefined],
+    ['/attachments/2', undefined],
+  ]);
+  window.close();
+  api.close();
+});
+
+describe('devices', () => {
+  let window: PlatformWindow;
+  beforeAll(async () => {
+    window = await openWindow();
+  });
+  afterAll(() => window.close());
+
+  const tracks = (request: string) =>
+    inPage(
+      window,
+      `navigator.mediaDevices.${request}.then(
+        (stream) => stream.getTracks().map((track) => (track.stop(), track.kind)).sort(),
+        (error) => error.name,
+      )`,
+    );
+
+  test('microphone and camera are granted without a question', async () => {
+    expect(await tracks('getUserMedia({ audio: true, video: true })')).toEqual(['audio', 'video']);
+  });
+
+  test('a page captures only what the host names', async () => {
+    platform.control!.captureSources = [{ id: 'screen:0', name: 'Экран', thumbnail: '', appIcon: null }];
+    expect(await tracks('getDisplayMedia({ video: true })')).toBe('NotAllowedError');
+    const handler = vi.fn(async () => ({ sourceId: 'screen:0', systemAudio: false }));
+    platform.capture.setRequestHandler(handler);
+    expect(await tracks('getDisplayMedia({ video: true, audio: true })')).toEqual(['video']);
+    expect(handler).toHaveBeenCalledWith({
+      userGesture: false,
+      videoRequested: true,
+      audioRequested: true,
+      window,
+    });
+    platform.capture.setRequestHandler(async () => ({ sourceId: 'window:9', systemAudio: false }));
+    expect(await tracks('getDisplayMedia({ video: true })')).toBe('NotAllowedError');
+  });
+
+  test('a frame inside the page finds no way around the host', async () => {
+    expect(
+      await inPage(
+        window,
+        `(() => {
+          const frame = document.body.appendChild(document.createElement('iframe'));
+          return [typeof frame.contentWindow.navigator.mediaDevices.getDisplayMedia, typeof frame.contentWindow.api];
+        })()`,
+      ),
+    ).toEqual(['undefined', 'undefined']);
+  });
 });

@@ -13,6 +13,9 @@ export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
 
 /** Path of the empty page that every window begins with; the window's own name follows. */
 export const BLANK_PATH = '/.window/';
+/** A page with nothing in it, for windows whose bridge script draws the content. */
+export const EMPTY_PAGE = '.empty.html';
+const EMPTY_HTML = '<!doctype html><html lang="ru"><meta charset="utf-8"><title>Nadri</title><body>';
 const BRIDGE_PATH = '/.bridge/';
 
 /** Room for the largest attachment part with its description. */
@@ -167,7 +170,7 @@ export class PageServer {
 
   /** Whether a page file exists that `loadPage` may show. */
   async hasPage(file: string): Promise<boolean> {
-    return (await this.#findFile(`/${file}`)) !== null;
+    return file === EMPTY_PAGE || (await this.#findFile(`/${file}`)) !== null;
   }
 
   #lineOf(request: IncomingMessage): PageLine | undefined {
@@ -181,6 +184,10 @@ export class PageServer {
       if (request.url?.startsWith(BRIDGE_PATH)) return await this.#answerSync(request, response);
       if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end();
       if (request.url?.startsWith(BLANK_PATH)) return this.#answerBlank(request.url, response);
+      if (request.url === `/${EMPTY_PAGE}`) {
+        response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' });
+        return void response.end(EMPTY_HTML);
+      }
       await this.#answerFile(request, response);
     } catch {
       if (!response.headersSent) response.writeHead(400);

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -82,10 +82,11 @@ function commandLine(options: BrowserOptions): string[] {
   return flags;
 }
 
-function isAlive(pid: number): boolean {
+/** Whether the process is an engine on this profile; its number may have gone to another program since. */
+function runsOn(folder: string, pid: number): boolean {
   try {
-    process.kill(pid, 0);
-    return true;
+    if (process.platform !== 'linux') return process.kill(pid, 0);
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(folder);
   } catch {
     return false;
   }
@@ -106,7 +107,7 @@ async function releaseProfile(folder: string): Promise<void> {
       return;
     }
     const split = owner.lastIndexOf('-');
-    if (owner.slice(0, split) !== hostname() || !isAlive(Number(owner.slice(split + 1)))) break;
+    if (owner.slice(0, split) !== hostname() || !runsOn(folder, Number(owner.slice(split + 1)))) break;
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {

@@ -74,6 +74,8 @@ export class BrowserWindow implements PlatformWindow {
     readonly id: number,
     private readonly options: WindowOptions,
     private readonly host: WindowHost,
+    /** Set for dialogs: the window that they belong to, if any. */
+    readonly dialog: { parent: BrowserWindow | undefined } | null,
     peerOf: (window: PlatformWindow) => BridgePeer,
   ) {
     this.line = new PageLine(peerOf(this));
@@ -109,6 +111,9 @@ export class BrowserWindow implements PlatformWindow {
   }
   get backgroundColor(): string {
     return this.options.backgroundColor;
+  }
+  get surface(): WindowSurface | null {
+    return this.#surface;
   }
   get sessionId(): string | undefined {
     return this.#target?.sessionId;
@@ -279,6 +284,7 @@ export class BrowserWindow implements PlatformWindow {
       instance: `${PAGE_HOST}__${BLANK_PATH.slice(1).replaceAll('/', '_')}${this.id}`,
       options: this.options,
       state: this.#state,
+      parent: this.dialog?.parent?.surface ?? null,
       onChange: () => this.#onSurface(),
     });
     await blankLoaded;

@@ -3,9 +3,9 @@ import { PAGE_ORIGIN, type PageServer } from '../bridge/page-server';
 import type { BrowserProcess } from '../engine/browser-process';
 import type { DevTools, ProtocolFields } from '../engine/devtools';
 import type { PlatformWindow, PlatformWindows, Rectangle, WindowOptions } from '../platform';
-import { XConnection } from '../x11/connection';
 import { BrowserWindow, type EngineTarget, type WindowHost } from './browser-window';
 import { overlap } from './rectangles';
+import { WindowManagerLink } from './window-manager-link';
 import { EngineSurface, type SurfaceParts, type WindowSurface } from './window-surface';
 import { X11Surface } from './x11-surface';
 
@@ -24,7 +24,7 @@ export class WindowManager implements PlatformWindows {
   #engine: { browser: BrowserProcess; server: PageServer } | null = null;
   #expected: ((target: EngineTarget) => void) | null = null;
   #openings: Promise<unknown> = Promise.resolve();
-  #x: XConnection | null = null;
+  #x: WindowManagerLink | null = null;
 
   constructor(
     private readonly router: MessageRouter,
@@ -35,7 +35,7 @@ export class WindowManager implements PlatformWindows {
   /** Must be called before the engine's first page exists. */
   async attach(browser: BrowserProcess, server: PageServer): Promise<void> {
     this.#engine = { browser, server };
-    if (!this.headless && process.platform === 'linux') this.#x = await XConnection.open();
+    if (!this.headless && process.platform === 'linux') this.#x = await WindowManagerLink.open();
     const { devTools } = browser;
     devTools.on('Target.attachedToTarget', (fields) => this.#onAttached(devTools, fields));
     devTools.on('Target.targetDestroyed', ({ targetId }) => this.#byTarget(targetId)?.onTargetGone());
@@ -52,6 +52,15 @@ export class WindowManager implements PlatformWindows {
   }
 
   create(options: WindowOptions): PlatformWindow {
+    return this.#create(options, null);
+  }
+
+  /** A window that counts for nothing but itself: it is no window of the application to list or to wait for. */
+  createDialog(options: WindowOptions, parent: PlatformWindow | undefined): PlatformWindow {
+    return this.#create(options, { parent: parent as BrowserWindow | undefined });
+  }
+
+  #create(options: WindowOptions, dialog: BrowserWindow['dialog']): PlatformWindow {
     if (!this.#engine) throw new Error('Windows can be opened once the platform has started.');
     const { browser, server } = this.#engine;
     const host: WindowHost = {
@@ -62,17 +71,21 @@ export class WindowManager implements PlatformWindows {
       forget: (window) => {
         server.removeLine(window.line);
         this.#windows.delete(window);
-        if (this.#windows.size === 0) queueMicrotask(() => this.#windows.size === 0 && this.onAllClosed());
+        if (!dialog) queueMicrotask(() => this.all().length === 0 && this.onAllClosed());
       },
     };
-    const window = new BrowserWindow(this.#nextId++, options, host, (own) => this.router.peerOf(own));
+    const window = new BrowserWindow(this.#nextId++, options, host, dialog, (own) => this.router.peerOf(own));
     this.#windows.add(window);
     server.addLine(window.line);
     return window;
   }
 
   all(): PlatformWindow[] {
-    return [...this.#windows];
+    return [...this.#windows].filter((window) => !window.dialog);
+  }
+
+  closeAll(): void {
+    for (const window of this.#windows) window.close();
   }
 
   async displayBounds(near: Rectangle): Promise<Rectangle> {
@@ -103,6 +116,17 @@ export class WindowManager implements PlatformWindows {
   async clearHttpCache(): Promise<void> {
     const [window] = this.#windows;
     await window?.clearHttpCache();
+  }
+
+  /** False when no page has the keyboard: the engine lets only such a page write. */
+  async writeClipboard(text: string): Promise<boolean> {
+    const focused = [...this.#windows].find((window) => window.isFocused);
+    if (!focused) return false;
+    const script = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
+    return focused.evaluate(script).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Colour of a window's blank page; undefined for windows that do not exist. */

@@ -19,6 +19,8 @@ export interface SurfaceParts {
   options: WindowOptions;
   /** Kept up to date by the surface. */
   state: SurfaceState;
+  /** The window that this one, a dialog, stays in front of. */
+  parent: WindowSurface | null;
   onChange(): void;
 }
 

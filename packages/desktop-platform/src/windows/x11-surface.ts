@@ -1,10 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Rectangle } from '../platform';
-import type { XConnection } from '../x11/connection';
+import type { Rectangle, Unsubscribe } from '../platform';
+import type { WindowManagerLink } from './window-manager-link';
 import type { SurfaceParts, WindowSurface } from './window-surface';
 
 /** How long the window manager may take to follow a request. */
 const SETTLE_MS = 2000;
+
+/** After this time the engine knows its window's new place. */
+const SETTLED_MS = 150;
 
 const ADD = 1;
 const REMOVE = 0;
@@ -16,24 +19,24 @@ const MIN_SIZE_FLAG = 16;
 
 /** A window under an X11 window manager. Places and sizes go through the engine, which knows the screen's scale. */
 export class X11Surface implements WindowSurface {
-  #unwatch: () => void;
+  #unwatch: Unsubscribe = () => {};
   #hidden = false;
   #reading = false;
   #readAgain = false;
+  #late: NodeJS.Timeout | undefined;
 
   private constructor(
-    private readonly x: XConnection,
+    private readonly manager: WindowManagerLink,
     private readonly window: number,
     private readonly parts: SurfaceParts,
     /** Without a window manager nobody writes down what state a window is in. */
     private readonly isManaged: boolean,
-  ) {
-    this.#unwatch = x.watch(window, () => void this.#read());
-  }
+  ) {}
 
-  static async create(x: XConnection, parts: SurfaceParts): Promise<X11Surface> {
-    const window = await waitFor(() => x.findByInstance(parts.instance));
-    const surface = new X11Surface(x, window, parts, await x.hasWindowManager());
+  static async create(manager: WindowManagerLink, parts: SurfaceParts): Promise<X11Surface> {
+    const window = await waitFor(() => manager.findByInstance(parts.instance));
+    const surface = new X11Surface(manager, window, parts, await manager.isRunning());
+    surface.#unwatch = await manager.watch(window, () => void surface.#read());
     await surface.#prepare();
     return surface;
   }
@@ -42,7 +45,7 @@ export class X11Surface implements WindowSurface {
     if (this.#hidden) {
       // The engine takes its page for visible only when no state is left.
       await this.#setStates([]);
-      this.x.client.MapWindow(this.window);
+      await this.manager.map(this.window);
       await this.#waitForState(STATE_NORMAL);
       this.#hidden = false;
       const { fullScreen, maximized } = this.parts.state;
@@ -55,14 +58,7 @@ export class X11Surface implements WindowSurface {
   async hide(): Promise<void> {
     if (this.#hidden) return;
     this.#hidden = true;
-    this.x.client.UnmapWindow(this.window);
-    // The window manager forgets a window only when it is told so a second time.
-    this.x.client.SendEvent(this.x.root, 0, SUBSTRUCTURE, {
-      name: 'UnmapNotify',
-      event: this.x.root,
-      wid: this.window,
-      fromConfigure: false,
-    });
+    await this.manager.withdraw(this.window);
     await this.#waitForState(0);
     // The engine takes a page for hidden when its window says so.
     await this.#setStates(['_NET_WM_STATE_HIDDEN']);
@@ -71,16 +67,16 @@ export class X11Surface implements WindowSurface {
   async focus(): Promise<void> {
     if (this.#hidden) return;
     await this.parts.devTools.send('Page.bringToFront', {}, this.parts.sessionId);
-    await this.x.tellManager(this.window, '_NET_ACTIVE_WINDOW', [FROM_APPLICATION]);
+    await this.manager.tell(this.window, '_NET_ACTIVE_WINDOW', [FROM_APPLICATION]);
   }
 
   async minimize(): Promise<void> {
-    await this.x.tellManager(this.window, 'WM_CHANGE_STATE', [STATE_ICONIC]);
+    await this.manager.tell(this.window, 'WM_CHANGE_STATE', [STATE_ICONIC]);
   }
 
   async restore(): Promise<void> {
     if (!this.parts.state.minimized || this.#hidden) return;
-    this.x.client.MapWindow(this.window);
+    await this.manager.map(this.window);
     await this.#waitForState(STATE_NORMAL);
   }
 
@@ -99,16 +95,20 @@ export class X11Surface implements WindowSurface {
   }
 
   dispose(): void {
+    clearTimeout(this.#late);
     this.#unwatch();
   }
 
   async #prepare(): Promise<void> {
-    const { options, state } = this.parts;
+    const { options, state, parent } = this.parts;
     if (!options.show) await this.hide();
     else await this.#waitForState(STATE_NORMAL);
     if (options.titleBar !== 'system') {
       // Later than the window's first appearance: the engine writes its own wish until then.
-      await this.x.setNumbers(this.window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0]);
+      await this.manager.setNumbers(this.window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0]);
+    }
+    if (parent instanceof X11Surface) {
+      await this.manager.setNumbers(this.window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent.window]);
     }
     await this.#setSmallestSize();
     const { width, height } = options;
@@ -131,28 +131,28 @@ export class X11Surface implements WindowSurface {
       { expression: 'devicePixelRatio' },
       this.parts.sessionId,
     );
-    const hints = await this.x.getNumbers(this.window, 'WM_NORMAL_HINTS');
+    const hints = await this.manager.getNumbers(this.window, 'WM_NORMAL_HINTS');
     const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
     fields[0] = fields[0]! | MIN_SIZE_FLAG;
     fields[5] = Math.round((minWidth ?? 1) * result.value);
     fields[6] = Math.round((minHeight ?? 1) * result.value);
-    await this.x.setNumbers(this.window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
+    await this.manager.setNumbers(this.window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
   }
 
   async #ask(on: boolean, first: string, second?: string): Promise<void> {
-    const states = [await this.x.atom(first), second ? await this.x.atom(second) : 0];
-    await this.x.tellManager(this.window, '_NET_WM_STATE', [on ? ADD : REMOVE, ...states, FROM_APPLICATION]);
+    const states = [await this.manager.atom(first), second ? await this.manager.atom(second) : 0];
+    await this.manager.tell(this.window, '_NET_WM_STATE', [on ? ADD : REMOVE, ...states, FROM_APPLICATION]);
   }
 
   async #setStates(names: string[]): Promise<void> {
-    const atoms = await Promise.all(names.map((name) => this.x.atom(name)));
-    await this.x.setNumbers(this.window, '_NET_WM_STATE', 'ATOM', atoms);
+    const atoms = await Promise.all(names.map((name) => this.manager.atom(name)));
+    await this.manager.setNumbers(this.window, '_NET_WM_STATE', 'ATOM', atoms);
   }
 
   async #waitForState(wanted: number): Promise<void> {
     if (!this.isManaged) return;
     await waitFor(async () => {
-      const [state = 0] = await this.x.getNumbers(this.window, 'WM_STATE');
+      const [state = 0] = await this.manager.getNumbers(this.window, 'WM_STATE');
       return state === wanted ? true : null;
     });
   }
@@ -172,16 +172,19 @@ export class X11Surface implements WindowSurface {
       await this.#readOnce().catch(() => {});
     }
     this.#reading = false;
+    // The engine may hear of the change later than we do.
+    clearTimeout(this.#late);
+    this.#late = setTimeout(() => void this.#readOnce().catch(() => {}), SETTLED_MS);
   }
 
   async #readOnce(): Promise<void> {
     if (this.#hidden) return;
     const { state, devTools, windowId } = this.parts;
     const [[wmState], states, fullScreen, maximized] = await Promise.all([
-      this.x.getNumbers(this.window, 'WM_STATE'),
-      this.x.getNumbers(this.window, '_NET_WM_STATE'),
-      this.x.atom('_NET_WM_STATE_FULLSCREEN'),
-      this.x.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
+      this.manager.getNumbers(this.window, 'WM_STATE'),
+      this.manager.getNumbers(this.window, '_NET_WM_STATE'),
+      this.manager.atom('_NET_WM_STATE_FULLSCREEN'),
+      this.manager.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
     ]);
     const { bounds } = await devTools.send('Browser.getWindowBounds', { windowId });
     if (this.#hidden) return;
@@ -192,9 +195,6 @@ export class X11Surface implements WindowSurface {
     this.parts.onChange();
   }
 }
-
-/** SubstructureNotify and SubstructureRedirect: what window managers listen to at the root window. */
-const SUBSTRUCTURE = 0x180000;
 
 async function waitFor<T>(read: () => Promise<T | null>): Promise<T> {
   const deadline = Date.now() + SETTLE_MS;
