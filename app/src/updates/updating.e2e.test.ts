@@ -1,0 +1,165 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { build, type Plugin } from 'esbuild';
+import { create } from 'tar';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { InstalledVersions } from './installed-versions';
+import { TestFeed } from './test-feed';
+
+/** Below the repository, where the installed packages are found. */
+const cache = join(import.meta.dirname, '../../.cache');
+const FILES = 400;
+let root: string;
+
+beforeEach(() => {
+  mkdirSync(cache, { recursive: true });
+  root = mkdtempSync(join(cache, 'updating-'));
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+/** Makes a version's folder; `launcher` is what a start of it runs. */
+function writeVersion(folder: string, version: string, launcher: string): void {
+  mkdirSync(join(folder, 'dist/bridge'), { recursive: true });
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ version, type: 'module' }));
+  writeFileSync(join(folder, 'nadri'), `#!/bin/sh\n${launcher}\n`);
+  chmodSync(join(folder, 'nadri'), 0o755);
+}
+
+async function pack(folder: string): Promise<string> {
+  const archive = `${folder}.tgz`;
+  await create({ gzip: true, file: archive, cwd: folder }, readdirSync(folder));
+  return archive;
+}
+
+const installedPackagesOutside: Plugin = {
+  name: 'installed-packages-outside',
+  setup: ({ onResolve }) =>
+    onResolve({ filter: /^[^./#]/ }, ({ path, kind }) =>
+      kind === 'entry-point' || path.startsWith('@nadri/') ? undefined : { path, external: true },
+    ),
+};
+
+test('the running application updates itself and comes back in the new version', async () => {
+  const feed = new TestFeed();
+  await feed.start();
+  const log = () =>
+    readFileSync(join(root, 'log'), 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => line.split(' '));
+  try {
+    const versions = join(root, 'versions');
+    const launcher = `exec '${process.execPath}' "$(dirname "$(readlink -f "$0")")/dist/test-host.js"`;
+    for (const [version, folder] of [
+      ['1.0.0', join(versions, '1.0.0')],
+      ['1.1.0', join(root, 'new')],
+    ] as const) {
+      writeVersion(folder, version, launcher);
+      await build({
+        entryPoints: [join(import.meta.dirname, 'test-host.ts')],
+        outdir: join(folder, 'dist'),
+        bundle: true,
+        platform: 'node',
+        format: 'esm',
+        target: 'node20',
+        plugins: [installedPackagesOutside],
+      });
+      writeFileSync(join(folder, 'dist/index.html'), '<!doctype html><title>Nadri</title>');
+      writeFileSync(join(folder, 'dist/bridge/main-window.bridge.js'), '');
+    }
+    symlinkSync('versions/1.0.0', join(root, 'current'));
+    feed.offer(readFileSync(await pack(join(root, 'new'))));
+    writeFileSync(join(root, 'feed.json'), JSON.stringify(feed.settings));
+
+    const first = spawn(join(root, 'current/nadri'), { stdio: 'ignore' });
+    await once(first, 'exit');
+    await vi.waitFor(() => expect(log()).toHaveLength(4), { timeout: 30_000, interval: 100 });
+    expect(log().map(([version, event]) => `${version} ${event}`)).toEqual([
+      '1.0.0 started',
+      '1.0.0 available',
+      '1.1.0 started',
+      '1.1.0 not-available',
+    ]);
+    expect(readlinkSync(join(root, 'current'))).toBe('versions/1.1.0');
+    expect(readdirSync(versions).sort()).toEqual(['1.0.0', '1.1.0']);
+    expect(existsSync(join(root, 'downloads'))).toBe(false);
+  } finally {
+    feed.stop();
+    const pid = log().at(-1)![2];
+    const isRunning = () => existsSync(`/proc/${pid}/exe`);
+    if (isRunning()) process.kill(Number(pid));
+    // It still writes to its folder while it ends.
+    await vi.waitFor(() => expect(isRunning()).toBe(false), { timeout: 15_000 });
+  }
+});
+
+test('an install that is killed at any moment leaves a whole version that starts', async () => {
+  const launcher = `cd "$(dirname "$(readlink -f "$0")")" && cat package.json && ls files | wc -l`;
+  for (const [version, folder] of [
+    ['1.0.0', 'versions/1.0.0'],
+    ['1.1.0', 'new'],
+  ] as const) {
+    writeVersion(join(root, folder), version, launcher);
+    mkdirSync(join(root, folder, 'files'));
+    for (let index = 0; index < FILES; index++)
+      writeFileSync(join(root, folder, 'files', `${index}`), 'x'.repeat(10_000));
+  }
+  symlinkSync('versions/1.0.0', join(root, 'current'));
+  const archive = await pack(join(root, 'new'));
+  const start = () => execFileSync(join(root, 'current/nadri'), { encoding: 'utf8' }).trim();
+  const whole = (version: string) => `{"version":"${version}","type":"module"}${FILES}`;
+
+  const installer = join(root, 'install.ts');
+  writeFileSync(
+    installer,
+    `import { InstalledVersions } from '../../src/updates/installed-versions';
+     process.stdin.once('data', async () => {
+       const found = InstalledVersions.find(${JSON.stringify(join(root, 'versions/1.0.0'))});
+       await found!.install('1.1.0', ${JSON.stringify(archive)});
+       process.exit();
+     });
+     console.log('ready');`,
+  );
+  const install = async (killAfter?: number) => {
+    const child = spawn(process.execPath, ['--import', 'tsx', installer], {
+      stdio: ['pipe', 'pipe', 'inherit'],
+    });
+    await once(createInterface(child.stdout), 'line');
+    const started = Date.now();
+    child.stdin.write('go\n');
+    const timer = killAfter === undefined ? undefined : setTimeout(() => child.kill('SIGKILL'), killAfter);
+    await once(child, 'exit');
+    clearTimeout(timer);
+    return Date.now() - started;
+  };
+  const duration = await install();
+  expect(start()).toBe(whole('1.1.0'));
+  for (let kill = 0; kill < 12; kill++) {
+    rmSync(join(root, 'current'));
+    symlinkSync('versions/1.0.0', join(root, 'current'));
+    await install((duration * kill) / 11);
+    expect([whole('1.0.0'), whole('1.1.0')]).toContain(start());
+  }
+  await install();
+  expect(start()).toBe(whole('1.1.0'));
+
+  // What the killed installs left is removed at the next start, which keeps the version before.
+  mkdirSync(join(root, 'versions/1.2.0.tmp'));
+  mkdirSync(join(root, 'versions/0.9.0'));
+  InstalledVersions.find(join(root, 'versions/1.1.0'))!.cleanUp();
+  expect(readdirSync(join(root, 'versions'))).toHaveLength(2);
+});
