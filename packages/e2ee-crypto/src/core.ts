@@ -142,11 +142,11 @@ export function createCore(primitives: Primitives) {
 
   const encodeMessage = (message: MLSMessage) => toBase64(encodeMlsMessage(message));
 
-  function decodeMessage(text: string): { bytes: Uint8Array; message: MLSMessage } {
+  function decodeMessage(text: string): MLSMessage {
     const bytes = fromBase64(text);
     const decoded = decodeMlsMessage(bytes, 0);
     ensure(decoded && decoded[1] === bytes.length, 'message_invalid');
-    return { bytes, message: decoded[0] };
+    return decoded[0];
   }
 
   function addSigningKey(device: DeviceState): SigningKey {
@@ -194,47 +194,6 @@ export function createCore(primitives: Primitives) {
     group.mls = groups.encode(groups.checkPrivateKeys(state));
   }
 
-  async function commit(
-    group: StoredGroup,
-    state: ClientState,
-    proposals: Proposal[],
-    cipherSuite: CiphersuiteImpl = suite,
-  ) {
-    const { newState, commit, welcome } = await createCommit(
-      { state, cipherSuite },
-      { extraProposals: proposals, ratchetTreeExtension: true },
-    );
-    const bringsNewKeys = proposals.length === 0 || proposals.some((each) => each.proposalType === 'remove');
-    if (bringsNewKeys) group.count = 0;
-    return {
-      newState,
-      reply: {
-        commit: encodeMessage(commit),
-        ...(welcome && { welcome: encodeMessage({ version: 'mls10', wireformat: 'mls_welcome', welcome }) }),
-      },
-    };
-  }
-
-  function openForCommit(device: DeviceState, request: Fields) {
-    const group = activeGroupOf(device, request);
-    checkEpoch(request, group.epoch);
-    return { group, state: groups.decode(group.mls) };
-  }
-
-  function addition(request: Fields): Proposal {
-    const { message } = decodeMessage(textField(request, 'keyPackage'));
-    ensure(message.wireformat === 'mls_key_package', 'key_package_invalid');
-    const { keyPackage } = message;
-    ensure(deviceIdOf(keyPackage.leafNode) === textField(request, 'targetDeviceId'), 'key_package_device');
-    return { proposalType: 'add', add: { keyPackage } };
-  }
-
-  function removal(state: ClientState, request: Fields): Proposal {
-    const { leafIndex } = memberNamed(state, textField(request, 'targetDeviceId'));
-    ensure(leafIndex !== state.privatePath.leafIndex, 'own_device');
-    return { proposalType: 'remove', remove: { removed: leafIndex } };
-  }
-
   /**
    * A suite that signs a commit's framing with the key that the group still knows, and the new leaf
    * with the key that this very commit introduces.
@@ -251,9 +210,44 @@ export function createCore(primitives: Primitives) {
     };
   }
 
+  /** Moves the group into its next epoch. `newSeed` also changes the signing key of the own leaf. */
+  async function commit(group: StoredGroup, state: ClientState, proposals: Proposal[], newSeed?: Uint8Array) {
+    const { newState, commit, welcome } = await createCommit(
+      { state, cipherSuite: newSeed ? suiteForNewKey(newSeed) : suite },
+      { extraProposals: proposals, ratchetTreeExtension: true },
+    );
+    const bringsNewKeys = proposals.length === 0 || proposals.some((each) => each.proposalType === 'remove');
+    if (bringsNewKeys) group.count = 0;
+    storeNewEpoch(group, newSeed ? { ...newState, signaturePrivateKey: newSeed } : newState);
+    return {
+      commit: encodeMessage(commit),
+      ...(welcome && { welcome: encodeMessage({ version: 'mls10', wireformat: 'mls_welcome', welcome }) }),
+    };
+  }
+
+  function openForCommit(device: DeviceState, request: Fields) {
+    const group = activeGroupOf(device, request);
+    checkEpoch(request, group.epoch);
+    return { group, state: groups.decode(group.mls) };
+  }
+
+  function addition(request: Fields): Proposal {
+    const message = decodeMessage(textField(request, 'keyPackage'));
+    ensure(message.wireformat === 'mls_key_package', 'key_package_invalid');
+    const { keyPackage } = message;
+    ensure(deviceIdOf(keyPackage.leafNode) === textField(request, 'targetDeviceId'), 'key_package_device');
+    return { proposalType: 'add', add: { keyPackage } };
+  }
+
+  function removal(state: ClientState, request: Fields): Proposal {
+    const { leafIndex } = memberNamed(state, textField(request, 'targetDeviceId'));
+    ensure(leafIndex !== state.privatePath.leafIndex, 'own_device');
+    return { proposalType: 'remove', remove: { removed: leafIndex } };
+  }
+
   /** Opens a message of the group's current epoch and tells which member sent it. */
   async function readGroupMessage(state: ClientState, text: string, contentType: 'commit' | 'application') {
-    const { message } = decodeMessage(text);
+    const message = decodeMessage(text);
     ensure(message.wireformat === 'mls_private_message', 'message_kind');
     const { privateMessage } = message;
     const { groupId, epoch } = state.groupContext;
@@ -409,42 +403,30 @@ export function createCore(primitives: Primitives) {
       return { groupId };
     },
 
-    async add_member(device, request) {
+    add_member(device, request) {
       const { group, state } = openForCommit(device, request);
-      const { newState, reply } = await commit(group, state, [addition(request)]);
-      storeNewEpoch(group, newState);
-      return reply;
+      return commit(group, state, [addition(request)]);
     },
 
-    async remove_member(device, request) {
+    remove_member(device, request) {
       const { group, state } = openForCommit(device, request);
-      const { newState, reply } = await commit(group, state, [removal(state, request)]);
-      storeNewEpoch(group, newState);
-      return reply;
+      return commit(group, state, [removal(state, request)]);
     },
 
-    async refresh_member(device, request) {
+    refresh_member(device, request) {
       const { group, state } = openForCommit(device, request);
-      const proposals = [removal(state, request), addition(request)];
-      const { newState, reply } = await commit(group, state, proposals);
-      storeNewEpoch(group, newState);
-      return reply;
+      return commit(group, state, [removal(state, request), addition(request)]);
     },
 
-    async self_update(device, request) {
+    self_update(device, request) {
       const { group, state } = openForCommit(device, request);
       const active = signingKey(device, device.active);
-      const newSeed = fromBase64(active.seed);
       const ownIndex = state.privatePath.leafIndex * 2;
       const own = state.ratchetTree[ownIndex];
       ensure(own?.nodeType === 'leaf', 'own_leaf_missing');
-      const ratchetTree = state.ratchetTree.with(ownIndex, {
-        nodeType: 'leaf',
-        leaf: { ...own.leaf, signaturePublicKey: fromBase64(active.pub) },
-      });
-      const { newState, reply } = await commit(group, { ...state, ratchetTree }, [], suiteForNewKey(newSeed));
-      storeNewEpoch(group, { ...newState, signaturePrivateKey: newSeed });
-      return reply;
+      const leaf = { ...own.leaf, signaturePublicKey: fromBase64(active.pub) };
+      const ratchetTree = state.ratchetTree.with(ownIndex, { nodeType: 'leaf', leaf });
+      return commit(group, { ...state, ratchetTree }, [], fromBase64(active.seed));
     },
 
     apply_commit: applyCommit,
@@ -456,7 +438,7 @@ export function createCore(primitives: Primitives) {
     async join(device, request) {
       const chatId = textField(request, 'chatId');
       const seq = wholeNumberField(request, 'sequence');
-      const { message } = decodeMessage(textField(request, 'welcome'));
+      const message = decodeMessage(textField(request, 'welcome'));
       ensure(message.wireformat === 'mls_welcome', 'message_kind');
       const { welcome } = message;
       const addressed = new Set(welcome.secrets.map(({ newMember }) => toBase64(newMember)));
@@ -464,7 +446,7 @@ export function createCore(primitives: Primitives) {
       ensure(stored, 'welcome_key_package_missing');
       ensure(stored.exp > nowSeconds(), 'welcome_lifetime_expired');
 
-      const published = decodeMessage(stored.kp).message as MLSMessage & { keyPackage: KeyPackage };
+      const published = decodeMessage(stored.kp) as MLSMessage & { keyPackage: KeyPackage };
       const privateKeys: PrivateKeyPackage = {
         initPrivateKey: fromBase64(stored.init),
         hpkePrivateKey: fromBase64(stored.leaf),
