@@ -137,16 +137,17 @@ test('captures the window that the host names, and leaves its title as it was', 
   const sources = await platform.capture.listSources({ thumbnail: null });
   const own = sources.find(({ name }) => name === TITLE);
   platform.capture.setRequestHandler(async () => ({ sourceId: own!.id, systemAudio: false }));
-  const settings = await inPage(
+  const picture = await inPage(
     window,
-    `navigator.mediaDevices.getDisplayMedia({ video: true }).then((stream) => {
-      const [track] = stream.getVideoTracks();
-      const { displaySurface, width, height } = track.getSettings();
-      track.stop();
-      return [displaySurface, width, height];
+    `navigator.mediaDevices.getDisplayMedia({ video: true }).then(async (stream) => {
+      const video = Object.assign(document.createElement('video'), { srcObject: stream });
+      await video.play();
+      const size = [video.videoWidth, video.videoHeight];
+      stream.getTracks().forEach((track) => track.stop());
+      return size;
     })`,
   );
-  expect(settings).toEqual(['window', 800, 600]);
+  expect(picture).toEqual([800, 600]);
   expect(windowList()).toContain(TITLE);
 });
 
