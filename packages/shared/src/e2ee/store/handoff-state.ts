@@ -1,0 +1,124 @@
+import type { ArchiveStorage } from '../archive-storage';
+import type { CryptoRecord } from '../crypto-record';
+import type { HandoffFamily, HandoffResult } from './handoff-operation';
+
+/** The operations that work on the record alone, without the MLS core. */
+export const handoffOps = [
+  'contact_observe',
+  'contact_view',
+  'contact_accept_unverified',
+  'contact_payload',
+  'contact_pins',
+  'attachment_upload_status',
+  'attachment_upload_bind',
+  'attachment_upload_get',
+  'attachment_upload_set',
+  'attachment_upload_clear',
+  'bootstrap_bind',
+  'bootstrap_status',
+  'bootstrap_confirm',
+  'transfer_approve',
+  'transfer_check',
+  'transfer_cleanup',
+  'transfer_create',
+  'transfer_discard',
+  'transfer_pending',
+  'transfer_seal',
+  'transfer_open',
+  'transfer_complete',
+  'qr_invitation_create',
+  'qr_invitation_read',
+  'qr_invitation_cancel',
+  'qr_request_check',
+  'qr_request_approve',
+  'qr_offer_verify',
+  'qr_invitation_progress',
+  'qr_login_status',
+  'qr_login_invitation_cancel',
+  'recovery_certify',
+  'recovery_attest',
+  'recovery_device_key',
+  'recovery_public_setup',
+  'recovery_init',
+  'recovery_confirm',
+  'recovery_status',
+  'recovery_prepare',
+  'recovery_ack',
+  'recovery_merge',
+  'recovery_decrypt',
+  'recovery_sign',
+  'restore_pending',
+  'restore_set_pending',
+  'restore_complete',
+  'restore_draft_plan',
+  'restore_finish',
+  'emergency_prepare',
+  'emergency_pending',
+  'emergency_ack',
+  'emergency_codes',
+  'emergency_open',
+  'emergency_discard',
+  'account_reset_prepare',
+  'account_reset_challenge',
+  'account_reset_confirm',
+  'account_reset_status',
+  'account_reset_ack',
+  'account_reset_finish',
+  'account_reset_restart',
+  'account_reset_identity',
+  'account_reset_sign',
+  'deferred_cursor',
+  'deferred_import',
+  'deferred_send_bind',
+  'deferred_send_read',
+  'deferred_ack_pending',
+  'deferred_ack',
+] as const;
+
+/** After these the record isn't stored, whatever they did to it. */
+export const handoffReadOps = [
+  'contact_view',
+  'contact_pins',
+  'attachment_upload_status',
+  'bootstrap_status',
+  'transfer_pending',
+  'qr_invitation_read',
+  'qr_request_check',
+  'qr_invitation_progress',
+  'qr_login_status',
+  'recovery_status',
+  'emergency_pending',
+  'emergency_codes',
+  'account_reset_status',
+  'deferred_cursor',
+  'deferred_send_read',
+  'deferred_ack_pending',
+] as const;
+
+const families: HandoffFamily[] = [];
+
+/** "account_reset_identity" and "account_reset_sign" need the MLS core and are the store's own. */
+const handlers = new Map(families.flatMap((family) => Object.entries(family)));
+
+/** Runs one operation on the given record, which is to be dropped when this fails. */
+export async function handleHandoff(
+  userId: string,
+  record: CryptoRecord,
+  op: string,
+  input: Record<string, unknown>,
+  storage?: ArchiveStorage,
+): Promise<HandoffResult> {
+  const handler = handlers.get(op);
+  if (!handler) throw new Error('Invalid handoff operation');
+  return handler({ userId, record, input, storage });
+}
+
+/** Tells whether observing a contact has changed anything. */
+export function observedContactState(record: CryptoRecord): string {
+  return JSON.stringify([
+    record.trustedRosters,
+    record.contactIdentityCheckpoints,
+    record.identityCandidates,
+    record.contactSecurityEvents,
+  ]);
+}
