@@ -401,7 +401,7 @@ export class RealtimeClient {
     // Attempts are known to the connection's manager, not to the socket.
     socket.io.on('reconnect_attempt', (attempt) => {
       logConnectivity('socket:reconnect-attempt', { source: 'automatic', attempt });
-      this.telemetry.recordSignaling('reconnect_attempt_started');
+      this.telemetry.recordSignaling('reconnect_attempt_started', { attempt: true });
     });
     socket.on('chat:removed', (payload: RealtimeEvents['chat:removed']) => {
       this.joinedChatIds.delete(payload.chatId);

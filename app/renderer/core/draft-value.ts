@@ -1,0 +1,60 @@
+import type { ContentFormat, DraftState, Mention, ReplyQuote } from '@nadri/api-client';
+import { applicationFingerprint } from '@nadri/shared/e2ee/application-fingerprint';
+import { isPlainRecord } from '@nadri/shared/values';
+
+const MAX_TEXT_LENGTH = 100_000;
+
+/** What the composer holds of an unsent message. */
+export interface DraftValue {
+  text: string;
+  contentFormat: ContentFormat;
+  mentions: Mention[];
+  /** Links whose preview the user closed. */
+  dismissedPreviewUrls: string[];
+  replyToMessageId?: string;
+  replyQuote?: ReplyQuote;
+}
+
+export interface DraftServerState extends DraftState<DraftValue> {
+  chatId: string;
+}
+
+/** One chat's draft as a store keeps it; the stores add fields of their own. */
+export interface DraftEntry {
+  server: DraftServerState;
+  local: DraftValue | null;
+  mutationId: string;
+  dirty: boolean;
+}
+
+export function emptyDraftValue(): DraftValue {
+  return { text: '', contentFormat: 'markdown', mentions: [], dismissedPreviewUrls: [] };
+}
+
+export function emptyDraftEntry(chatId: string): DraftEntry {
+  return {
+    server: { chatId, revision: 0, mutationId: '', value: null },
+    local: null,
+    mutationId: '',
+    dirty: false,
+  };
+}
+
+/** JSON text that does not depend on the order in which members were added. */
+export const canonicalJson: (value: unknown) => string = applicationFingerprint;
+
+export function sameDraftValue(first: unknown, second: unknown): boolean {
+  if (first === undefined || second === undefined) return first === second;
+  return canonicalJson(first) === canonicalJson(second);
+}
+
+export function isValidDraftValue(value: unknown): value is DraftValue {
+  return (
+    isPlainRecord(value) &&
+    typeof value['text'] === 'string' &&
+    value['text'].length <= MAX_TEXT_LENGTH &&
+    (value['contentFormat'] === 'plain' || value['contentFormat'] === 'markdown') &&
+    Array.isArray(value['mentions']) &&
+    Array.isArray(value['dismissedPreviewUrls'])
+  );
+}

@@ -1,0 +1,55 @@
+type KeyStorage = Pick<Storage, 'length' | 'key' | 'getItem' | 'setItem' | 'removeItem'>;
+
+export function legacyPurgeMarkerKey(userId: string): string {
+  return `nadri:legacy-history-purged:v1:${userId}`;
+}
+
+export function legacyDraftPrefix(userId: string): string {
+  return `nadri:draft:v1:${userId}:`;
+}
+
+/** Also true when the storage cannot be read: plain drafts then stop rather than write blindly. */
+export function isLegacyHistoryPurged(storage: Pick<Storage, 'getItem'>, userId: string): boolean {
+  try {
+    return storage.getItem(legacyPurgeMarkerKey(userId)) !== null;
+  } catch {
+    return true;
+  }
+}
+
+function removeDrafts(storage: KeyStorage, userId: string): void {
+  const prefix = legacyDraftPrefix(userId);
+  // Backwards, since removing a key moves those behind it.
+  for (let index = storage.length - 1; index >= 0; index -= 1) {
+    const key = storage.key(index);
+    if (key?.startsWith(prefix)) storage.removeItem(key);
+  }
+}
+
+/** Removes what is left on this device of the account's plain chats. A run that failed may be repeated. */
+export async function runLegacyHistoryPurge(
+  storage: KeyStorage,
+  userId: string,
+  purgeResources: () => Promise<unknown>,
+): Promise<void> {
+  storage.setItem(legacyPurgeMarkerKey(userId), 'pending');
+  removeDrafts(storage, userId);
+  await purgeResources();
+  // Drafts written meanwhile.
+  removeDrafts(storage, userId);
+  storage.setItem(legacyPurgeMarkerKey(userId), 'complete');
+}
+
+/** The page's storage for one of its users, who must not clear what belongs to all. */
+export const guardedLocalStorage: Storage = {
+  get length() {
+    return localStorage.length;
+  },
+  key: (index) => localStorage.key(index),
+  getItem: (key) => localStorage.getItem(key),
+  setItem: (key, value) => localStorage.setItem(key, value),
+  removeItem: (key) => localStorage.removeItem(key),
+  clear() {
+    throw new Error('Global storage clearing is not permitted');
+  },
+};

@@ -1,0 +1,40 @@
+import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
+
+export type ProfileLinkSegment = { start: number; end: number } & (
+  | { kind: 'text'; text: string }
+  | { kind: 'profile'; username: string; url: string }
+);
+
+const host = new URL(PUBLIC_WEB_ORIGIN).host.replace(/[.]/g, '\\.');
+
+/** A full stop ends the sentence, not the name; only one with more of the name behind it belongs to it. */
+const PROFILE_LINK = new RegExp(
+  `(?<![\\p{L}\\p{N}_/?&=#.-])https://${host}/u/([a-z0-9._]{2,31}[a-z0-9_])/?` +
+    '(?!\\.+[a-z0-9_])(?=$|[\\s)\\]},.!;:<]|\\?(?:$|\\s))',
+  'giu',
+);
+
+/** The whole text in order, the links to profiles of the service apart. */
+export function splitProfileLinks(text: string): ProfileLinkSegment[] {
+  const segments: ProfileLinkSegment[] = [];
+  let position = 0;
+  const addText = (end: number) => {
+    if (end > position) {
+      segments.push({ kind: 'text', text: text.slice(position, end), start: position, end });
+    }
+  };
+  for (const match of text.matchAll(PROFILE_LINK)) {
+    const [url, username = ''] = match;
+    addText(match.index);
+    position = match.index + url.length;
+    segments.push({ kind: 'profile', username, url, start: match.index, end: position });
+  }
+  addText(text.length);
+  return segments.length > 0 ? segments : [{ kind: 'text', text, start: 0, end: text.length }];
+}
+
+export function stripProfileLinks(text: string): string {
+  return splitProfileLinks(text)
+    .flatMap((segment) => (segment.kind === 'text' ? [segment.text] : []))
+    .join(' ');
+}
