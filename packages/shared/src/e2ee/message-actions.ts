@@ -1,3 +1,4 @@
+import { ownEntry } from '../values';
 import { applicationFingerprint } from './application-fingerprint';
 import { HistoryReplay, requireApplicationEvent } from './history-replay';
 import type {
@@ -159,8 +160,4 @@ export function assertApplicationBinding(payload: ApplicationPayload, routing: A
       (payload.targetSequence ?? null) === (routing.targetSequence ?? null) &&
       Boolean(payload.moderation) === Boolean(routing.moderation),
   );
-}
-
-function ownEntry<T>(map: Record<string, T> | undefined, key: string): T | undefined {
-  return map && Object.hasOwn(map, key) ? map[key] : undefined;
 }

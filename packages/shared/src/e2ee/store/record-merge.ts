@@ -1,0 +1,306 @@
+import { isPlainRecord, ownEntry } from '../../values';
+import { applicationFingerprint } from '../application-fingerprint';
+import { validateAttachments } from '../attachment-envelope';
+import {
+  type ContactPin,
+  type ContactSecurityEvent,
+  mergeContactIdentityCheckpoints,
+  mergeContactPins,
+} from '../contact-trust';
+import type { ByChat, CryptoRecord, RecoveryChatCheckpoint } from '../crypto-record';
+import { type MemberCheckpoint, mergeMemberCheckpoint } from '../group-member-checkpoint';
+import { isLooseId } from '../identifiers';
+import { type ApplicationEvent, deriveHistory, type HistoryMessage } from '../message-actions';
+import type { RosterCheckpoint } from '../roster-trust';
+
+const GROUP_POLICY_KEY = 'group-policy:';
+export const RESET_ADMISSION_KEY = 'reset-admission:';
+
+/** The membership policy that this account has seen last of a group; stands among the trusted rosters. */
+export interface PinnedGroupPolicy {
+  groupId: string;
+  generation: number;
+  signature: string;
+  membership?: MemberCheckpoint;
+}
+
+/** What another device or a backup gets of a record: readable content and trust, never a key of this device. */
+export interface ProtectedPackage {
+  formatVersion: 1 | 2;
+  userId: string;
+  contactPins?: Record<string, ContactPin>;
+  contactIdentityCheckpoints?: Record<string, Record<string, RosterCheckpoint>>;
+  identityCandidates?: Record<string, RosterCheckpoint>;
+  contactSecurityEvents?: ContactSecurityEvent[];
+  historyByChat: ByChat<HistoryMessage[]>;
+  draftPayloads: NonNullable<CryptoRecord['draftPayloads']>;
+  trustedRosters: Record<string, RosterCheckpoint | PinnedGroupPolicy>;
+  chatCheckpoints?: ByChat<RecoveryChatCheckpoint>;
+  applicationEventsByChat?: ByChat<ApplicationEvent[]>;
+  historyBaseByChat?: ByChat<HistoryMessage[]>;
+}
+
+export function packageOf(userId: string, record: CryptoRecord): ProtectedPackage {
+  const trusted = Object.entries(record.trustedRosters ?? {});
+  return {
+    formatVersion: 2,
+    userId,
+    contactPins: record.contactPins ?? {},
+    contactIdentityCheckpoints: record.contactIdentityCheckpoints ?? {},
+    identityCandidates: record.identityCandidates ?? {},
+    contactSecurityEvents: record.contactSecurityEvents ?? [],
+    historyByChat: record.historyByChat ?? {},
+    draftPayloads: record.draftPayloads ?? {},
+    trustedRosters: Object.fromEntries(trusted.filter(([key]) => !key.startsWith(RESET_ADMISSION_KEY))),
+    chatCheckpoints: record.recoveryCheckpoints ?? {},
+    applicationEventsByChat: record.applicationEventsByChat ?? {},
+    historyBaseByChat: record.historyBaseByChat ?? {},
+  };
+}
+
+/**
+ * Adds the package's content to the record. What both know must be the same; a contradiction fails, and the record is
+ * then to be dropped.
+ */
+export function merge(userId: string, record: CryptoRecord, content: unknown): void {
+  requirePackage(userId, content);
+  mergeEvents(record, content);
+  mergePlainHistory(record, content);
+  mergeDrafts(userId, record, content.draftPayloads);
+  mergeContactIdentityCheckpoints(record, content.contactIdentityCheckpoints ?? {});
+  mergeContactPins(record, content.contactPins ?? {});
+  adoptCandidates(record, content);
+  mergeSecurityEvents(record, content.contactSecurityEvents ?? []);
+  mergeTrustedRosters(record, content.trustedRosters);
+  mergeCheckpoints(record, content.chatCheckpoints ?? {});
+}
+
+function requirePackage(userId: string, content: unknown): asserts content is ProtectedPackage {
+  const valid =
+    isPlainRecord(content) &&
+    (content.formatVersion === 1 || content.formatVersion === 2) &&
+    content.userId === userId &&
+    content.historyByChat &&
+    content.draftPayloads &&
+    content.trustedRosters &&
+    content.state === undefined &&
+    content.signingKey === undefined;
+  if (!valid) throw new Error('SECURITY_RECOVERY_PACKAGE');
+}
+
+function mergeEvents(record: CryptoRecord, content: ProtectedPackage): void {
+  const events: [string, ApplicationEvent[]][] = [];
+  const bases: [string, HistoryMessage[]][] = [];
+  const histories: [string, HistoryMessage[]][] = [];
+  for (const [chatId, incoming] of Object.entries(content.applicationEventsByChat ?? {})) {
+    const incomingBase = ownEntry(content.historyBaseByChat, chatId) ?? [];
+    const mergedEvents = mergeEqual(
+      ownEntry(record.applicationEventsByChat, chatId) ?? [],
+      incoming,
+      ({ payload }) => payload.clientEventId,
+      'SECURITY_RECOVERY_EVENT_FORK',
+    );
+    const mergedBase = mergeEqual(
+      localBase(record, chatId, incoming, incomingBase),
+      incomingBase,
+      ({ messageId }) => messageId,
+      'SECURITY_RECOVERY_BASE_FORK',
+    );
+    events.push([chatId, mergedEvents]);
+    bases.push([chatId, mergedBase]);
+    histories.push([chatId, deriveHistory(chatId, mergedBase, mergedEvents)]);
+  }
+  record.applicationEventsByChat = withEntries(record.applicationEventsByChat, events);
+  record.historyBaseByChat = withEntries(record.historyBaseByChat, bases);
+  record.historyByChat = withEntries(record.historyByChat, histories);
+}
+
+/** A record of the older form has only rows. They stay, as far as the package doesn't bring the same messages. */
+function localBase(
+  record: CryptoRecord,
+  chatId: string,
+  incoming: readonly ApplicationEvent[],
+  incomingBase: readonly HistoryMessage[],
+): readonly HistoryMessage[] {
+  const base = ownEntry(record.historyBaseByChat, chatId);
+  if (base || ownEntry(record.applicationEventsByChat, chatId)?.length) return base ?? [];
+  const brought = new Set([
+    ...incomingBase.map(({ messageId }) => messageId),
+    ...incoming.filter(({ payload }) => payload.kind === 'message').map(({ payload }) => payload.messageId),
+  ]);
+  return (ownEntry(record.historyByChat, chatId) ?? []).filter(({ messageId }) => !brought.has(messageId));
+}
+
+function mergeEqual<T extends { sequence: number }>(
+  known: readonly T[],
+  incoming: readonly T[],
+  idOf: (item: T) => string,
+  fork: string,
+): T[] {
+  const merged = new Map(known.map((item) => [idOf(item), item]));
+  for (const item of incoming) {
+    const same = merged.get(idOf(item));
+    if (same && applicationFingerprint(same) !== applicationFingerprint(item)) throw new Error(fork);
+    merged.set(idOf(item), item);
+  }
+  return [...merged.values()].sort(bySequence);
+}
+
+const bySequence = (first: { sequence: number }, second: { sequence: number }) =>
+  first.sequence - second.sequence;
+
+function mergePlainHistory(record: CryptoRecord, content: ProtectedPackage): void {
+  const histories: [string, HistoryMessage[]][] = [];
+  for (const [chatId, incoming] of Object.entries(content.historyByChat)) {
+    const isDerived = [content, record].some(
+      ({ applicationEventsByChat }) => ownEntry(applicationEventsByChat, chatId)?.length,
+    );
+    if (isDerived) continue;
+    if (!isLooseId(chatId) || !Array.isArray(incoming)) throw new Error('SECURITY_RECOVERY_CHAT');
+    const rows = new Map(
+      (ownEntry(record.historyByChat, chatId) ?? []).map((message) => [message.messageId, message]),
+    );
+    for (const message of incoming) {
+      requireMessage(chatId, message);
+      const known = rows.get(message.messageId);
+      if (known && plainText(known) !== plainText(message)) {
+        throw new Error('SECURITY_RECOVERY_HISTORY_FORK');
+      }
+      rows.set(message.messageId, message);
+    }
+    histories.push([chatId, [...rows.values()].sort(bySequence)]);
+  }
+  record.historyByChat = withEntries(record.historyByChat, histories);
+}
+
+function requireMessage(chatId: string, message: Partial<HistoryMessage> | null): void {
+  const valid =
+    typeof message?.messageId === 'string' &&
+    typeof message.textSource === 'string' &&
+    Number.isSafeInteger(message.sequence) &&
+    (message.contentFormat === 'plain' || message.contentFormat === 'markdown');
+  if (!valid) throw new Error('SECURITY_RECOVERY_HISTORY');
+  validateAttachments(chatId, message.attachments);
+}
+
+const plainText = ({ textSource, contentFormat, senderDeviceId, sequence, attachments }: HistoryMessage) =>
+  JSON.stringify([textSource, contentFormat, senderDeviceId, sequence, attachments ?? []]);
+
+function mergeDrafts(
+  userId: string,
+  record: CryptoRecord,
+  incoming: ProtectedPackage['draftPayloads'],
+): void {
+  const newer = Object.entries(incoming).filter(([chatId, draft]) => {
+    const payload = draft?.payload;
+    if (payload?.userId !== userId || payload.chatId !== chatId || payload.kind !== 'draft') {
+      throw new Error('SECURITY_RECOVERY_DRAFT');
+    }
+    const known = ownEntry(record.draftPayloads, chatId);
+    return !known || Number(known.payload.baseRevision) <= Number(payload.baseRevision);
+  });
+  record.draftPayloads = withEntries(record.draftPayloads, newer);
+}
+
+/** An identity that the other device has seen and not accepted yet is news only where the same pin was set. */
+function adoptCandidates(record: CryptoRecord, content: ProtectedPackage): void {
+  const adopted = Object.entries(content.identityCandidates ?? {}).filter(([userId, candidate]) => {
+    const pin = ownEntry(record.contactPins, userId);
+    return (
+      pin &&
+      pin.revision === ownEntry(content.contactPins, userId)?.revision &&
+      pin.fingerprint !== candidate.identityFingerprint &&
+      !ownEntry(record.identityCandidates, userId)
+    );
+  });
+  record.identityCandidates = withEntries(record.identityCandidates, adopted);
+}
+
+function mergeSecurityEvents(record: CryptoRecord, incoming: readonly ContactSecurityEvent[]): void {
+  const merged = new Map<string, ContactSecurityEvent>();
+  for (const event of [...(record.contactSecurityEvents ?? []), ...incoming]) {
+    const { targetUserId, previousFingerprint, currentFingerprint, observedAt } = event;
+    const key = JSON.stringify([targetUserId, previousFingerprint, currentFingerprint, observedAt]);
+    if (!merged.has(key)) merged.set(key, event);
+  }
+  record.contactSecurityEvents = [...merged.values()];
+}
+
+function mergeTrustedRosters(record: CryptoRecord, incoming: ProtectedPackage['trustedRosters']): void {
+  const changes = Object.entries(incoming).flatMap(([key, entry]) => {
+    const known = ownEntry(record.trustedRosters, key);
+    const next = key.startsWith(GROUP_POLICY_KEY)
+      ? mergeGroupPolicy(known as unknown as PinnedGroupPolicy | undefined, entry as PinnedGroupPolicy)
+      : newerRoster(known, entry as RosterCheckpoint, ownEntry(record.contactPins, key));
+    return next ? [[key, next as RosterCheckpoint] as const] : [];
+  });
+  record.trustedRosters = withEntries(record.trustedRosters, changes);
+}
+
+function mergeGroupPolicy(
+  known: PinnedGroupPolicy | undefined,
+  incoming: PinnedGroupPolicy,
+): PinnedGroupPolicy | undefined {
+  const valid =
+    typeof incoming?.groupId === 'string' &&
+    isCount(incoming.generation) &&
+    typeof incoming.signature === 'string';
+  if (!valid) throw new Error('SECURITY_RECOVERY_GROUP_POLICY');
+  const membership = mergeMemberCheckpoint(undefined, incoming.membership);
+  if (!known || known.generation < incoming.generation) return incoming;
+  if (known.generation > incoming.generation) return undefined;
+  if (known.groupId !== incoming.groupId || known.signature !== incoming.signature) {
+    throw new Error('SECURITY_RECOVERY_GROUP_POLICY_FORK');
+  }
+  return { ...known, membership: mergeMemberCheckpoint(known.membership, membership) };
+}
+
+function newerRoster(
+  known: RosterCheckpoint | undefined,
+  incoming: RosterCheckpoint,
+  pin: ContactPin | undefined,
+): RosterCheckpoint | undefined {
+  if (!known) return incoming;
+  if (known.identityFingerprint !== incoming.identityFingerprint) {
+    // The identity that the user has verified stays.
+    if (pin?.fingerprint === known.identityFingerprint) return undefined;
+    throw new Error('SECURITY_RECOVERY_ROSTER_FORK');
+  }
+  if (known.version === incoming.version && known.eventHash !== incoming.eventHash) {
+    throw new Error('SECURITY_RECOVERY_ROSTER_FORK');
+  }
+  return known.version < incoming.version ? incoming : undefined;
+}
+
+/** Raises the floors below which no chat's history may roll back; none is ever lowered. */
+export function mergeCheckpoints(record: CryptoRecord, incoming: Record<string, unknown>): void {
+  const raised = Object.entries(incoming).flatMap(([chatId, checkpoint]) => {
+    if (!isLooseId(chatId) || !isChatCheckpoint(checkpoint)) throw new Error('SECURITY_RECOVERY_CHECKPOINT');
+    const known = ownEntry(record.recoveryCheckpoints, chatId);
+    if (known?.generation === checkpoint.generation && known.groupId !== checkpoint.groupId) {
+      throw new Error('SECURITY_RECOVERY_CHECKPOINT_FORK');
+    }
+    const isHigher =
+      !known ||
+      known.generation < checkpoint.generation ||
+      (known.generation === checkpoint.generation && known.sequence < checkpoint.sequence);
+    return isHigher ? [[chatId, checkpoint] as const] : [];
+  });
+  record.recoveryCheckpoints = withEntries(record.recoveryCheckpoints, raised);
+}
+
+const isChatCheckpoint = (value: unknown): value is RecoveryChatCheckpoint =>
+  isPlainRecord(value) &&
+  typeof value.groupId === 'string' &&
+  isCount(value.sequence) &&
+  isCount(value.generation);
+
+const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
+
+/** The map with these entries set, whatever their keys; the same map when there are none. */
+function withEntries<T>(
+  map: Record<string, T> | undefined,
+  entries: readonly (readonly [string, T])[],
+): Record<string, T> | undefined {
+  return entries.length ? { ...map, ...Object.fromEntries(entries) } : map;
+}
