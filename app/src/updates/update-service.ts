@@ -119,7 +119,7 @@ export class Updates implements UpdateService {
         message: undefined,
       });
       setTimeout(() => {
-        if (this.installAfterDownload) this.install();
+        if (this.installAfterDownload) void this.quitAndInstall();
       }, INSTALL_DELAY_MS);
     } catch (error) {
       this.installAfterDownload = false;

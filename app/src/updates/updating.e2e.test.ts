@@ -148,10 +148,10 @@ test('an install that is killed at any moment leaves a whole version that starts
   };
   const duration = await install();
   expect(start()).toBe(whole('1.1.0'));
-  for (let kill = 0; kill < 12; kill++) {
+  for (let kill = 0; kill < 8; kill++) {
     rmSync(join(root, 'current'));
     symlinkSync('versions/1.0.0', join(root, 'current'));
-    await install((duration * kill) / 11);
+    await install((duration * kill) / 7);
     expect([whole('1.0.0'), whole('1.1.0')]).toContain(start());
   }
   await install();

@@ -75,7 +75,10 @@ test('a notification is shown as typed, and its click and its action come back',
   expect(await services.notifications.show(options)).toBe(false);
 
   const config = join(desktop.home, 'dunstrc');
-  writeFileSync(config, '[global]\nmouse_left_click = do_action, close_current\nmarkup = full\n');
+  const chooseAnswer = join(desktop.home, 'choose-answer');
+  writeFileSync(chooseAnswer, '#!/bin/sh\ngrep Ответить\n');
+  chmodSync(chooseAnswer, 0o755);
+  writeFileSync(config, `[global]\nmarkup = full\ndmenu = ${chooseAnswer}\n`);
   desktop.run('dunst', ['-config', config]);
   await vi.waitFor(async () => expect(await services.notifications.isSupported()).toBe(true), {
     timeout: 10_000,
@@ -93,6 +96,9 @@ test('a notification is shown as typed, and its click and its action come back',
   expect(await services.notifications.show(options)).toBe(true);
   execFileSync('dunstctl', ['action', '0']);
   await vi.waitFor(() => expect(onClick).toHaveBeenCalledTimes(2));
+  expect(await services.notifications.show(options)).toBe(true);
+  execFileSync('dunstctl', ['context']);
+  await vi.waitFor(() => expect(onAction).toHaveBeenCalledExactlyOnceWith('answer'));
 });
 
 test('the tray shows icon and menu, reports clicks and tells when the desktop drops it', async () => {

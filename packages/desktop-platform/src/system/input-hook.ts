@@ -40,6 +40,8 @@ export class ChildInputHook implements PlatformInput {
     onEvent: (event: GlobalInputEvent) => void,
     onExit: (error: Error) => void,
   ): Promise<{ stop(): void }> {
+    if (process.env.XDG_SESSION_TYPE === 'wayland')
+      console.warn('In a Wayland session global keys may work only while an X11 window has the focus.');
     return new Promise((resolve, reject) => {
       const library = createRequire(import.meta.url).resolve('uiohook-napi');
       const { NODE_OPTIONS: _, ...environment } = process.env;

@@ -87,7 +87,7 @@ export class SocketInstanceLock implements SingleInstance {
   #listen(address: string): Promise<Server> {
     return new Promise((resolve, reject) => {
       const server = createServer((socket) => this.#receive(socket));
-      server.once('error', reject);
+      server.on('error', reject);
       server.listen(address, () => {
         chmodSync(address, 0o600);
         resolve(server);
