@@ -18,9 +18,13 @@ export interface SingleRequest {
   cache?: 'no-store';
 }
 
+/** "." and ".." lead to another path even when they are encoded. */
+const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?:\/|$)/i;
+
 /** Sends a request exactly once, whatever the answer. */
-export function sendOnce(target: RequestTarget, request: SingleRequest): Promise<Response> {
+export async function sendOnce(target: RequestTarget, request: SingleRequest): Promise<Response> {
   const { path, headers, ...init } = request;
+  if (DOT_SEGMENT.test(path.split('?')[0]!)) throw new Error('Invalid request path');
   return fetch(target.baseUrl + path, { ...init, headers: { ...target.headers, ...headers } });
 }
 
@@ -43,11 +47,8 @@ export function fileForm(file: Blob): FormData {
   return form;
 }
 
-/** A value as one segment of a path. The two dot segments would change the path even when encoded. */
-export function segment(value: string): string {
-  if (value === '.' || value === '..') throw new Error('Invalid path segment');
-  return encodeURIComponent(value);
-}
+/** A value as one segment of a path. */
+export const segment: (value: string) => string = encodeURIComponent;
 
 /** Form-encoded fields, in their order; a field without a value is left out. */
 export function query(fields: Record<string, string | number | undefined | null>): string {

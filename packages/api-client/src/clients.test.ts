@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  createAuthClient,
+  createChatsClient,
+  createCommunitiesClient,
+  createEmojisClient,
+  createMessagesClient,
+  createUsersClient,
+} from './index';
+import { RecordingService } from './testing/recording-service';
+
+let service: RecordingService;
+
+beforeEach(async () => {
+  service = await RecordingService.start();
+});
+afterEach(() => service.close());
+
+test('refresh sends its request id, ends by its own time and never asks for a refresh', async () => {
+  const auth = createAuthClient(service.origin);
+  auth.setUnauthorizedHandler(async () => {
+    throw new Error('asked for a refresh');
+  });
+  service.respond = () => ({ status: 401 });
+  await expect(auth.refresh('', { requestId: 'r1' })).rejects.toMatchObject({ status: 401 });
+  expect(service.summary).toEqual([['POST', '/auth/refresh', {}]]);
+  expect(service.requests[0]?.headers['x-refresh-request-id']).toBe('r1');
+
+  service.respond = () => new Promise(() => {});
+  await expect(auth.refresh('token', { timeoutMs: 20 })).rejects.toMatchObject({
+    name: 'RequestTimeoutError',
+    message: 'Request timed out',
+  });
+});
+
+test('refresh reports a body that stops coming as its time limit, too', async () => {
+  const auth = createAuthClient(service.origin);
+  service.respond = () => ({ headers: { 'Content-Length': '100' }, body: '{' });
+  await expect(auth.refresh('token', { timeoutMs: 50 })).rejects.toMatchObject({
+    name: 'RequestTimeoutError',
+  });
+});
+
+test('outside input cannot leave its place in a path', async () => {
+  const chats = createChatsClient(service.origin);
+  const users = createUsersClient(service.origin);
+  await chats.getChat('../auth/logout-all?');
+  await users.getByUsername('a/b?c');
+  expect(service.requests.map(({ path }) => path)).toEqual([
+    '/chats/..%2Fauth%2Flogout-all%3F',
+    '/users/by-username/a%2Fb%3Fc',
+  ]);
+  for (const id of ['.', '..']) await expect(chats.pinChat(id)).rejects.toThrow('Invalid request path');
+  expect(service.requests).toHaveLength(2);
+});
+
+test('what a message request says, and what it leaves out', async () => {
+  const chats = createChatsClient(service.origin);
+  const mention = { type: 'user' as const, userId: 'u', start: 0, length: 2 };
+  await chats.sendMessage('c', null, { attachmentIds: ['a'], mentions: [], linkPreviewDisabled: false });
+  await chats.sendMessage('c', '', { clientMessageId: '', mentions: [mention] });
+  await chats.editMessage('c', 'm', 'text', []);
+  await chats.markChatAsRead('c');
+  expect(service.summary).toEqual([
+    ['POST', '/chats/c/messages', { linkPreviewDisabled: false, attachmentIds: ['a'] }],
+    ['POST', '/chats/c/messages', { text: '', mentions: [mention] }],
+    ['PATCH', '/chats/c/messages/m', { text: 'text' }],
+    ['PATCH', '/chats/c/read', {}],
+  ]);
+});
+
+test('queries of history pages', async () => {
+  const messages = createMessagesClient(service.origin);
+  const chats = createChatsClient(service.origin);
+  await messages.getMessages('c');
+  await messages.getMessages('c', { limit: 50, before: '2026-01-01T00:00:00.000Z' });
+  await messages.getCalls('c', { limit: 100 });
+  await messages.searchMessages('c', 'два слова');
+  await chats.getSharedContent('c', 'links', { cursor: 'x' });
+  expect(service.requests.map(({ path }) => path)).toEqual([
+    '/chats/c/messages',
+    '/chats/c/messages?before=2026-01-01T00%3A00%3A00.000Z&limit=50',
+    '/chats/c/calls?limit=100',
+    `/chats/c/messages/search?q=${encodeURIComponent('два')}+${encodeURIComponent('слова')}`,
+    '/chats/c/shared-content?category=links&cursor=x',
+  ]);
+});
+
+test('communities: protected text channels, the last channel, kicks and the expected layout', async () => {
+  const communities = createCommunitiesClient(service.origin);
+  await communities.createChannel('c', { name: 'a', type: 'text', categoryId: null });
+  await communities.createChannel('c', { name: 'b', type: 'voice', categoryId: null });
+  await communities.deleteChannel('c', 'ch');
+  await communities.kickMember('c', 'u', '');
+  await communities.reorderStructure('c', {
+    expectedCommunityUpdatedAt: 'a+b',
+    categoryIds: [],
+    channelGroups: [],
+  });
+  await communities.getVoiceAccess('ch');
+  expect(service.summary).toEqual([
+    [
+      'POST',
+      '/communities/c/channels',
+      { name: 'a', type: 'text', categoryId: null, cryptoMode: 'e2ee_enrolling' },
+    ],
+    ['POST', '/communities/c/channels', { name: 'b', type: 'voice', categoryId: null }],
+    ['DELETE', '/communities/c/channels/ch', { confirmLastTextChannel: false }],
+    ['POST', '/communities/c/members/u/kick', { reason: null }],
+    [
+      'PATCH',
+      '/communities/c/channels/reorder?expectedCommunityUpdatedAt=a%2Bb',
+      { categoryIds: [], channelGroups: [] },
+    ],
+    ['POST', '/community-voice/channels/ch/voice/access', ''],
+  ]);
+});
+
+test('the emoji catalogue is fetched only when it changed', async () => {
+  const emojis = createEmojisClient(service.origin);
+  service.respond = () => ({ status: 304 });
+  expect(await emojis.getEmojis('"1"')).toEqual({ emojis: [], etag: '"1"', notModified: true });
+  expect(service.requests[0]?.headers['if-none-match']).toBe('"1"');
+
+  service.respond = () => ({ headers: { ETag: '"2"' }, body: { emojis: [{ emoji: '🙂' }] } });
+  expect(await emojis.getEmojis()).toEqual({ emojis: [{ emoji: '🙂' }], etag: '"2"' });
+  expect(service.requests[1]?.headers['if-none-match']).toBeUndefined();
+});
