@@ -1,0 +1,42 @@
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { referencedArchives } from '@nadri/shared/e2ee/archive-storage';
+import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
+import { uploadFileName } from './pending-upload-files';
+
+/** An archive on its way to or from the service isn't named by the record all the time. */
+const UNREFERENCED_ARCHIVE_LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;
+const ID_LENGTH = 36;
+
+/** Deletes the account's chunk and upload files that its record no longer needs. */
+export async function sweepFiles(
+  root: string,
+  userId: string,
+  record: CryptoRecord,
+  now = Date.now(),
+): Promise<void> {
+  const archivePrefix = `archive-${userId}-`;
+  const uploadPrefix = `upload-${userId}-`;
+  const archives = referencedArchives(record);
+  const uploads = referencedUploads(userId, record);
+  for (const name of await readdir(root)) {
+    const path = join(root, name);
+    if (name.startsWith(archivePrefix)) {
+      const archiveId = name.slice(archivePrefix.length, archivePrefix.length + ID_LENGTH);
+      if (archives.has(archiveId)) continue;
+      const { mtimeMs } = await stat(path);
+      if (mtimeMs < now - UNREFERENCED_ARCHIVE_LIFETIME_MS) await rm(path);
+    } else if (name.startsWith(uploadPrefix) && name.endsWith('.cipher') && !uploads.has(name)) {
+      await rm(path);
+    }
+  }
+}
+
+function referencedUploads(userId: string, record: CryptoRecord): Set<string> {
+  const uploads = [record, ...(record.retiredIdentities ?? []).map(({ secret }) => secret)];
+  return new Set(
+    uploads.flatMap(({ attachmentUpload }) =>
+      (attachmentUpload?.objects ?? []).map(({ envelope }) => uploadFileName(userId, envelope.objectId)),
+    ),
+  );
+}

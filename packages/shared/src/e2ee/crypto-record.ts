@@ -1,0 +1,231 @@
+import type { AttachmentEnvelope } from './attachment-envelope';
+import type { ContactRecord } from './contact-trust';
+import type { CredentialRotation } from './credential-rotation';
+import type { DeferredEnvelope } from './deferred-history';
+import type { EmergencyCodeSet } from './emergency-codes';
+import type { ApplicationPayload, ContentFormat, HistoryRecord } from './history-types';
+import type { RecoveryKeys, RecoveryRoot } from './recovery-crypto';
+import type { QrInvitation } from './recovery-qr';
+import type { RosterCheckpoint } from './roster-trust';
+
+export type ByChat<T> = Record<string, T>;
+
+export interface PendingSend {
+  chatId: string;
+  clientEventId: string;
+  messageId: string;
+  payload: ApplicationPayload;
+  /** The MLS message. */
+  bytes: string;
+  expectedSequence: number;
+  expectedEpoch: number;
+  /** The core's state before the encryption, for taking the send back. */
+  beforeState: string;
+  deferredEnvelopes?: DeferredEnvelope[];
+}
+
+/** A send that was taken back and waits to be encrypted again. */
+export type DeferredSend = Pick<PendingSend, 'chatId' | 'messageId' | 'payload'>;
+
+export interface PendingCommit {
+  chatId: string;
+  clientEventId: string;
+  bytes: string;
+  welcome?: string;
+  targetDeviceId: string;
+  keyPackageId?: string;
+  refreshWelcomeId?: string;
+  membershipAction: 'add' | 'remove' | 'suspend' | 'update' | 'refresh';
+  expectedRosterVersions?: Record<string, number>;
+  expectedSequence: number;
+  expectedEpoch: number;
+  beforeState: string;
+}
+
+export interface PendingKeyPackage {
+  id: string;
+  bytes: string;
+  ttlSeconds: number;
+}
+
+/** The first message of a chat whose protection is still being set up. */
+export interface InitialSend {
+  messageId: string;
+  textSource: string;
+  contentFormat: ContentFormat;
+  messageData?: unknown;
+}
+
+export interface PendingAttachmentUpload {
+  chatId: string;
+  messageId: string;
+  /** Absent in uploads of earlier versions until one is bound. */
+  clientEventId?: string;
+  messageData?: unknown;
+  textSource: string;
+  contentFormat: ContentFormat;
+  attachments: AttachmentEnvelope[];
+  /** Attachments and thumbnails in upload order. In the stored record the ciphertexts are empty: they have files. */
+  objects: { envelope: AttachmentEnvelope; ciphertext: string }[];
+  draftVersion?: { revision: number; mutationId: string };
+}
+
+export interface OwnBootstrap {
+  deviceId: string;
+  publicKey: string;
+  eventHash: string;
+}
+
+export interface TransferPending {
+  id: string;
+  nonce: string;
+  ephemeralPublicKey: string;
+  privateKey: string;
+  expiresAt: string;
+}
+
+export interface TransferOffer {
+  ciphertext: string;
+  digest: string;
+}
+
+export interface RecoverySnapshotUpload extends RecoveryRoot {
+  formatVersion: 2 | 3;
+  baseVersion: number;
+  recipientRosterVersion: number;
+  /** Also the id of its archive. */
+  mutationId: string;
+  rootCertificate: string;
+  digest: string;
+  ciphertext: string;
+  snapshotSignature?: string;
+  authorizerDeviceId?: string;
+  bindSignature?: string;
+}
+
+export interface RecoveryState {
+  keys: RecoveryKeys;
+  version: number;
+  displayed: boolean;
+  confirmed: boolean;
+  dirty: boolean;
+  /** Kept only until the user has confirmed that the code is written down. */
+  onboardingCode?: string;
+  contentHash?: string;
+  pending?: RecoverySnapshotUpload & { contentHash: string };
+}
+
+export interface RecoveryDeviceKey {
+  deviceId: string;
+  publicKey: string;
+  privateKey: string;
+}
+
+export interface RecoveryChatCheckpoint {
+  groupId: string;
+  sequence: number;
+  generation: number;
+}
+
+export interface RestorePending {
+  keys: RecoveryKeys;
+  content?: unknown;
+  version: number;
+  operationId?: string;
+  body?: Record<string, unknown>;
+  phase?: 'imported';
+  draftPlan?: { chatId: string; revision: number; mutationId: string }[];
+}
+
+export interface EmergencyCodesState {
+  set: EmergencyCodeSet;
+  codes: string[];
+  /** The service has accepted the set. */
+  published: boolean;
+  /** The set that it replaces on the service. */
+  previousId?: string;
+}
+
+/** The QR invitation that this device's own pending transfer came from. */
+export interface TransferQrState {
+  invitation: QrInvitation;
+  requestBinding: string;
+  binding?: string;
+  payloadDigest?: string;
+}
+
+/** The QR invitation that this device offers. */
+export interface QrInvitationState {
+  invitation: QrInvitation;
+  loginRequestId?: string;
+  /** The transfer it has approved, once there is one. */
+  requestId?: string;
+  binding?: string;
+}
+
+export interface AccountResetState {
+  operationId: string;
+  challenge?: Record<string, unknown>;
+  body?: { operationId: string; confirmHistoryLoss: true; signature: string };
+  receipt?: Record<string, unknown>;
+}
+
+export interface DeviceIdentity {
+  id: string;
+  publicKey: string;
+}
+
+export interface DeferredHistoryCursor {
+  groupId: string;
+  generation: number;
+  sequence: number;
+  acknowledgedSequence?: number;
+}
+
+/** What belongs to one device identity and is put aside when the installation enrols as a new device. */
+export interface DeviceFields {
+  deferredHistoryCursors?: ByChat<DeferredHistoryCursor>;
+  pendingSend?: PendingSend;
+  pendingCommit?: PendingCommit;
+  deferredSend?: DeferredSend;
+  attachmentUpload?: PendingAttachmentUpload;
+  pendingKeyPackage?: PendingKeyPackage;
+  credentialRotation?: CredentialRotation;
+  recoveryDevice?: RecoveryDeviceKey;
+  recovery?: RecoveryState;
+  restorePending?: RestorePending;
+  transferPending?: TransferPending;
+  restoredTransfer?: string;
+  completedTransfer?: string;
+  transferOutgoing?: Record<string, TransferOffer>;
+  /** Binding texts by transfer id. */
+  transferApproved?: Record<string, string>;
+  ownBootstrap?: OwnBootstrap;
+}
+
+export interface RetiredIdentity extends DeviceIdentity {
+  secret: DeviceFields & { state?: string };
+}
+
+/** Everything protected that this installation keeps of one account. */
+export interface CryptoRecord extends DeviceIdentity, DeviceFields, HistoryRecord, ContactRecord {
+  /** The MLS core's own. */
+  state: string;
+  /** The last 100 acknowledged sends, oldest first, by client event id. */
+  sendReceipts?: Record<string, { chatId: string; sequence: number }>;
+  cancelledSendIds?: string[];
+  initialSends?: ByChat<InitialSend>;
+  draftPayloads?: ByChat<{ clientEventId: string; payload: ApplicationPayload }>;
+  /** Where drafts were before they had a file of their own. */
+  draftJournal?: Record<string, unknown>;
+  resetAdmissionCheckpoints?: Record<string, RosterCheckpoint>;
+  recoveryCheckpoints?: ByChat<RecoveryChatCheckpoint>;
+  emergencyCodes?: EmergencyCodesState;
+  transferQr?: TransferQrState;
+  qrInvitation?: QrInvitationState;
+  transferQrApproved?: Record<string, true>;
+  accountReset?: AccountResetState;
+  accountResetIdentity?: DeviceIdentity & { state: string };
+  retiredIdentities?: RetiredIdentity[];
+  enrollmentFromDeviceId?: string;
+}
