@@ -1,0 +1,118 @@
+import { draftJournalCodec } from '@nadri/shared/chat/draft-journal-state';
+import { outboxOps } from '@nadri/shared/chat/outbox-state';
+import { archiveOperation, archiveOps } from '@nadri/shared/e2ee/archive-storage';
+import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
+import { isLooseId } from '@nadri/shared/e2ee/identifiers';
+import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
+import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
+import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
+import type { CryptoStoreService } from '../host-services';
+import { ArchiveChunkStore } from './archive-chunk-store';
+import { CoreProcesses } from './core-processes';
+import { DesktopEncryptedJsonStore, type SecretCipher } from './desktop-encrypted-json-store';
+import { DesktopOutboxStore } from './desktop-outbox-store';
+import { PendingUploadFiles } from './pending-upload-files';
+import { ProtectedRecordStore } from './protected-record-store';
+import { sweepFiles } from './sweep-files';
+import { UserQueues } from './user-queues';
+
+type Fields = Record<string, unknown>;
+
+const OUTBOX_OPS: ReadonlySet<string> = new Set(outboxOps);
+const ARCHIVE_OPS: ReadonlySet<string> = new Set(archiveOps);
+/** An account's first request of these makes its device identity. */
+const FIRST_OPS: ReadonlySet<string> = new Set(['identity', 'device_proof']);
+
+/**
+ * The protected state of the accounts on this computer: keys, messages, trust and everything under way. Operations of
+ * one account run one after another; what was answered is on the disk.
+ */
+export class DesktopCryptoStore implements CryptoStoreService {
+  readonly #queues = new UserQueues();
+  readonly #records: ProtectedRecordStore;
+  readonly #core: CoreProcesses;
+  readonly #outbox: DesktopOutboxStore;
+  readonly #journal: DesktopEncryptedJsonStore<unknown>;
+
+  /** `binary` is the program of the MLS core. Nothing is touched before the first operation. */
+  constructor(
+    private readonly root: string,
+    binary: string,
+    private readonly cipher: SecretCipher,
+  ) {
+    this.#records = new ProtectedRecordStore(root, cipher);
+    this.#core = new CoreProcesses(binary);
+    this.#outbox = new DesktopOutboxStore(root, cipher);
+    this.#journal = new DesktopEncryptedJsonStore<unknown>(root, cipher, draftJournalCodec);
+  }
+
+  /** The results may share frozen parts with the store: they are for reading and sending. */
+  async invoke(userId: string, op: string, input: Fields = {}): Promise<Fields> {
+    if (isLooseId(userId)) {
+      // Never behind the core: a message is safe as soon as it is here.
+      if (OUTBOX_OPS.has(op)) return (await this.#outbox.invoke(userId, op, input)) as Fields;
+      if (op === 'identity' || recordOps.has(op) || ARCHIVE_OPS.has(op)) {
+        return this.#queues.run(userId, () => this.#perform(userId, op, input));
+      }
+    }
+    throw new Error('Invalid crypto request');
+  }
+
+  close(): void {
+    this.#core.close();
+  }
+
+  async #perform(userId: string, op: string, input: Fields): Promise<Fields> {
+    if (!this.cipher.isEncryptionAvailable()) throw new Error('Secure OS storage unavailable');
+    const storage = new ArchiveChunkStore(this.root, userId);
+    if (ARCHIVE_OPS.has(op)) return archiveOperation(storage, op, input);
+
+    this.#core.prepare();
+    const record = (await this.#records.read(userId)) ?? (await this.#createRecord(userId, op));
+    if (op === 'identity') {
+      await sweepFiles(this.root, userId, record);
+      return { id: record.id, publicKey: record.publicKey };
+    }
+    const outcome = await runRecordOperation(op, {
+      userId,
+      record,
+      input,
+      storage,
+      callCore: this.#core.invokeBinary,
+      openRecord: async () => (await this.#records.open(userId)) ?? record,
+    });
+    if (op === 'get_draft_journal') {
+      const { journal } = (await this.#journal.invoke(userId, op)) as { journal: Fields };
+      return { journal: { ...record.draftJournal, ...journal } };
+    }
+    if (op === 'set_draft_journal') return (await this.#journal.invoke(userId, op, input)) as Fields;
+    return this.#complete(userId, op, record, outcome);
+  }
+
+  async #createRecord(userId: string, op: string): Promise<CryptoRecord> {
+    if (!FIRST_OPS.has(op)) throw new Error('Crypto identity missing');
+    const record = await createIdentity(this.#core.invokeBinary);
+    await this.#records.write(userId, record);
+    return record;
+  }
+
+  /** Stores what has changed. Files of an upload are there before the record names them, and go after it forgot them. */
+  async #complete(
+    userId: string,
+    op: string,
+    { attachmentUpload: previous }: CryptoRecord,
+    { result, next }: StoreOutcome,
+  ): Promise<Fields> {
+    const files = new PendingUploadFiles(this.root, userId);
+    if (op === 'attachment_upload_get') return { pending: previous ? await files.read(previous) : null };
+    if (!next) return result;
+    const upload = next.attachmentUpload;
+    const isNew = op === 'attachment_upload_set' && upload && !previous;
+    const stored = isNew ? { ...next, attachmentUpload: await files.write(upload) } : next;
+    await this.#records.write(userId, stored);
+
+    const isEnded = op === 'attachment_upload_clear' || op === 'cancel_local_send';
+    if (isEnded && previous && !upload) await files.remove(previous);
+    return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
+  }
+}

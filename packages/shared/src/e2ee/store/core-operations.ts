@@ -1,0 +1,106 @@
+import { isPlainRecord, ownEntry } from '../../values';
+import { attachmentObjectIds, validateAttachments } from '../attachment-envelope';
+import {
+  type ApplicationPayload,
+  type ApplicationRouting,
+  assertApplicationBinding,
+} from '../message-actions';
+import { withApplication } from './application-record';
+import {
+  type CallCore,
+  coreReadOps,
+  requireAccepted,
+  type StoreCall,
+  type StoreOutcome,
+  withoutState,
+} from './store-operation';
+
+/** Operations of the MLS core that the page may ask for itself. */
+export const passedCoreOps = [
+  'key_package_refs',
+  'key_package',
+  'create_group',
+  'add_member',
+  'remove_member',
+  'inspect_commit',
+  'apply_commit',
+  'join',
+  'send',
+  'receive',
+  'sign',
+  'get_checkpoint',
+  'group_status',
+  'checkpoint',
+  'members',
+] as const;
+
+/** These tell nothing that a pending change could turn out to have undone. */
+const ALWAYS_ALLOWED: readonly string[] = ['sign', 'key_package_refs', 'get_checkpoint'];
+
+/** Hands the page's request to the core and takes its answer only when it is what the service announced. */
+export async function passToCore(op: string, call: StoreCall): Promise<StoreOutcome> {
+  const { record, input, callCore } = call;
+  if ((record.pendingSend || record.pendingCommit) && !ALWAYS_ALLOWED.includes(op)) {
+    throw new Error('Pending operation must be resolved');
+  }
+  const reply = await callCore({ ...input, op, state: record.state });
+  requireAccepted(reply);
+  const result = withoutState(reply);
+  if (coreReadOps.includes(op)) return { result };
+
+  const { state } = reply;
+  if (typeof state !== 'string') throw new Error('Crypto core omitted state');
+  const isReceived = op === 'receive';
+  if ((isReceived || op === 'apply_commit') && reply.senderDeviceId !== input.expectedSenderDeviceId) {
+    throw new Error('SECURITY_MLS_SENDER_MISMATCH');
+  }
+  if (isReceived) checkAnnounced(input, reply.payload as ApplicationPayload);
+  if (op === 'apply_commit' || op === 'join') await checkMembers(callCore, state, input);
+
+  const next = { ...record, state };
+  if (!isReceived) return { result, next };
+  return {
+    result,
+    next: withApplication(call.userId, next, {
+      chatId: String(input.chatId),
+      payload: reply.payload as ApplicationPayload,
+      senderDeviceId: String(reply.senderDeviceId),
+      senderUserId: input.senderUserId as string | undefined,
+      sequence: input.sequence,
+      createdAt: input.createdAt,
+    }),
+  };
+}
+
+/** The decrypted event must be the one that the service described in the clear. */
+function checkAnnounced(input: Record<string, unknown>, payload: ApplicationPayload): void {
+  const chatId = String(input.chatId);
+  const isSelf = chatId.startsWith('self:');
+  if (!isSelf) assertApplicationBinding(payload, (input.routing ?? {}) as ApplicationRouting);
+  if (payload?.clientEventId !== input.expectedClientEventId) {
+    throw new Error('SECURITY_MLS_EVENT_ID_MISMATCH');
+  }
+  if (isSelf) return;
+  const objectIds = attachmentObjectIds(validateAttachments(chatId, payload.attachments));
+  if (JSON.stringify(objectIds) !== JSON.stringify(input.expectedAttachmentObjectIds ?? [])) {
+    throw new Error('SECURITY_ATTACHMENT_BINDING');
+  }
+}
+
+/** Everybody in the group must be a device that the page has verified. */
+async function checkMembers(
+  callCore: CallCore,
+  state: string,
+  input: Record<string, unknown>,
+): Promise<void> {
+  const { members, error } = await callCore({ op: 'members', state, chatId: input.chatId });
+  const allowed = input.allowedMembers;
+  const isTrusted = (member: unknown) => {
+    if (!isPlainRecord(allowed) || !isPlainRecord(member)) return false;
+    const keys = [ownEntry(allowed, String(member.deviceId))].flat();
+    return typeof member.publicKey === 'string' && keys.includes(member.publicKey);
+  };
+  if (error || !isPlainRecord(allowed) || !Array.isArray(members) || !members.every(isTrusted)) {
+    throw new Error('SECURITY_UNTRUSTED_MLS_LEAF');
+  }
+}

@@ -1,0 +1,102 @@
+import { prepareRotation } from '../credential-rotation';
+import type { PendingKeyPackage } from '../crypto-record';
+import {
+  changeCore,
+  requireAccepted,
+  type StoreCall,
+  type StoreOperations,
+  type StoreOutcome,
+} from './store-operation';
+
+/** Key packages and the change of the device's signing key. */
+export const credentialOperations = {
+  pending_key_package({ record }) {
+    return { result: { pending: record.pendingKeyPackage ?? null } };
+  },
+
+  async prepare_key_package({ record, input, callCore }) {
+    if (record.pendingKeyPackage) return { result: { pending: record.pendingKeyPackage } };
+    if (record.pendingSend || record.pendingCommit || record.deferredSend) {
+      throw new Error('Pending operation must be resolved');
+    }
+    const { ttlSeconds, retainedRefs } = input;
+    const { state, keyPackage } = await changeCore(
+      callCore,
+      { op: 'key_package', state: record.state, identity: record.id, ttlSeconds, retainedRefs },
+      'KeyPackage preparation failed',
+      'keyPackage',
+    );
+    const pendingKeyPackage: PendingKeyPackage = {
+      id: crypto.randomUUID(),
+      bytes: keyPackage,
+      ttlSeconds: Number(ttlSeconds),
+    };
+    return { result: { pending: pendingKeyPackage }, next: { ...record, state, pendingKeyPackage } };
+  },
+
+  ack_key_package({ record, input }) {
+    if (record.pendingKeyPackage?.id !== String(input.id)) throw new Error('Pending KeyPackage mismatch');
+    return { result: { acknowledged: true }, next: { ...record, pendingKeyPackage: undefined } };
+  },
+
+  credential_rotation({ record }) {
+    return { result: { pending: record.credentialRotation ?? null } };
+  },
+
+  async prepare_credential_rotation(call) {
+    const pending = call.record.credentialRotation;
+    return pending ? { result: { pending } } : rotate(call);
+  },
+
+  async rebase_credential_rotation(call) {
+    if (call.record.credentialRotation?.phase !== 'prepared') {
+      throw new Error('Credential transition cannot rebase');
+    }
+    return rotate(call);
+  },
+
+  async activate_credential_rotation({ record, input, callCore }) {
+    const rotation = record.credentialRotation;
+    if (!rotation || rotation.eventHash !== input.eventHash || rotation.body.publicKey !== input.publicKey) {
+      throw new Error('SECURITY_CREDENTIAL_TRANSITION');
+    }
+    if (rotation.phase === 'groups') return { result: { activated: true } };
+    const { publicKey } = rotation.body;
+    const request = { op: 'activate_signing_key', state: record.state, publicKey };
+    const { state } = await changeCore(callCore, request, 'Credential activation failed');
+    return {
+      result: { activated: true },
+      next: { ...record, state, publicKey, credentialRotation: { ...rotation, phase: 'groups' } },
+    };
+  },
+
+  async finish_credential_rotation({ record, callCore }) {
+    const rotation = record.credentialRotation;
+    if (rotation?.phase !== 'groups') throw new Error('Credential rotation incomplete');
+    const request = { op: 'retire_signing_key', state: record.state, publicKey: rotation.oldPublicKey };
+    const { state } = await changeCore(callCore, request, 'Credential retirement failed');
+    return { result: { completed: true }, next: { ...record, state, credentialRotation: undefined } };
+  },
+} satisfies StoreOperations;
+
+async function rotate({ userId, record, input, callCore }: StoreCall): Promise<StoreOutcome> {
+  if (record.pendingSend || record.pendingCommit || record.pendingKeyPackage || record.deferredSend) {
+    throw new Error('Pending operation must be resolved');
+  }
+  const { state, pending } = await prepareRotation(
+    userId,
+    record.id,
+    record.publicKey,
+    { version: input.version, previousHash: input.previousHash },
+    record.state,
+    async (request) => {
+      const reply = await callCore(request);
+      requireAccepted(reply);
+      if (request.op === 'prepare_signing_key' && typeof reply.state !== 'string') {
+        throw new Error('Crypto core omitted state');
+      }
+      return reply as { state?: string; publicKey?: string; signature?: string };
+    },
+  );
+  return { result: { pending }, next: { ...record, state, credentialRotation: pending } };
+}

@@ -1,0 +1,111 @@
+import type { CryptoRecord, DeviceFields, DeviceIdentity } from '../crypto-record';
+import { sha, unb64 } from '../encoding';
+import { type DeviceRoster, type RosterCheckpoint, verifyRoster } from '../roster-trust';
+import { createIdentity } from './identity-operations';
+import type { StoreCall, StoreOutcome } from './store-operation';
+
+type Input = Record<string, unknown>;
+
+/** What the old identity alone could use: its keys and everything that was under way with them. */
+const DEVICE_FIELDS = [
+  'deferredHistoryCursors',
+  'state',
+  'pendingSend',
+  'pendingCommit',
+  'deferredSend',
+  'attachmentUpload',
+  'pendingKeyPackage',
+  'credentialRotation',
+  'recoveryDevice',
+  'recovery',
+  'restorePending',
+  'transferPending',
+  'restoredTransfer',
+  'completedTransfer',
+  'transferOutgoing',
+  'transferApproved',
+  'ownBootstrap',
+] as const satisfies readonly (keyof DeviceFields | 'state')[];
+
+/** Gives a device that was revoked from the account a new identity, with which it may ask to be admitted again. */
+export async function reenroll({ userId, record, input, callCore }: StoreCall): Promise<StoreOutcome> {
+  if (reenrollmentRetry(record, record, input)) return { result: identityOf(record) };
+  const checkpoint = await verifyReenrollment(userId, record, record, input);
+  const next = prepareReenrollment(userId, record, record, await createIdentity(callCore), checkpoint);
+  return { result: identityOf(next), next };
+}
+
+const identityOf = ({ id, publicKey }: DeviceIdentity) => ({ id, publicKey });
+
+/** Whether this very request has been carried out already and only its answer was lost. */
+export function reenrollmentRetry(identity: DeviceIdentity, record: CryptoRecord, input: Input): boolean {
+  const retired = record.retiredIdentities?.at(-1);
+  return (
+    retired !== undefined &&
+    record.enrollmentFromDeviceId === input.expectedId &&
+    retired.id === input.expectedId &&
+    retired.publicKey === input.expectedPublicKey &&
+    identity.id !== input.expectedId
+  );
+}
+
+/** Reads the revocation from the account's signed roster; the page's word doesn't count. */
+export async function verifyReenrollment(
+  userId: string,
+  identity: DeviceIdentity,
+  record: CryptoRecord,
+  input: Input,
+): Promise<RosterCheckpoint> {
+  if (input.expectedId !== identity.id || input.expectedPublicKey !== identity.publicKey) {
+    throw new Error('SECURITY_REENROLLMENT_IDENTITY');
+  }
+  const roster = input.roster as DeviceRoster | undefined;
+  if (roster?.userId !== userId) throw new Error('SECURITY_REENROLLMENT_ACCOUNT');
+  const trusted = record.trustedRosters?.[userId];
+  const checkpoint = await verifyRoster(roster, trusted);
+  const anchor =
+    record.recovery?.keys.identityFingerprint ??
+    trusted?.identityFingerprint ??
+    (roster.events[0]?.targetDeviceId === identity.id ? await sha(unb64(identity.publicKey)) : undefined);
+  if (checkpoint.identityFingerprint !== anchor) throw new Error('SECURITY_REENROLLMENT_ACCOUNT');
+
+  const device = roster.devices.find(({ id }) => id === identity.id);
+  if (device?.status !== 'revoked' || device.credentialPublicKey !== identity.publicKey) {
+    throw new Error('SECURITY_REENROLLMENT_NOT_REVOKED');
+  }
+  return checkpoint;
+}
+
+/** The record under its new identity. History, drafts and trust stay; the old identity's own things are put aside. */
+export function prepareReenrollment(
+  userId: string,
+  identity: DeviceIdentity,
+  record: CryptoRecord,
+  created: Pick<CryptoRecord, 'id' | 'publicKey' | 'state'>,
+  checkpoint: RosterCheckpoint,
+): CryptoRecord {
+  const present = DEVICE_FIELDS.filter((field) => record[field] !== undefined);
+  const secret = Object.fromEntries(present.map((field) => [field, record[field]]));
+  const emptied = Object.fromEntries(present.map((field) => [field, undefined]));
+  return {
+    ...record,
+    ...emptied,
+    ...created,
+    recovery: record.recovery && publicRecovery(record.recovery),
+    trustedRosters: { ...record.trustedRosters, [userId]: checkpoint },
+    retiredIdentities: [...(record.retiredIdentities ?? []), { ...identityOf(identity), secret }],
+    enrollmentFromDeviceId: identity.id,
+  };
+}
+
+/** "dirty" has the new device make a backup of its own. */
+function publicRecovery({ keys, version }: NonNullable<CryptoRecord['recovery']>): CryptoRecord['recovery'] {
+  const { verifier, salt, encryptionPublicKey, rootCertificate, identityFingerprint } = keys;
+  return {
+    keys: { verifier, salt, encryptionPublicKey, rootCertificate, identityFingerprint },
+    version,
+    displayed: true,
+    confirmed: true,
+    dirty: true,
+  };
+}

@@ -1,0 +1,131 @@
+import { ownEntry } from '../../values';
+import type { ByChat, CryptoRecord, InitialSend } from '../crypto-record';
+import { localHistoryPreviews } from '../history-previews';
+import { isLooseId } from '../identifiers';
+import type { ContentFormat, HistoryMessage } from '../message-actions';
+import type { RosterCheckpoint } from '../roster-trust';
+import { RESET_ADMISSION_KEY } from './record-merge';
+import type { StoreOperations } from './store-operation';
+
+/** History, trust and drafts as the record holds them. */
+export const localOperations = {
+  get_initial_send({ record, input }) {
+    return { result: { initial: ownEntry(record.initialSends, String(input.chatId)) ?? null } };
+  },
+
+  /** The first message that was kept for a chat stays. */
+  save_initial_send({ record, input }) {
+    const chatId = String(input.chatId);
+    const kept = ownEntry(record.initialSends, chatId);
+    if (kept) return { result: { initial: kept } };
+    const initial = createInitialSend(input);
+    const initialSends = { ...record.initialSends, [chatId]: initial };
+    return { result: { initial }, next: { ...record, initialSends } };
+  },
+
+  clear_initial_send({ record, input }) {
+    const chatId = String(input.chatId);
+    if (ownEntry(record.initialSends, chatId)?.messageId !== String(input.messageId)) {
+      throw new Error('Initial message mismatch');
+    }
+    return {
+      result: { cleared: true },
+      next: { ...record, initialSends: without(record.initialSends, chatId) },
+    };
+  },
+
+  bind_history_owners({ record, input }) {
+    const chatId = String(input.chatId);
+    const owners = (input.owners ?? {}) as Record<string, string>;
+    const historyByChat = bindOwners(record.historyByChat, chatId, owners);
+    const historyBaseByChat = bindOwners(record.historyBaseByChat, chatId, owners);
+    const isChanged =
+      historyByChat !== record.historyByChat || historyBaseByChat !== record.historyBaseByChat;
+    return {
+      result: { bound: true },
+      next: isChanged ? { ...record, historyByChat, historyBaseByChat } : undefined,
+    };
+  },
+
+  get_history({ record, input }) {
+    const { previewChatIds, messageId } = input;
+    if (previewChatIds !== undefined) {
+      return { result: { previews: localHistoryPreviews(record.historyByChat, previewChatIds) } };
+    }
+    const rows = ownEntry(record.historyByChat, String(input.chatId)) ?? [];
+    const messages = typeof messageId === 'string' ? rows.filter((row) => row.messageId === messageId) : rows;
+    return { result: { messages } };
+  },
+
+  get_draft_payload({ record, input }) {
+    return { result: { saved: ownEntry(record.draftPayloads, String(input.chatId)) ?? null } };
+  },
+
+  /** What the record still holds of an older form; the journal itself has a store of its own. */
+  get_draft_journal({ record }) {
+    return { result: { journal: record.draftJournal ?? {} } };
+  },
+
+  set_draft_journal() {
+    return { result: { allowed: true } };
+  },
+
+  get_trust({ record, input }) {
+    const key = String(input.peerUserId);
+    const admitted = key.startsWith(RESET_ADMISSION_KEY)
+      ? ownEntry(record.resetAdmissionCheckpoints, key)
+      : undefined;
+    return { result: { checkpoint: admitted ?? ownEntry(record.trustedRosters, key) ?? null } };
+  },
+
+  set_trust({ record, input }) {
+    const key = String(input.peerUserId);
+    const checkpoint = input.checkpoint as RosterCheckpoint;
+    const next = key.startsWith(RESET_ADMISSION_KEY)
+      ? {
+          resetAdmissionCheckpoints: { ...record.resetAdmissionCheckpoints, [key]: checkpoint },
+          trustedRosters: without(record.trustedRosters, key),
+        }
+      : { trustedRosters: { ...record.trustedRosters, [key]: checkpoint } };
+    return { result: { saved: true }, next: { ...record, ...next } };
+  },
+} satisfies StoreOperations;
+
+function createInitialSend(input: Record<string, unknown>): InitialSend {
+  const { textSource, contentFormat, messageData, messageId } = input;
+  const isText = typeof textSource === 'string' && textSource !== '';
+  if (!isText || (contentFormat !== 'plain' && contentFormat !== 'markdown')) {
+    throw new Error('Invalid initial message');
+  }
+  if (messageId !== undefined && !isLooseId(messageId)) throw new Error('Invalid initial message ID');
+  return {
+    messageId: messageId ?? crypto.randomUUID(),
+    textSource,
+    contentFormat: contentFormat satisfies ContentFormat,
+    messageData,
+  };
+}
+
+/** The same histories when every row of the chat has its sender. */
+function bindOwners(
+  histories: CryptoRecord['historyByChat'],
+  chatId: string,
+  owners: Record<string, string>,
+): ByChat<HistoryMessage[]> | undefined {
+  let isChanged = false;
+  const rows = (ownEntry(histories, chatId) ?? []).map((row) => {
+    const owner = ownEntry(owners, row.senderDeviceId);
+    if (row.senderUserId) {
+      if (row.senderUserId !== owner) throw new Error('SECURITY_MESSAGE_OWNER');
+      return row;
+    }
+    if (!owner) return row;
+    isChanged = true;
+    return { ...row, senderUserId: owner };
+  });
+  return isChanged ? { ...histories, [chatId]: rows } : histories;
+}
+
+function without<T>(map: Record<string, T> | undefined, key: string): Record<string, T> | undefined {
+  return map && Object.fromEntries(Object.entries(map).filter(([name]) => name !== key));
+}

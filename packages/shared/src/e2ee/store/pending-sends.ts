@@ -1,0 +1,181 @@
+import { ownEntry } from '../../values';
+import { attachmentObjectIds } from '../attachment-envelope';
+import { type ContactTrustApplication, recordContactApplication } from '../contact-trust';
+import type { CryptoRecord, PendingSend } from '../crypto-record';
+import type { ApplicationPayload } from '../message-actions';
+import { withApplication } from './application-record';
+import { changeCore, type StoreCall, type StoreOperations } from './store-operation';
+
+const REMEMBERED_RECEIPTS = 100;
+const REMEMBERED_CANCELLATIONS = 100;
+
+export const pendingSendOperations = {
+  async prepare_send(call) {
+    const { userId, record, input } = call;
+    const chatId = String(input.chatId);
+    const payload = input.payload as ApplicationPayload;
+    // Tried on a copy: once it is posted, it must fit.
+    recordContactApplication({ ...record }, userId, chatId, payload as unknown as ContactTrustApplication);
+    if (record.cancelledSendIds?.includes(String(input.clientEventId))) throw new Error('SEND_CANCELLED');
+    if (record.pendingSend || record.pendingCommit || record.deferredSend) {
+      throw new Error('Pending operation must be resolved');
+    }
+    const message = { chatId, messageId: String(input.messageId), payload };
+    return encrypt(call, message, input.expectedEpoch);
+  },
+
+  pending_send({ record: { pendingSend } }) {
+    if (!pendingSend) return { result: { pending: null } };
+    const { chatId, payload } = pendingSend;
+    const forChat = chatId.startsWith('self:')
+      ? {}
+      : {
+          draftVersion: payload.draftVersion,
+          attachmentObjectIds: attachmentObjectIds(payload.attachments),
+        };
+    return { result: { pending: { ...publicPart(pendingSend), payload, ...forChat } } };
+  },
+
+  async ack_send({ userId, record, input, callCore }) {
+    const clientEventId = String(input.clientEventId);
+    const sequence = Number(input.sequence);
+    const receipt = ownEntry(record.sendReceipts, clientEventId);
+    if (receipt) {
+      if (receipt.chatId !== String(input.chatId) || receipt.sequence !== sequence) {
+        throw new Error('SECURITY_SEND_RECEIPT');
+      }
+      return { result: { sequence } };
+    }
+    const pending = requirePending(record, input);
+    const { state } = await changeCore(
+      callCore,
+      checkpointRequest(record, input),
+      'Crypto checkpoint failed',
+    );
+    const receipts = Object.entries(record.sendReceipts ?? {});
+    receipts.push([clientEventId, { chatId: pending.chatId, sequence }]);
+    const acknowledged = {
+      ...record,
+      state,
+      pendingSend: undefined,
+      sendReceipts: Object.fromEntries(receipts.slice(-REMEMBERED_RECEIPTS)),
+    };
+    const next = withApplication(userId, acknowledged, {
+      chatId: pending.chatId,
+      payload: pending.payload,
+      senderDeviceId: record.id,
+      senderUserId: userId,
+      sequence,
+      createdAt: input.createdAt,
+    });
+    return { result: { sequence }, next };
+  },
+
+  abort_send({ record, input }) {
+    const { chatId, messageId, payload } = requirePending(record, input);
+    const next = { ...withoutPending(record), deferredSend: { chatId, messageId, payload } };
+    return { result: { deferred: true }, next };
+  },
+
+  drop_send({ record, input }) {
+    const { pendingSend } = record;
+    if (
+      pendingSend?.clientEventId !== String(input.clientEventId) ||
+      !pendingSend.chatId.startsWith('self:')
+    ) {
+      throw new Error('Pending self draft mismatch');
+    }
+    return { result: { dropped: true }, next: withoutPending(record) };
+  },
+
+  deferred_send({ record: { deferredSend } }) {
+    if (!deferredSend) return { result: { deferred: null } };
+    const { chatId, messageId, payload } = deferredSend;
+    return { result: { deferred: { chatId, messageId, clientEventId: payload.clientEventId } } };
+  },
+
+  async prepare_deferred_send(call) {
+    const { record, input } = call;
+    const { deferredSend } = record;
+    if (deferredSend?.chatId !== String(input.chatId) || record.pendingSend || record.pendingCommit) {
+      throw new Error('Deferred send unavailable');
+    }
+    const payload = { ...deferredSend.payload, clientEventId: String(input.clientEventId) };
+    return encrypt(call, { ...deferredSend, payload });
+  },
+
+  cancel_local_send({ record, input }) {
+    const chatId = String(input.chatId);
+    const clientEventId = String(input.clientEventId);
+    const { pendingSend, deferredSend, attachmentUpload } = record;
+    const isPending = pendingSend?.clientEventId === clientEventId;
+    const isDeferred =
+      deferredSend?.chatId === chatId && deferredSend.payload.clientEventId === clientEventId;
+    // An upload keeps the event id that its message had before the service refused it and it was encrypted anew.
+    const removed = [isPending && pendingSend, isDeferred && deferredSend].filter((send) => !!send);
+    const isUpload =
+      (attachmentUpload?.chatId === chatId && attachmentUpload.clientEventId === clientEventId) ||
+      removed.some(
+        (send) => send.chatId === attachmentUpload?.chatId && send.messageId === attachmentUpload.messageId,
+      );
+    const cancelled = new Set([...(record.cancelledSendIds ?? []), clientEventId]);
+    if (isUpload && attachmentUpload?.clientEventId) cancelled.add(attachmentUpload.clientEventId);
+    const next = {
+      ...(isPending ? withoutPending(record) : record),
+      deferredSend: isDeferred ? undefined : deferredSend,
+      attachmentUpload: isUpload ? undefined : attachmentUpload,
+      cancelledSendIds: [...cancelled].slice(-REMEMBERED_CANCELLATIONS),
+    };
+    return { result: { cancelled: true }, next };
+  },
+} satisfies StoreOperations;
+
+async function encrypt(
+  { record, input, callCore }: StoreCall,
+  { chatId, messageId, payload }: Pick<PendingSend, 'chatId' | 'messageId' | 'payload'>,
+  expectedEpoch?: unknown,
+) {
+  const request = { op: 'send', state: record.state, chatId, payload, expectedEpoch };
+  const { state, bytes } = await changeCore(callCore, request, 'Crypto send preparation failed', 'bytes');
+  const pendingSend: PendingSend = {
+    chatId,
+    clientEventId: String(input.clientEventId),
+    messageId,
+    payload,
+    bytes,
+    expectedSequence: Number(input.expectedSequence),
+    expectedEpoch: Number(input.expectedEpoch),
+    beforeState: record.state,
+  };
+  return {
+    result: { pending: publicPart(pendingSend) },
+    next: { ...record, state, pendingSend, deferredSend: undefined },
+  };
+}
+
+const publicPart = ({
+  chatId,
+  clientEventId,
+  messageId,
+  bytes,
+  expectedSequence,
+  expectedEpoch,
+}: PendingSend) => ({ chatId, clientEventId, messageId, bytes, expectedSequence, expectedEpoch });
+
+function requirePending(record: CryptoRecord, input: Record<string, unknown>): PendingSend {
+  const { pendingSend } = record;
+  if (pendingSend?.clientEventId !== String(input.clientEventId)) throw new Error('Pending send mismatch');
+  return pendingSend;
+}
+
+/** Takes the encryption back, as if the message had never been prepared. */
+function withoutPending(record: CryptoRecord): CryptoRecord {
+  const state = record.pendingSend?.beforeState ?? record.state;
+  return { ...record, state, pendingSend: undefined };
+}
+
+/** The service has given the own event that place in the chat. */
+export function checkpointRequest({ state }: CryptoRecord, input: Record<string, unknown>) {
+  const { chatId, sequence, epoch } = input;
+  return { op: 'checkpoint', state, chatId, sequence, expectedEpoch: epoch };
+}

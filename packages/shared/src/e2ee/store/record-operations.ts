@@ -1,0 +1,87 @@
+import type { ArchiveStorage } from '../archive-storage';
+import type { CryptoRecord } from '../crypto-record';
+import { passedCoreOps, passToCore } from './core-operations';
+import { credentialOperations } from './credential-operations';
+import { reenroll } from './device-reenrollment';
+import { handleHandoff, handoffOps, handoffReadOps, observedContactState } from './handoff-state';
+import { proveDevice, resetIdentityOperations } from './identity-operations';
+import { localOperations } from './local-operations';
+import { pendingCommitOperations } from './pending-commits';
+import { pendingSendOperations } from './pending-sends';
+import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation';
+import { assertTransferReady } from './transfer-gate';
+
+/** Answered whatever else is pending. */
+const urgentOperations = new Map<string, StoreOperation>(
+  Object.entries({ ...resetIdentityOperations, prepare_reenrollment: reenroll }),
+);
+
+const gatedOperations = new Map<string, StoreOperation>([
+  ['device_proof', proveDevice],
+  ...Object.entries({
+    ...credentialOperations,
+    ...localOperations,
+    ...pendingCommitOperations,
+    ...pendingSendOperations,
+  }),
+  ...passedCoreOps.map((op): [string, StoreOperation] => [op, (call) => passToCore(op, call)]),
+]);
+
+const HANDOFF_OPS: ReadonlySet<string> = new Set(handoffOps.filter((op) => !urgentOperations.has(op)));
+const HANDOFF_READ_OPS: ReadonlySet<string> = new Set(handoffReadOps);
+
+/** Until the service knows the new credential, nothing may be made that others would check against it. */
+const WAITING_FOR_ROTATION: ReadonlySet<string> = new Set([
+  'prepare_send',
+  'prepare_deferred_send',
+  'prepare_commit',
+  'recovery_prepare',
+]);
+
+/** Every operation that `runRecordOperation` answers. */
+export const recordOps: ReadonlySet<string> = new Set([
+  ...urgentOperations.keys(),
+  ...gatedOperations.keys(),
+  ...HANDOFF_OPS,
+]);
+
+export interface RecordCall extends StoreCall {
+  /** A copy of the record that may be changed; see `HandoffCall`. */
+  openRecord(): CryptoRecord | Promise<CryptoRecord>;
+  readonly storage: ArchiveStorage;
+}
+
+/**
+ * Runs one operation on an account's record. The caller stores the next record, if there is one, before it gives the
+ * result.
+ */
+export async function runRecordOperation(op: string, call: RecordCall): Promise<StoreOutcome> {
+  const urgent = urgentOperations.get(op);
+  if (urgent) return urgent(call);
+  const { record, input } = call;
+  if (record.credentialRotation?.phase === 'prepared' && WAITING_FOR_ROTATION.has(op)) {
+    throw new Error('Credential transition pending');
+  }
+  assertTransferReady(record, op, input);
+  const operation = gatedOperations.get(op);
+  return operation ? operation(call) : handOff(op, call);
+}
+
+async function handOff(op: string, call: RecordCall): Promise<StoreOutcome> {
+  const { userId, record, input, storage } = call;
+  if (op === 'recovery_device_key' && input.deviceId !== record.id)
+    throw new Error('SECURITY_RECOVERY_DEVICE');
+  const next = await call.openRecord();
+  const result = await handleHandoff(userId, next, op, input, storage);
+  if (op === 'account_reset_ack' && result.identity) {
+    const { id, publicKey } = result.identity as Record<string, unknown>;
+    next.id = String(id);
+    next.publicKey = String(publicKey);
+  }
+  const isUnchanged =
+    HANDOFF_READ_OPS.has(op) ||
+    op === 'attachment_upload_get' ||
+    (op === 'contact_observe' && observedContactState(next) === observedContactState(record)) ||
+    (op === 'transfer_cleanup' && Array.isArray(result.removed) && result.removed.length === 0);
+  return isUnchanged ? { result } : { result, next };
+}

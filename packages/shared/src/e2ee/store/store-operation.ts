@@ -1,0 +1,70 @@
+import type { CryptoRecord } from '../crypto-record';
+
+/** One request to the MLS core; `state` is the device's opaque state. */
+export interface CoreRequest {
+  op: string;
+  state?: string;
+  [field: string]: unknown;
+}
+
+export interface CoreReply {
+  state?: string;
+  /** The core refused the request. */
+  error?: string;
+  [field: string]: unknown;
+}
+
+export type CallCore = (request: CoreRequest) => Promise<CoreReply>;
+
+/** Requests that leave the core's state as it is. */
+export const coreReadOps: readonly string[] = [
+  'sign',
+  'members',
+  'key_package_refs',
+  'get_checkpoint',
+  'group_status',
+];
+
+/** One operation on an account's record that may need the MLS core. */
+export interface StoreCall {
+  readonly userId: string;
+  /** As it is stored. Never changed: a changed record is a new one. */
+  readonly record: CryptoRecord;
+  /** As the page sent it. */
+  readonly input: Record<string, unknown>;
+  readonly callCore: CallCore;
+}
+
+export interface StoreOutcome {
+  result: Record<string, unknown>;
+  /** The record to store before the result is given; absent when nothing changed. */
+  next?: CryptoRecord;
+}
+
+export type StoreOperation = (call: StoreCall) => StoreOutcome | Promise<StoreOutcome>;
+
+export type StoreOperations = Readonly<Record<string, StoreOperation>>;
+
+/** Runs a request that changes the core's state and must answer with the named texts, or fails with the given one. */
+export async function changeCore<Field extends string = never>(
+  callCore: CallCore,
+  request: CoreRequest,
+  failure: string,
+  ...fields: Field[]
+): Promise<CoreReply & Record<'state' | Field, string>> {
+  const reply = await callCore(request);
+  const isComplete = ['state', ...fields].every((field) => typeof reply[field] === 'string');
+  if (reply.error || !isComplete) throw new Error(failure);
+  return reply as CoreReply & Record<'state' | Field, string>;
+}
+
+/** The core's own refusals pass through; the page knows some of them. */
+export function requireAccepted(reply: CoreReply): void {
+  if (reply.error) throw new Error(`Crypto core: ${reply.error}`);
+}
+
+export function withoutState({ state: _, ...answer }: CoreReply): Record<string, unknown> {
+  return answer;
+}
+
+export const selfChatId = (userId: string) => `self:${userId}`;
