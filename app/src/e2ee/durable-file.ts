@@ -52,7 +52,8 @@ export async function replaceFile(
   temporary = `${path}.tmp`,
   { exclusive = false } = {},
 ): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
+  const created = await mkdir(dirname(path), { recursive: true });
+  if (created) await flushFolder(dirname(created));
   await writeFlushed(temporary, bytes, exclusive ? 'wx' : 'w');
   await rename(temporary, path);
   await flushFolder(dirname(path));

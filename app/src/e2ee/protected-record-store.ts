@@ -3,14 +3,11 @@ import { join } from 'node:path';
 import { copyJson } from '@nadri/shared/chat/protected-json-state';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import type { SecretCipher } from './desktop-encrypted-json-store';
-import { readFileVersion, readVersionedFile, replaceFile } from './durable-file';
+import { readVersionedFile, replaceFile } from './durable-file';
+import { FileMemory } from './file-memory';
 import { type HistoryTexts, isHistoryField, serializeRecord } from './record-text';
 
-/** Records kept in memory; one account is in use at a time, a second while accounts are switched. */
-const MAX_KEPT_RECORDS = 2;
-
 interface KeptRecord {
-  version: string;
   record: CryptoRecord;
   histories?: HistoryTexts;
 }
@@ -20,7 +17,7 @@ interface KeptRecord {
  * its file is unchanged, since a long history takes seconds to read. Operations of one account must not overlap.
  */
 export class ProtectedRecordStore {
-  readonly #kept = new Map<string, KeptRecord>();
+  readonly #records = new FileMemory<KeptRecord>();
 
   constructor(
     private readonly root: string,
@@ -31,14 +28,13 @@ export class ProtectedRecordStore {
   async read(userId: string): Promise<CryptoRecord | null> {
     const path = this.#path(userId);
     try {
-      const kept = this.#kept.get(path);
-      if (kept && kept.version === (await readFileVersion(path))) return kept.record;
-      this.#kept.delete(path);
+      const known = await this.#records.recall(path);
+      if (known) return known.record;
       const file = await readVersionedFile(path);
       if (!file) return null;
       const record = JSON.parse(this.cipher.decryptString(file.bytes));
       if (!isRecord(record)) throw new Error('No identity');
-      this.#keep(path, { version: file.version, record: freeze(record) });
+      this.#records.remember(path, { record: freeze(record) }, file.version);
       return record;
     } catch {
       throw new Error('Crypto state unavailable or damaged');
@@ -57,9 +53,7 @@ export class ProtectedRecordStore {
   /** Replaces the account's record; when this answers, the new one is on the disk. */
   async write(userId: string, changed: CryptoRecord): Promise<void> {
     const path = this.#path(userId);
-    const previous = this.#kept.get(path);
-    // Kept again only when memory and disk are known to agree.
-    this.#kept.delete(path);
+    const previous = this.#records.forget(path);
     const record = freeze(workingCopy(changed));
     const { text, histories } = serializeRecord(record, previous?.histories);
     const temporary = `${path}.${crypto.randomUUID()}.tmp`;
@@ -69,18 +63,11 @@ export class ProtectedRecordStore {
       await rm(temporary, { force: true }).catch(() => {});
       throw error;
     }
-    const version = await readFileVersion(path);
-    if (version) this.#keep(path, { version, record, histories });
+    await this.#records.rememberWritten(path, { record, histories });
   }
 
   #path(userId: string): string {
     return join(this.root, `crypto-${userId}.bin`);
-  }
-
-  #keep(path: string, kept: KeptRecord): void {
-    this.#kept.set(path, kept);
-    const [oldest] = this.#kept.keys();
-    if (this.#kept.size > MAX_KEPT_RECORDS && oldest) this.#kept.delete(oldest);
   }
 }
 
