@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { bridgeSource, windowFrameSource } from '../bridge/page-scripts';
 import { BLANK_PATH, type BridgePeer, PAGE_HOST, PAGE_ORIGIN, PageLine } from '../bridge/page-server';
 import { cancellableEvent, Emitter } from '../emitter';
@@ -46,6 +47,11 @@ export interface WindowHost {
 
 export class BrowserWindow implements PlatformWindow {
   readonly line: PageLine;
+  /**
+   * Name of the blank page. The engine makes the window's class of it, by which the window is found on a screen that
+   * it may share with other installations.
+   */
+  readonly blankName = randomBytes(8).toString('hex');
   readonly audio = {
     // The engine neither mutes a single page nor tells of it.
     isMuted: async () => false,
@@ -69,6 +75,10 @@ export class BrowserWindow implements PlatformWindow {
   /** The next question before unloading is about a load that the host asked for. */
   #reloading = false;
   #loadEnded: (() => void)[] = [];
+  #declareGone = () => {};
+  #gone = new Promise<void>((resolve) => {
+    this.#declareGone = resolve;
+  });
 
   constructor(
     readonly id: number,
@@ -139,19 +149,17 @@ export class BrowserWindow implements PlatformWindow {
   }
 
   show(): void {
+    const wasVisible = this.#visible;
+    this.#visible = true;
     this.#do(async (surface) => {
-      const wasVisible = this.#visible;
-      this.#visible = true;
       await surface.show();
       if (!wasVisible) this.#events.emit('show');
     });
   }
 
   hide(): void {
-    this.#do(async (surface) => {
-      this.#visible = false;
-      await surface.hide();
-    });
+    this.#visible = false;
+    this.#do((surface) => surface.hide());
   }
 
   focus(): void {
@@ -252,7 +260,7 @@ export class BrowserWindow implements PlatformWindow {
   }
 
   async #open(): Promise<void> {
-    const target = await this.host.openTarget(`${BLANK_PATH}${this.id}`);
+    const target = await this.host.openTarget(`${BLANK_PATH}${this.blankName}`);
     this.#target = target;
     const { titleBar, refuseFileDrops = false, bridgeScript } = this.options;
     const send = (method: string, params?: ProtocolFields) =>
@@ -281,14 +289,14 @@ export class BrowserWindow implements PlatformWindow {
       devTools: this.host.devTools,
       sessionId: target.sessionId,
       windowId,
-      instance: `${PAGE_HOST}__${BLANK_PATH.slice(1).replaceAll('/', '_')}${this.id}`,
+      instance: `${PAGE_HOST}__${BLANK_PATH.slice(1).replaceAll('/', '_')}${this.blankName}`,
       options: this.options,
       state: this.#state,
       parent: this.dialog?.parent?.surface ?? null,
       onChange: () => this.#onSurface(),
     });
     await blankLoaded;
-    if (this.#visible) this.#events.emit('show');
+    if (this.options.show) this.#events.emit('show');
   }
 
   /** Runs a step when all earlier ones are done; a closed window does nothing. */
@@ -300,8 +308,8 @@ export class BrowserWindow implements PlatformWindow {
       });
   }
 
-  #load(method: string, params: ProtocolFields = {}): Promise<void> {
-    return new Promise((resolve) => {
+  async #load(method: string, params: ProtocolFields = {}): Promise<void> {
+    const loaded = new Promise<void>((resolve) => {
       this.#do(async () => {
         this.#loadsOwnPage = true;
         this.#reloading = true;
@@ -309,8 +317,8 @@ export class BrowserWindow implements PlatformWindow {
         const { errorText } = await this.#command(method, params);
         if (errorText) this.#failLoad(errorText.replace('net::', ''));
       });
-      this.#events.on('closed', resolve);
     });
+    await Promise.race([loaded, this.#gone]);
   }
 
   #failLoad(description: string): void {
@@ -426,7 +434,7 @@ export class BrowserWindow implements PlatformWindow {
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#surface?.dispose();
-    this.#settleLoad();
+    this.#declareGone();
     this.host.forget(this);
     queueMicrotask(() => this.#events.emit('closed'));
   }

@@ -131,7 +131,7 @@ export class WindowManager implements PlatformWindows {
 
   /** Colour of a window's blank page; undefined for windows that do not exist. */
   backgroundOf(name: string): string | undefined {
-    return [...this.#windows].find((window) => String(window.id) === name)?.backgroundColor;
+    return [...this.#windows].find((window) => window.blankName === name)?.backgroundColor;
   }
 
   onPageRequested(frameId: string): void {
