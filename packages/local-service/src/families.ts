@@ -1,5 +1,23 @@
 import { accounts } from './accounts/accounts';
+import { attachments } from './attachments/attachments';
+import { calls } from './calls/calls';
+import { chats } from './chats/chats';
+import { presence } from './presence/presence';
+import { publicPages } from './public/public';
+import { push } from './push/push';
+import { relationships } from './relationships/relationships';
+import { reports } from './reports/reports';
 import type { Family } from './service';
 
 /** Everything the service offers. A new family is one folder and one line here. */
-export const families: readonly Family[] = [accounts];
+export const families: readonly Family[] = [
+  accounts,
+  relationships,
+  chats,
+  attachments,
+  calls,
+  presence,
+  publicPages,
+  push,
+  reports,
+];

@@ -5,7 +5,11 @@ import { join } from 'node:path';
 import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { Avatars, avatarsSchema } from './accounts/avatars';
 import { People, peopleSchema } from './accounts/people';
+import { AttachmentStore } from './attachments/attachment-store';
 import { ChatDirectory, chatDirectorySchema } from './chats/chat-directory';
+import { Drafts, draftsSchema } from './chats/drafts';
+import { Invites } from './chats/invites';
+import { Retirement, retirementSchema } from './chats/retirement';
 import { Timeline, timelineSchema } from './chats/timeline';
 import { AnsweredRequests, answeredRequestsSchema } from './core/answered-requests';
 import { corsRules } from './core/cors';
@@ -53,6 +57,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     webOrigin: options.webOrigin ?? PUBLIC_WEB_ORIGIN,
     accessTokenSeconds: options.accessTokenSeconds ?? (15 * MINUTE) / SECOND,
     iceServers: options.iceServers ?? [],
+    previewFetcher: options.previewFetcher,
   };
 
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
@@ -64,6 +69,8 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     ...peopleSchema,
     ...chatDirectorySchema,
     ...timelineSchema,
+    ...draftsSchema,
+    ...retirementSchema,
   ]);
 
   const sessions = new Sessions(
@@ -80,6 +87,9 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const realtime = new Realtime(http.server, cors, database, sessions);
   const people = new People(database);
   const chats = new ChatDirectory(database, clock, people, realtime);
+  const objects = new ObjectStore(join(dataFolder, 'objects'));
+  const retirement = new Retirement(database, new AttachmentStore(database, objects, clock), realtime);
+  retirement.install(http);
   const service: Service = {
     settings,
     clock,
@@ -88,12 +98,15 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     realtime,
     sessions,
     answered: new AnsweredRequests(database, clock),
-    objects: new ObjectStore(join(dataFolder, 'objects')),
+    objects,
     avatars: new Avatars(database, new ObjectStore(join(dataFolder, 'avatars'))),
     mailbox: new Mailbox(join(dataFolder, 'mail'), clock),
     people,
     chats,
     timeline: new Timeline(database, clock, chats),
+    drafts: new Drafts(database, realtime),
+    invites: new Invites(),
+    retirement,
   };
 
   const closers: (() => void)[] = [];

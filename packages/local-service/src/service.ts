@@ -1,7 +1,11 @@
+import type { PreviewFetcher } from '@nadri/shared/e2ee/link-preview';
 import type { FastifyInstance } from 'fastify';
 import type { Avatars } from './accounts/avatars';
 import type { People } from './accounts/people';
 import type { ChatDirectory } from './chats/chat-directory';
+import type { Drafts } from './chats/drafts';
+import type { Invites } from './chats/invites';
+import type { Retirement } from './chats/retirement';
 import type { Timeline } from './chats/timeline';
 import type { AnsweredRequests } from './core/answered-requests';
 import type { Database } from './core/database';
@@ -19,6 +23,8 @@ export interface ServiceSettings {
   accessTokenSeconds: number;
   /** Given to both sides of a call. On one machine none is needed. */
   iceServers: readonly object[];
+  /** Fetches pages for link previews; the network when absent. */
+  previewFetcher?: PreviewFetcher;
 }
 
 /** What every family of routes builds on. */
@@ -36,6 +42,9 @@ export interface Service {
   readonly people: People;
   readonly chats: ChatDirectory;
   readonly timeline: Timeline;
+  readonly drafts: Drafts;
+  readonly invites: Invites;
+  readonly retirement: Retirement;
 }
 
 /** A folder of routes, their tables and their socket events. */

@@ -5,6 +5,7 @@ import type { Family } from '../service';
 import { AccountStore, accountSchema } from './account-store';
 import { registerAuthRoutes } from './auth-routes';
 import { LegalAcceptances, legalSchema } from './legal';
+import { registerProfileRoutes } from './profile-routes';
 
 /** Sign-in, the own account and the documents that it accepts. */
 export const accounts: Family = {
@@ -14,6 +15,7 @@ export const accounts: Family = {
     const { http, database, clock, mailbox, answered } = service;
     const legal = new LegalAcceptances(database, clock);
     registerAuthRoutes(service, new AccountStore(database, clock, mailbox, legal));
+    registerProfileRoutes(service);
 
     http.get('/legal/catalog', { config: { public: true } }, async () => ({ documents: LEGAL_DOCUMENTS }));
     http.get('/legal/status', async (request) => legal.status(callerOf(request).userId));

@@ -27,7 +27,7 @@ export function pictureType(bytes: Uint8Array): string | undefined {
 export class Avatars {
   constructor(
     private readonly database: Database,
-    private readonly objects: ObjectStore,
+    readonly objects: ObjectStore,
   ) {}
 
   /** Stores the picture of a form's single field "file" and gives its name. */

@@ -99,6 +99,19 @@ export class People {
     return row?.status ?? null;
   }
 
+  /** A blocked person stays blocked. */
+  setContact(ownerId: string, userId: string, status: ContactStatus, now: number): void {
+    this.database.run(
+      `INSERT INTO contacts (ownerId, userId, status, changedAt) VALUES (?, ?, ?, ?)
+       ON CONFLICT (ownerId, userId) DO UPDATE SET status = excluded.status, changedAt = excluded.changedAt
+       WHERE status <> 'blocked'`,
+      ownerId,
+      userId,
+      status,
+      now,
+    );
+  }
+
   isBlockedBetween(userId: string, otherId: string): boolean {
     return [this.contactStatus(userId, otherId), this.contactStatus(otherId, userId)].includes('blocked');
   }

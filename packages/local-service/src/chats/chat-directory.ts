@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { People } from '../accounts/people';
 import type { Database } from '../core/database';
-import { forbidden, HttpError, notFound } from '../core/http-error';
+import { badRequest, conflict, forbidden, notFound } from '../core/http-error';
 import type { Realtime } from '../core/realtime';
 import type { Clock } from '../core/time';
 
@@ -37,16 +37,41 @@ export interface ChannelRules {
   /** The holders of VIEW_CHANNEL. */
   readers(chatId: string): string[];
   can(userId: string, chatId: string, permission: string): boolean;
+  describe(chatId: string): ChannelDescription | null;
+  /** The holders of a role, or null when the community has no such role. */
+  roleHolders(chatId: string, roleId: string): string[] | null;
+  /** Whether the community has a channel of this id. */
+  hasChannel(chatId: string, channelId: string): boolean;
+  /** Everybody who shares a community with the user. */
+  coMembers(userId: string): string[];
+  /** Whether the user's notification settings let a mention through. */
+  announcesMentions(userId: string, chatId: string): boolean;
 }
 
-const NO_CHANNELS: ChannelRules = { readers: () => [], can: () => false };
+export interface ChannelDescription {
+  communityId: string;
+  channelId: string;
+  communityName: string;
+  channelName: string;
+}
+
+const NO_CHANNELS: ChannelRules = {
+  readers: () => [],
+  can: () => false,
+  describe: () => null,
+  roleHolders: () => null,
+  hasChannel: () => false,
+  coMembers: () => [],
+  announcesMentions: () => false,
+};
 
 /**
  * The chats, who belongs to them and what each may do there: the one place that every route and every socket event
  * asks. Somebody who may not see a chat gets the same answer as for one that does not exist.
  */
 export class ChatDirectory {
-  #channels = NO_CHANNELS;
+  /** Communities bring the rules of their channels; a chat that is no channel needs none. */
+  channels = NO_CHANNELS;
 
   constructor(
     private readonly database: Database,
@@ -54,11 +79,6 @@ export class ChatDirectory {
     private readonly people: People,
     private readonly realtime: Realtime,
   ) {}
-
-  /** Communities bring the rights of their channels. */
-  useChannelRules(rules: ChannelRules): void {
-    this.#channels = rules;
-  }
 
   find(chatId: string): ChatRow | undefined {
     return this.database.get(
@@ -94,8 +114,7 @@ export class ChatDirectory {
   }
 
   requireChannelPermission(userId: string, chat: ChatRow, permission: string): void {
-    if (!this.#channels.can(userId, chat.id, permission))
-      throw forbidden(`Missing permission: ${permission}`);
+    if (!this.channels.can(userId, chat.id, permission)) throw forbidden(`Missing permission: ${permission}`);
   }
 
   roleOf(userId: string, chatId: string): ChatRole | null {
@@ -113,7 +132,21 @@ export class ChatDirectory {
       'SELECT userId FROM chatMembers WHERE chatId = ?',
       chatId,
     );
-    return members.length > 0 ? members.map(({ userId }) => userId) : this.#channels.readers(chatId);
+    return members.length > 0 ? members.map(({ userId }) => userId) : this.channels.readers(chatId);
+  }
+
+  /** Who may clear away what others wrote, and pin in a channel. */
+  requireModerator(userId: string, chat: ChatRow): void {
+    if (chat.type === 'channel') this.requireChannelPermission(userId, chat, 'MANAGE_MESSAGES');
+    else if (chat.type === 'group') this.requireAdmin(userId, chat);
+  }
+
+  /** Owners and admins of a group; nobody manages a direct chat. */
+  requireAdmin(userId: string, chat: ChatRow): ChatRole {
+    if (chat.type !== 'group') throw badRequest('This chat is not a group');
+    const role = this.roleOf(userId, chat.id);
+    if (role !== 'owner' && role !== 'admin') throw forbidden('Only owners and admins may do this');
+    return role;
   }
 
   /** The other side of a direct chat. */
@@ -183,14 +216,14 @@ export class ChatDirectory {
 
   #mayRead(userId: string, chat: ChatRow): boolean {
     return chat.type === 'channel'
-      ? this.#channels.can(userId, chat.id, 'VIEW_CHANNEL')
+      ? this.channels.can(userId, chat.id, 'VIEW_CHANNEL')
       : this.roleOf(userId, chat.id) !== null;
   }
 }
 
 /** Plain messages belong to plain chats alone. */
 export function requirePlain(chat: ChatRow): void {
-  if (chat.cryptoMode !== 'legacy_plain') throw new HttpError(409, 'This chat is encrypted');
+  if (chat.cryptoMode !== 'legacy_plain') throw conflict('This chat is encrypted');
 }
 
 /** The same for both sides, so that two people have one chat. */

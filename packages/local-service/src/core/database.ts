@@ -19,6 +19,8 @@ export class Database {
     // An answered request must survive a power failure, not only the end of the process.
     this.#connection.pragma('synchronous = FULL');
     this.#connection.pragma('foreign_keys = ON');
+    // SQLite's own lower() knows Latin letters alone.
+    this.#connection.function('fold', { deterministic: true }, (text) => foldCase(String(text ?? '')));
     this.#connection.exec(
       'CREATE TABLE IF NOT EXISTS schemaSteps (family TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID',
     );
@@ -35,16 +37,16 @@ export class Database {
   }
 
   all<Row>(sql: string, ...values: SqlValue[]): Row[] {
-    return this.#prepare(sql).all(...values) as Row[];
+    return this.#prepare(sql).all(...bound(sql, values)) as Row[];
   }
 
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
-    return this.#prepare(sql).get(...values) as Row | undefined;
+    return this.#prepare(sql).get(...bound(sql, values)) as Row | undefined;
   }
 
   /** Gives the number of changed rows. */
   run(sql: string, ...values: SqlValue[]): number {
-    return this.#prepare(sql).run(...values).changes;
+    return this.#prepare(sql).run(...bound(sql, values)).changes;
   }
 
   /** One transaction, all or nothing; calls inside it join it. */
@@ -84,6 +86,16 @@ export class Database {
     }
     return statement;
   }
+}
+
+/** The driver takes the values of numbered parameters (?1, ?2) by name. */
+function bound(sql: string, values: SqlValue[]): unknown[] {
+  return /\?\d/.test(sql) ? [Object.fromEntries(values.map((value, index) => [index + 1, value]))] : values;
+}
+
+/** The form in which texts are searched; SQL has it as fold(). */
+export function foldCase(text: string): string {
+  return text.toLocaleLowerCase('ru');
 }
 
 /** The placeholders of an IN list: "?, ?, ?". */

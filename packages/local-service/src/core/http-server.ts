@@ -37,8 +37,7 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
   http.addHook('onRequest', async (request, reply) => {
     reply.header('Cache-Control', 'no-store');
     if (request.routeOptions.config.public || request.is404) return;
-    const [, token] = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '') ?? [];
-    request.caller = sessions.verify(token);
+    request.caller = identify(request, sessions);
   });
 
   // Clients name the JSON type on requests without a body too.
@@ -69,6 +68,12 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
     return reply.code(status).send({ statusCode: status, message: 'Internal server error' });
   });
   return http;
+}
+
+/** For public routes that some requests enter with a token. */
+export function identify(request: FastifyRequest, sessions: Sessions): Caller {
+  const [, token] = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '') ?? [];
+  return sessions.verify(token);
 }
 
 /** The signed-in user behind a request. */

@@ -21,7 +21,10 @@ export class ObjectStore {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
 
-  /** Writes a whole stream to disk; one that is longer than the limit is refused and leaves nothing. */
+  /**
+   * Writes a whole stream to disk. One that is longer than the limit is refused and leaves nothing; it is still read to
+   * its end, since a sender that is cut off never sees the refusal.
+   */
   async write(source: Readable | Uint8Array, limit = Number.POSITIVE_INFINITY): Promise<StoredObject> {
     const name = randomUUID();
     const hash = createHash('md5');
@@ -29,7 +32,7 @@ export class ObjectStore {
     const measure = new Transform({
       transform(chunk: Buffer, _encoding, done) {
         size += chunk.length;
-        if (size > limit) return done(new HttpError(413, 'The file is too large'));
+        if (size > limit) return done();
         hash.update(chunk);
         done(null, chunk);
       },
@@ -37,6 +40,7 @@ export class ObjectStore {
     const input = source instanceof Readable ? source : Readable.from([Buffer.from(source)]);
     try {
       await pipeline(input, measure, createWriteStream(this.#path(name), { mode: 0o600, flush: true }));
+      if (size > limit) throw new HttpError(413, 'The file is too large');
     } catch (error) {
       await this.remove(name);
       throw error;

@@ -21,6 +21,7 @@ type Handler = (connection: Connection, payload: Payload, acknowledge: Acknowled
 export class Realtime {
   readonly #server: Server;
   readonly #namespace: Namespace;
+  readonly #connections = new Map<string, Connection>();
   readonly #handlers = new Map<string, Handler>();
   readonly #connected: ((connection: Connection) => void)[] = [];
   readonly #disconnected: ((connection: Connection) => void)[] = [];
@@ -61,6 +62,10 @@ export class Realtime {
 
   toSession(sessionId: string, event: string, payload: unknown): void {
     this.#toRooms([sessionRoom(sessionId)], event, payload);
+  }
+
+  connections(): Iterable<Connection> {
+    return this.#connections.values();
   }
 
   isUserConnected(userId: string): boolean {
@@ -119,8 +124,10 @@ export class Realtime {
       });
     }
     socket.on('disconnect', () => {
+      this.#connections.delete(socket.id);
       for (const listener of this.#disconnected) guarded('disconnect', () => listener(connection));
     });
+    this.#connections.set(socket.id, connection);
     void socket.join([userRoom(caller.userId), sessionRoom(caller.sessionId)]);
     socket.emit('realtime:ready', {});
     for (const listener of this.#connected) guarded('connect', () => listener(connection));

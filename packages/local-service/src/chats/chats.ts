@@ -1,0 +1,35 @@
+import { AttachmentStore } from '../attachments/attachment-store';
+import type { Family } from '../service';
+import { registerChatRoutes } from './chat-routes';
+import { ChatViews } from './chat-views';
+import { registerGroupRoutes } from './group-routes';
+import { registerHistoryRoutes } from './history-routes';
+import { inviteSchema, registerInviteRoutes } from './invites';
+import { registerMessageRoutes } from './message-routes';
+import { MessageSender } from './message-sender';
+import { MessageStore, messageSchema } from './message-store';
+import { MessageViews } from './message-views';
+import { registerTyping } from './typing';
+
+/** Chats and the messages of plain ones. */
+export const chats: Family = {
+  name: 'chats',
+  schema: [...messageSchema, ...inviteSchema],
+  start(service) {
+    const { database, clock, people, realtime, timeline, objects, retirement } = service;
+    const attachments = new AttachmentStore(database, objects, clock);
+    const messages = new MessageStore(database, clock, timeline, attachments);
+    const messageViews = new MessageViews(database, people, messages, attachments);
+    const sender = new MessageSender(service, messages, messageViews, attachments);
+    const chatViews = new ChatViews(database, clock, people, realtime, service.chats, messages, attachments);
+    const isRetired = () => retirement.isRetired;
+
+    registerChatRoutes(service, chatViews, sender, attachments, isRetired);
+    registerGroupRoutes(service, isRetired);
+    registerHistoryRoutes(service, messages, messageViews);
+    registerMessageRoutes(service, messages, messageViews, sender);
+    registerInviteRoutes(service);
+    realtime.onConnected((connection) => sender.deliverWaiting(connection));
+    return registerTyping(service);
+  },
+};

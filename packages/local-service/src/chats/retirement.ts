@@ -1,0 +1,60 @@
+import type { FastifyInstance } from 'fastify';
+import type { AttachmentStore } from '../attachments/attachment-store';
+import type { Database } from '../core/database';
+import { HttpError } from '../core/http-error';
+import type { Realtime } from '../core/realtime';
+
+export const retirementSchema = ['CREATE TABLE retirement (retiredAt INTEGER NOT NULL)'];
+
+/** Paths of plain history; drafts stay, since protected chats keep theirs in the same place. */
+const PLAIN_HISTORY =
+  /^(?:\/chats\/[^/?]+\/(?:messages|pinned-messages|shared-content)|\/attachments|\/chats\/link-preview)(?:[/?]|$)/;
+
+/**
+ * The end of plain chats, for everybody and for good. Clients that are told of it delete their plain caches, so it
+ * happens only when the operator asks for it.
+ */
+export class Retirement {
+  #isRetired: boolean;
+
+  constructor(
+    private readonly database: Database,
+    private readonly attachments: AttachmentStore,
+    private readonly realtime: Realtime,
+  ) {
+    this.#isRetired = database.get('SELECT 1 FROM retirement') !== undefined;
+  }
+
+  get isRetired(): boolean {
+    return this.#isRetired;
+  }
+
+  retirePlainChats(now: number): void {
+    if (this.#isRetired) return;
+    this.database.write(() => {
+      this.attachments.removeAll();
+      this.database.run(`DELETE FROM timeline WHERE kind = 'message'`);
+      this.database.run('DELETE FROM messages');
+      this.database.run('DELETE FROM drafts');
+      this.database.run(`UPDATE chatStates SET unread = (
+        SELECT count(*) FROM timeline
+        WHERE timeline.chatId = chatStates.chatId AND createdAt > readAt AND counts = 1 AND authorId <> userId
+      )`);
+      this.database.run(`UPDATE chats SET cryptoMode = 'e2ee_enrolling' WHERE cryptoMode = 'legacy_plain'`);
+      this.database.run('INSERT INTO retirement (retiredAt) VALUES (?)', now);
+      const members = this.database.all<{ userId: string; chatId: string }>(
+        'SELECT userId, chatId FROM chatMembers',
+      );
+      for (const { userId, chatId } of members) this.realtime.toUser(userId, 'chat:updated', { chatId });
+    });
+    this.#isRetired = true;
+  }
+
+  install(http: FastifyInstance): void {
+    http.addHook('preHandler', async (request) => {
+      if (this.#isRetired && PLAIN_HISTORY.test(request.url)) {
+        throw new HttpError(410, 'Старая переписка удалена. Подготавливаем защищённый чат.');
+      }
+    });
+  }
+}

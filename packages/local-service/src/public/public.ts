@@ -1,0 +1,72 @@
+import { fetchLocalLinkPreview, type PreviewFetcher } from '@nadri/shared/e2ee/link-preview';
+import { LEGAL_DOCUMENTS } from '@nadri/shared/legal/legal-documents';
+import { LEGAL_TEXTS } from '@nadri/shared/legal/legal-texts';
+import type { FastifyReply } from 'fastify';
+import { Fields } from '../core/fields';
+import { notFound } from '../core/http-error';
+import { pathPart } from '../core/http-server';
+import type { Family } from '../service';
+import { loadEmojiCatalog } from './emojis';
+import { publicFetch } from './public-fetch';
+
+/** What is open to everybody, and previews of what is open elsewhere. */
+export const publicPages: Family = {
+  name: 'public',
+  start({ http, settings }) {
+    const everybody = { config: { public: true } };
+    http.get('/health', everybody, async () => ({ status: 'ok' }));
+
+    const { emojis, etag } = loadEmojiCatalog();
+    http.get('/emojis', everybody, async (request, reply) => {
+      reply.header('ETag', etag);
+      return request.headers['if-none-match'] === etag ? reply.code(304).send() : { emojis };
+    });
+
+    const fetcher: PreviewFetcher = settings.previewFetcher ?? publicFetch;
+    http.get('/chats/link-preview', async (request) => {
+      const url = new Fields(request.query).text('url', { max: 2048 });
+      const preview = await fetchLocalLinkPreview(url, fetcher);
+      if (!preview) throw notFound('No preview');
+      return preview;
+    });
+
+    http.get('/u/:username', everybody, async (request, reply) => {
+      const username = pathPart(request, 'username');
+      const link = `nadri://user/${encodeURIComponent(username)}`;
+      return page(reply, `@${username}`, [], link);
+    });
+    http.get('/invite/:token', everybody, async (request, reply) => {
+      const link = `nadri://invite/${encodeURIComponent(pathPart(request, 'token'))}`;
+      return page(reply, 'Приглашение в Nadri', [], link);
+    });
+    for (const path of ['/legal/:code', '/legal/:code/:version']) {
+      http.get(path, everybody, async (request, reply) => {
+        const document = LEGAL_DOCUMENTS.find(({ code }) => code === pathPart(request, 'code'));
+        const version = pathPart(request, 'version') || document?.currentVersion;
+        if (!document || version !== document.currentVersion) throw notFound('Not found');
+        const text = LEGAL_TEXTS[document.code as keyof typeof LEGAL_TEXTS];
+        return page(reply, document.title, text.split(/\n{2,}/));
+      });
+    }
+    return undefined;
+  },
+};
+
+function page(reply: FastifyReply, title: string, paragraphs: string[], appLink?: string): FastifyReply {
+  const body = paragraphs.map((text) => `<p>${escapeHtml(text)}</p>`);
+  if (appLink) body.push(`<p><a href="${escapeHtml(appLink)}">Открыть в приложении</a></p>`);
+  return reply.type('text/html; charset=utf-8').send(`<!doctype html>
+<html lang="ru">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${escapeHtml(title)}</title>
+<style>body { max-width: 40rem; margin: 3rem auto; padding: 0 1rem; font: 1rem/1.6 system-ui; }</style>
+<h1>${escapeHtml(title)}</h1>
+${body.join('\n')}
+</html>
+`);
+}
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+}

@@ -1,0 +1,55 @@
+export type CallResult =
+  | 'completed'
+  | 'interrupted'
+  | 'declined'
+  | 'cancelled'
+  | 'missed'
+  | 'unanswered'
+  | 'busy'
+  | 'connection_failed'
+  | 'failed';
+
+/** One call as the service reports it. */
+export interface CallRecord {
+  id: string;
+  chatId: string;
+  callerId: string;
+  calleeId: string;
+  /** A `CallResult`; a newer service may know more. */
+  status: string;
+  startedAt: string;
+  /** Absent while the call runs. */
+  endedAt?: string;
+  /** Talk time in whole seconds. */
+  duration?: number;
+  mediaConnected?: boolean;
+  connectedAt?: string;
+}
+
+export function isInterruptedCall(call: CallRecord): boolean {
+  const hadMedia = call.mediaConnected === true || Boolean(call.connectedAt);
+  return call.status === 'interrupted' || (hadMedia && ['failed', 'connection_failed'].includes(call.status));
+}
+
+/** Whether the call waits for this user's attention. */
+export function isMissedIncomingCall(call: CallRecord, userId: string): boolean {
+  return call.calleeId === userId && ['missed', 'unanswered', 'cancelled'].includes(call.status);
+}
+
+const SAME_FOR_BOTH: Record<string, string> = {
+  declined: 'Аудиозвонок отклонён',
+  busy: 'Абонент занят',
+  connection_failed: 'Аудиозвонок не состоялся',
+  failed: 'Аудиозвонок не состоялся',
+};
+
+/** The call in a few words, for its row in the history and for the chat list. */
+export function callHistoryLabel(call: CallRecord, userId: string): string {
+  if (call.status === 'completed') return 'Аудиозвонок завершён';
+  if (isInterruptedCall(call)) return 'Аудиозвонок прерван';
+  if (isMissedIncomingCall(call, userId)) return 'Пропущенный аудиозвонок';
+  if (call.status === 'cancelled') return 'Аудиозвонок отменён';
+  if (call.status === 'missed' || call.status === 'unanswered') return 'Нет ответа';
+  const direction = call.calleeId === userId ? 'Входящий аудиозвонок' : 'Исходящий аудиозвонок';
+  return SAME_FOR_BOTH[call.status] ?? direction;
+}
