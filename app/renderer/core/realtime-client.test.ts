@@ -1,0 +1,169 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SocketService } from '../testing/socket-service';
+import { RealtimeClient } from './realtime-client';
+import type { RealtimeEventName } from './realtime-events';
+
+let service: SocketService;
+let client: RealtimeClient;
+const recordSignaling = vi.fn();
+
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  recordSignaling.mockClear();
+  service = await SocketService.start();
+  client = new RealtimeClient(service.url, { recordSignaling });
+});
+afterEach(async () => {
+  client.disconnect();
+  await service.close();
+  vi.restoreAllMocks();
+});
+
+const next = (event: RealtimeEventName) => new Promise<unknown>((resolve) => client.once(event, resolve));
+
+async function connect(token = 'first') {
+  const connected = next('connect');
+  client.connect(token);
+  await connected;
+  await vi.waitFor(() => expect(service.tokens.at(-1)).toBe(token));
+}
+
+function confirmJoins() {
+  service.respond = (socket, event, payload: { chatId: string }) => {
+    if (event === 'chat:join') socket.emit('chat:join:result', { chatId: payload.chatId, ok: true });
+  };
+}
+
+const joins = () => service.received.filter(([event]) => event === 'chat:join').map(([, payload]) => payload);
+
+test('chats are joined again after a lost connection, but not those that were removed', async () => {
+  confirmJoins();
+  await connect();
+  await Promise.all([client.joinChat('a'), client.joinChat('b')]);
+  expect(await client.joinChat('a')).toEqual({ ok: true, chatId: 'a' });
+  expect(joins()).toEqual([{ chatId: 'a' }, { chatId: 'b' }]);
+
+  const removed = next('chat:removed');
+  service.connections[0]?.emit('chat:removed', { chatId: 'b' });
+  expect(await removed).toEqual({ chatId: 'b' });
+
+  const back = next('connect');
+  service.connections[0]?.conn.close();
+  await back;
+  await vi.waitFor(() => expect(joins()).toHaveLength(3));
+  expect(joins().at(-1)).toEqual({ chatId: 'a' });
+  expect(recordSignaling.mock.calls.map(([event]) => event)).toEqual([
+    'signaling_connected',
+    'signaling_disconnected',
+    'reconnect_attempt_started',
+    'signaling_connected',
+  ]);
+});
+
+test('a join asked for while there is no connection yet goes out with it', async () => {
+  confirmJoins();
+  client.connect('token');
+  await expect(client.joinChat('early')).resolves.toEqual({ chatId: 'early', ok: true });
+  expect(joins()).toEqual([{ chatId: 'early' }]);
+});
+
+test('after disconnect nothing is joined again, and listeners hear the next connection', async () => {
+  confirmJoins();
+  await connect();
+  await client.joinChat('a');
+  const heard = vi.fn();
+  client.on('pong', heard);
+  client.disconnect();
+  await expect(client.joinChat('a')).rejects.toThrow('not connected');
+  service.respond = (socket, event) => event === 'ping' && socket.emit('pong');
+  await connect('second');
+  client.ping();
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1));
+  expect(joins()).toHaveLength(1);
+});
+
+test('a new token leaves a live connection alone and reopens one that the service closed', async () => {
+  await connect('first');
+  client.connect('second');
+  expect(client.connected).toBe(true);
+  const closed = next('disconnect');
+  service.connections[0]?.disconnect();
+  expect(await closed).toEqual({ reason: 'io server disconnect' });
+  await connect('third');
+  expect(service.tokens).toEqual(['first', 'third']);
+});
+
+test('a refused handshake is told apart from an unreachable service', async () => {
+  service.refusedTokens.add('old');
+  const refused = next('realtime:refused');
+  const error = next('connect_error');
+  client.connect('old');
+  await refused;
+  expect(await error).toEqual({ message: 'refused' });
+  await connect('new');
+});
+
+test('voice answers: another channel does not count, a refusal does', async () => {
+  await connect();
+  service.respond = (socket, event) => {
+    if (event !== 'voice:connect') return;
+    socket.emit('voice:connect:result', { ok: true, connection: { channelId: 'other' } });
+    socket.emit('voice:connect:result', { ok: false, error: 'full' });
+  };
+  await expect(client.connectVoice('mine')).rejects.toThrow('full');
+
+  service.respond = (socket, event) => {
+    if (event === 'voice:disconnect') socket.emit('voice:disconnect:result', { ok: true });
+  };
+  await client.disconnectVoice();
+  expect(service.received).toEqual([['voice:connect', { channelId: 'mine' }], ['voice:disconnect']]);
+});
+
+test('acknowledged requests carry null', async () => {
+  await connect();
+  service.respond = (_socket, event, nothing: null, acknowledge: (answer: unknown) => void) =>
+    acknowledge([event, nothing]);
+  expect(await client.presenceList()).toEqual(['presence:list', null]);
+});
+
+test('a request without an answer ends, and its late answer changes nothing', async () => {
+  await connect();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const join = client.joinChat('slow').catch((error: Error) => error.message);
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(await join).toBe('chat:join timeout');
+  } finally {
+    vi.useRealTimers();
+  }
+  const later = next('pong');
+  service.connections[0]?.emit('chat:join:result', { chatId: 'slow', ok: true });
+  service.connections[0]?.emit('pong');
+  await later;
+  confirmJoins();
+  await client.joinChat('slow');
+  expect(joins()).toHaveLength(2);
+});
+
+test('waiting for the connection can be cancelled and ends in time', async () => {
+  const cancelled = AbortSignal.abort();
+  await expect(client.waitUntilConnected(cancelled, 1000)).rejects.toMatchObject({
+    name: 'AbortError',
+    message: 'Reconnect cancelled',
+  });
+  const open = new AbortController().signal;
+  await expect(client.waitUntilConnected(open, 10)).rejects.toThrow('signaling reconnect timeout');
+  await connect();
+  await expect(client.waitUntilConnected(cancelled, 1000)).resolves.toBeUndefined();
+});
+
+test('a failing listener does not keep the others from the event', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const heard = vi.fn();
+  client.on('connect', () => {
+    throw new Error('broken');
+  });
+  client.on('connect', heard);
+  await connect();
+  expect(heard).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,65 @@
+import { importNode } from './import-node';
+
+export interface ServerSocket {
+  readonly handshake: { auth: { token: string } };
+  on(event: string, listener: (...args: never[]) => void): void;
+  onAny(listener: (event: string, ...args: unknown[]) => void): void;
+  emit(event: string, ...args: unknown[]): void;
+  disconnect(): void;
+  readonly conn: { close(): void };
+}
+
+interface Namespace {
+  on(event: 'connection', listener: (socket: ServerSocket) => void): void;
+  use(middleware: (socket: ServerSocket, next: (error?: Error) => void) => void): void;
+}
+
+interface SocketServer {
+  of(path: string): Namespace;
+  listen(port: number): void;
+  close(): Promise<void>;
+  readonly httpServer: { address(): { port: number } };
+}
+
+/** A realtime service that keeps every connection and everything it is told. */
+export class SocketService {
+  readonly connections: ServerSocket[] = [];
+  readonly received: unknown[][] = [];
+  /** Answers the events of every connection. */
+  respond: (socket: ServerSocket, event: string, ...args: never[]) => void = () => {};
+  /** Tokens whose handshake is refused. */
+  readonly refusedTokens = new Set<string>();
+
+  private constructor(private readonly server: SocketServer) {
+    const namespace = server.of('/ws');
+    namespace.use((socket, next) => {
+      next(this.refusedTokens.has(socket.handshake.auth.token) ? new Error('refused') : undefined);
+    });
+    namespace.on('connection', (socket) => {
+      this.connections.push(socket);
+      socket.onAny((event, ...args) => {
+        this.received.push([event, ...args]);
+        this.respond(socket, event, ...(args as never[]));
+      });
+    });
+  }
+
+  static async start(): Promise<SocketService> {
+    const { Server } = await importNode<{ Server: new () => SocketServer }>('socket.io');
+    const server = new Server();
+    server.listen(0);
+    return new SocketService(server);
+  }
+
+  get url(): string {
+    return `http://127.0.0.1:${this.server.httpServer.address().port}/ws`;
+  }
+
+  get tokens(): string[] {
+    return this.connections.map((socket) => socket.handshake.auth.token);
+  }
+
+  close(): Promise<void> {
+    return this.server.close();
+  }
+}
