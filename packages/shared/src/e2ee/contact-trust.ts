@@ -1,3 +1,4 @@
+import { ownEntry } from '../values';
 import { sha } from './encoding';
 import { isCanonicalUuid, isDigest, isVersion } from './identifiers';
 import { type DeviceRoster, type KnownRoster, type RosterCheckpoint, verifyRoster } from './roster-trust';
@@ -121,9 +122,9 @@ const byFingerprint = (...checkpoints: RosterCheckpoint[]) =>
   Object.fromEntries(checkpoints.map((checkpoint) => [checkpoint.identityFingerprint, checkpoint]));
 
 export function contactView(record: ContactRecord, targetUserId: string): ContactView {
-  const candidate = record.identityCandidates?.[targetUserId];
-  const trusted = record.trustedRosters?.[targetUserId];
-  const pin = record.contactPins?.[targetUserId];
+  const candidate = ownEntry(record.identityCandidates, targetUserId);
+  const trusted = ownEntry(record.trustedRosters, targetUserId);
+  const pin = ownEntry(record.contactPins, targetUserId);
   const currentFingerprint = (candidate ?? trusted)?.identityFingerprint ?? null;
   const changed = candidate || (pin && pin.fingerprint !== currentFingerprint);
   return {

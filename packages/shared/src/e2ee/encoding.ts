@@ -55,3 +55,15 @@ export async function sha(value: string | Uint8Array): Promise<string> {
 }
 
 export const randomBytes = (length: number): Bytes => crypto.getRandomValues(new Uint8Array(length));
+
+/** A value as the base64 of its JSON text. */
+export const encodeJson = (value: unknown): string => b64(utf8(JSON.stringify(value)));
+
+/** Undefined when the text isn't the base64 of JSON. */
+export function decodeJson(text: unknown): unknown {
+  try {
+    return JSON.parse(decoder.decode(unb64(text as string)));
+  } catch {
+    return undefined;
+  }
+}

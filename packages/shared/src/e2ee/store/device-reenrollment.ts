@@ -2,6 +2,7 @@ import type { CryptoRecord, DeviceFields, DeviceIdentity } from '../crypto-recor
 import { sha, unb64 } from '../encoding';
 import { type DeviceRoster, type RosterCheckpoint, verifyRoster } from '../roster-trust';
 import { createIdentity } from './identity-operations';
+import { adoptedRecovery } from './recovery-snapshot';
 import type { StoreCall, StoreOutcome } from './store-operation';
 
 type Input = Record<string, unknown>;
@@ -91,21 +92,9 @@ export function prepareReenrollment(
     ...record,
     ...emptied,
     ...created,
-    recovery: record.recovery && publicRecovery(record.recovery),
+    recovery: record.recovery && adoptedRecovery(record.recovery.keys, record.recovery.version),
     trustedRosters: { ...record.trustedRosters, [userId]: checkpoint },
     retiredIdentities: [...(record.retiredIdentities ?? []), { ...identityOf(identity), secret }],
     enrollmentFromDeviceId: identity.id,
-  };
-}
-
-/** "dirty" has the new device make a backup of its own. */
-function publicRecovery({ keys, version }: NonNullable<CryptoRecord['recovery']>): CryptoRecord['recovery'] {
-  const { verifier, salt, encryptionPublicKey, rootCertificate, identityFingerprint } = keys;
-  return {
-    keys: { verifier, salt, encryptionPublicKey, rootCertificate, identityFingerprint },
-    version,
-    displayed: true,
-    confirmed: true,
-    dirty: true,
   };
 }

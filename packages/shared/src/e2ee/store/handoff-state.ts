@@ -1,6 +1,16 @@
 import type { ArchiveStorage } from '../archive-storage';
 import type { CryptoRecord } from '../crypto-record';
+import { accountResetOperations } from './account-reset-operations';
+import { attachmentUploadOperations } from './attachment-upload-operations';
+import { bootstrapOperations } from './bootstrap-operations';
+import { contactOperations } from './contact-operations';
+import { deferredHistoryOperations } from './deferred-history-operations';
+import { emergencyOperations } from './emergency-operations';
 import type { HandoffFamily, HandoffResult } from './handoff-operation';
+import { qrInvitationOperations } from './qr-invitation-operations';
+import { recoveryOperations } from './recovery-operations';
+import { restoreOperations } from './restore-operations';
+import { transferOperations } from './transfer-operations';
 
 /** The operations that work on the record alone, without the MLS core. */
 export const handoffOps = [
@@ -95,7 +105,18 @@ export const handoffReadOps = [
   'deferred_ack_pending',
 ] as const;
 
-const families: HandoffFamily[] = [];
+const families: HandoffFamily[] = [
+  contactOperations,
+  attachmentUploadOperations,
+  bootstrapOperations,
+  transferOperations,
+  qrInvitationOperations,
+  recoveryOperations,
+  restoreOperations,
+  emergencyOperations,
+  accountResetOperations,
+  deferredHistoryOperations,
+];
 
 /** "account_reset_identity" and "account_reset_sign" need the MLS core and are the store's own. */
 const handlers = new Map(families.flatMap((family) => Object.entries(family)));

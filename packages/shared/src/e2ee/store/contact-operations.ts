@@ -1,0 +1,95 @@
+import { ownEntry } from '../../values';
+import { type ContactPin, contactView, observeContact, safetyNumber } from '../contact-trust';
+import type { CryptoRecord, OwnBootstrap } from '../crypto-record';
+import type { DeviceRoster } from '../roster-trust';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
+
+/** Of the account and a contact with that identity. */
+function safetyNumberOf({ userId, record }: HandoffCall, targetUserId: string, fingerprint: string) {
+  const own = ownEntry(record.trustedRosters, userId);
+  return safetyNumber(userId, own?.identityFingerprint ?? '', targetUserId, fingerprint);
+}
+
+/** Until the first device's own genesis is confirmed, no other roster counts. */
+function assertOwnGenesis(userId: string, bootstrap: OwnBootstrap, roster: DeviceRoster): void {
+  const first = roster.events[0];
+  const device = roster.devices.find(({ id }) => id === bootstrap.deviceId);
+  const isOwn =
+    roster.userId === userId &&
+    first?.eventHash === bootstrap.eventHash &&
+    first.targetDeviceId === bootstrap.deviceId &&
+    device?.credentialPublicKey === bootstrap.publicKey;
+  if (!isOwn) throw new Error('SECURITY_OWN_GENESIS_CHANGED');
+}
+
+function acceptsUnverified(record: CryptoRecord, userId: string, targetUserId: string, roster: DeviceRoster) {
+  const isContact = roster.userId === targetUserId && targetUserId !== userId;
+  return isContact && !ownEntry(record.contactPins, targetUserId);
+}
+
+export const contactOperations: HandoffFamily = {
+  async contact_observe({ userId, record, input }) {
+    const roster = input.roster as DeviceRoster;
+    if (record.ownBootstrap) assertOwnGenesis(userId, record.ownBootstrap, roster);
+    const checkpoint = await observeContact(record, roster, userId);
+    return { checkpoint, ...contactView(record, roster.userId) };
+  },
+
+  async contact_view(call) {
+    const { userId, record } = call;
+    const targetUserId = String(call.input.targetUserId);
+    const view = contactView(record, targetUserId);
+    const isComparable =
+      targetUserId !== userId && ownEntry(record.trustedRosters, userId) && view.currentFingerprint;
+    if (!isComparable) return { ...view };
+    return { ...view, ...(await safetyNumberOf(call, targetUserId, isComparable)) };
+  },
+
+  /** Accepts a changed identity that the user has seen but not compared. */
+  async contact_accept_unverified(call) {
+    const { userId, record, input } = call;
+    const roster = input.roster as DeviceRoster;
+    const targetUserId = String(input.targetUserId);
+    if (!acceptsUnverified(record, userId, targetUserId, roster)) {
+      throw new Error('SECURITY_CONTACT_VERIFICATION_REQUIRED');
+    }
+    const fresh = await observeContact(record, roster, userId);
+    const { payload } = await safetyNumberOf(call, targetUserId, fresh.identityFingerprint);
+    if (payload !== input.payload || !ownEntry(record.identityCandidates, targetUserId)) {
+      throw new Error('CONTACT_VERIFICATION_STALE');
+    }
+    record.trustedRosters = { ...record.trustedRosters, [targetUserId]: fresh };
+    delete record.identityCandidates?.[targetUserId];
+    return { accepted: true, verified: false };
+  },
+
+  /** The pins to publish; the record gets them with the publication, like every other device. */
+  async contact_payload(call) {
+    const { userId, record, input } = call;
+    const roster = input.roster as DeviceRoster;
+    const targetUserId = String(input.targetUserId);
+    if (roster.userId !== targetUserId || targetUserId === userId) {
+      throw new Error('SECURITY_CONTACT_ACCOUNT');
+    }
+    const checkpoint = await observeContact(record, roster, userId);
+    const { revision } = contactView(record, targetUserId);
+    const { payload } = await safetyNumberOf(call, targetUserId, checkpoint.identityFingerprint);
+    if (revision !== input.revision || payload !== input.payload) {
+      throw new Error('CONTACT_VERIFICATION_STALE');
+    }
+    const pin: ContactPin = {
+      fingerprint: checkpoint.identityFingerprint,
+      version: 1,
+      verifiedAt: new Date().toISOString(),
+      revision: revision + 1,
+      mutationId: crypto.randomUUID(),
+      checkpoint,
+    };
+    return { pins: { ...record.contactPins, [targetUserId]: pin } };
+  },
+
+  contact_pins: ({ record }) => ({
+    pins: record.contactPins ?? {},
+    published: record.contactPublished ?? null,
+  }),
+};

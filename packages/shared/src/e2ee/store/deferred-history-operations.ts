@@ -1,0 +1,253 @@
+import { ownEntry } from '../../values';
+import { attachmentObjectIds, validateAttachments } from '../attachment-envelope';
+import type { CryptoRecord, DeferredHistoryCursor, RecoveryDeviceKey } from '../crypto-record';
+import {
+  type DeferredContext,
+  type DeferredEnvelope,
+  deferredAuthorCredentials,
+  deferredEventDigest,
+  openDeferredEnvelope,
+  verifyDeferredRecipientCertificate,
+} from '../deferred-history';
+import {
+  DEFERRED_HISTORY_POLICY,
+  type GroupPolicyState,
+  type MembershipPolicyProof,
+  verifyMembershipPolicy,
+} from '../group-membership-policy';
+import { isVersion } from '../identifiers';
+import {
+  type ApplicationPayload,
+  type ApplicationRouting,
+  assertApplicationBinding,
+  recordApplication,
+} from '../message-actions';
+import { type DeviceRoster, verifyRoster } from '../roster-trust';
+import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import type { PinnedGroupPolicy } from './record-merge';
+
+/** The roster of a member or former member of a chat. */
+type ChatRoster = DeviceRoster & { canRead?: boolean };
+
+/** What the service keeps of the group event that a copy accompanies. */
+interface DeferredEvent extends ApplicationRouting {
+  kind: string;
+  sequence: number;
+  epoch: number;
+  clientEventId: string;
+  senderDeviceId: string;
+  bytes: string;
+  createdAt: string;
+  attachmentObjectIds?: string[] | null;
+}
+
+interface DeferredInput {
+  chatId: string;
+  context: DeferredContext;
+  envelope: DeferredEnvelope;
+  event: DeferredEvent;
+  state: GroupPolicyState & { admissionSequences?: Record<string, unknown> };
+  rosters: ChatRoster[];
+}
+
+const isPosition = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
+
+/** Everything must speak of the same event, group and recipient. */
+async function requireContext({ userId, record, input }: HandoffCall): Promise<DeferredInput> {
+  const { chatId, context, envelope, event, state, rosters } = input as unknown as Partial<DeferredInput>;
+  const device = record.recoveryDevice;
+  const fits =
+    context &&
+    envelope &&
+    event &&
+    state &&
+    Array.isArray(rosters) &&
+    context.chatId === chatId &&
+    context.groupId === state.groupId &&
+    context.generation === state.generation &&
+    isPosition(context.generation) &&
+    isVersion(context.sequence) &&
+    isPosition(context.epoch) &&
+    context.epoch <= state.epoch &&
+    context.sequence <= state.sequence &&
+    event.kind === 'application' &&
+    event.sequence === context.sequence &&
+    event.epoch === context.epoch &&
+    event.clientEventId === context.clientEventId &&
+    event.senderDeviceId === context.senderDeviceId &&
+    envelope.recipientUserId === userId &&
+    envelope.recipientDeviceId === device?.deviceId &&
+    envelope.recipientPublicKey === device?.publicKey &&
+    (await deferredEventDigest(event.bytes)) === context.eventDigest;
+  if (!fits) throw new Error('SECURITY_DEFERRED_CONTEXT');
+  return { chatId: context.chatId, context, envelope, event, state, rosters };
+}
+
+async function requireTrusted(record: CryptoRecord, rosters: readonly ChatRoster[]): Promise<void> {
+  if (new Set(rosters.map(({ userId }) => userId)).size !== rosters.length) {
+    throw new Error('SECURITY_DEFERRED_TRUST');
+  }
+  for (const roster of rosters) {
+    const trusted = ownEntry(record.trustedRosters, roster.userId);
+    if (!trusted || ownEntry(record.identityCandidates, roster.userId)) {
+      throw new Error('SECURITY_DEFERRED_TRUST');
+    }
+    await verifyRoster(roster, trusted);
+  }
+}
+
+/** The group's signed word that it passes history on this way, and this device must have accepted it before. */
+async function requirePolicy(
+  record: CryptoRecord,
+  { chatId, context, state, rosters }: DeferredInput,
+): Promise<MembershipPolicyProof> {
+  const proof = await verifyMembershipPolicy(chatId, state, rosters);
+  if (proof.policy !== DEFERRED_HISTORY_POLICY) throw new Error('SECURITY_DEFERRED_POLICY');
+  const pinned = ownEntry(record.trustedRosters, `group-policy:${chatId}`) as unknown as
+    | PinnedGroupPolicy
+    | undefined;
+  const isPinned =
+    pinned?.groupId === context.groupId &&
+    pinned.generation === context.generation &&
+    pinned.signature === proof.signature;
+  if (!isPinned) throw new Error('SECURITY_DEFERRED_GROUP');
+  return proof;
+}
+
+/** The author's keys and this device's, once both are known to be members' devices. */
+async function requireDevices(
+  userId: string,
+  { recoveryDevice }: CryptoRecord,
+  { context, envelope, rosters }: DeferredInput,
+): Promise<{ authorKeys: string[]; recipient: RecoveryDeviceKey }> {
+  const author = rosters.find((roster) => roster.userId === context.senderUserId);
+  const own = rosters.find((roster) => roster.userId === userId);
+  const deviceId = envelope.recipientDeviceId;
+  const areMembers =
+    author?.devices.some(({ id }) => id === context.senderDeviceId) &&
+    own?.canRead === true &&
+    own.devices.some(({ id, status }) => id === deviceId && status === 'active');
+  if (!author || !areMembers || !recoveryDevice) throw new Error('SECURITY_DEFERRED_AUTHOR');
+  const { publicKey } = await verifyDeferredRecipientCertificate({ userId, deviceId }, rosters);
+  if (publicKey !== envelope.recipientPublicKey) throw new Error('SECURITY_DEFERRED_CERTIFICATE');
+  return {
+    authorKeys: deferredAuthorCredentials(author, context.senderDeviceId),
+    recipient: recoveryDevice,
+  };
+}
+
+/** Copies serve the time before the device's own admission; from then on it reads the group itself. */
+function requireMembershipPeriod(
+  { context, envelope, state }: DeferredInput,
+  proof: MembershipPolicyProof,
+): void {
+  const admission = ownEntry(state.admissionSequences, envelope.recipientDeviceId);
+  const isBeforeAdmission =
+    admission === undefined || (Number.isSafeInteger(admission) && Number(admission) > context.sequence);
+  if (context.sequence <= proof.sequence || !isBeforeAdmission) {
+    throw new Error('SECURITY_DEFERRED_MEMBERSHIP_PERIOD');
+  }
+}
+
+function requirePayload({ chatId, context, event }: DeferredInput, payload: ApplicationPayload): void {
+  const fits =
+    payload?.chatId === context.chatId &&
+    payload.senderUserId === context.senderUserId &&
+    payload.clientEventId === context.clientEventId;
+  if (!fits) throw new Error('SECURITY_DEFERRED_PAYLOAD');
+  assertApplicationBinding(payload, event);
+  const objectIds = attachmentObjectIds(validateAttachments(chatId, payload.attachments));
+  const postedIds = event.attachmentObjectIds ?? [];
+  if (payload.kind === 'message' && String(objectIds.sort()) !== String([...postedIds].sort())) {
+    throw new Error('SECURITY_DEFERRED_ATTACHMENTS');
+  }
+}
+
+/** Takes one copy into the local history, as if the device had been in the group then. */
+async function importCopy(call: HandoffCall): Promise<HandoffResult> {
+  const { userId, record } = call;
+  const copy = await requireContext(call);
+  const { chatId, context, envelope, event } = copy;
+  await requireTrusted(record, copy.rosters);
+  const proof = await requirePolicy(record, copy);
+  const { authorKeys, recipient } = await requireDevices(userId, record, copy);
+  requireMembershipPeriod(copy, proof);
+  const payload = await openDeferredEnvelope(context, envelope, recipient.privateKey, authorKeys);
+  requirePayload(copy, payload);
+
+  const { groupId, generation, sequence, senderDeviceId, senderUserId } = context;
+  const known = ownEntry(record.deferredHistoryCursors, chatId);
+  const isOlderGroup =
+    known &&
+    (known.generation > generation || (known.generation === generation && known.groupId !== groupId));
+  if (isOlderGroup) throw new Error('SECURITY_DEFERRED_GENERATION');
+  recordApplication(record, chatId, payload, senderDeviceId, sequence, event.createdAt, senderUserId);
+  const current = known?.generation === generation ? known : undefined;
+  const cursor: DeferredHistoryCursor = {
+    groupId,
+    generation,
+    sequence: Math.max(current?.sequence ?? 0, sequence),
+    acknowledgedSequence: current?.acknowledgedSequence,
+  };
+  record.deferredHistoryCursors = { ...record.deferredHistoryCursors, [chatId]: cursor };
+  if (record.recovery) record.recovery.dirty = true;
+  return { sequence };
+}
+
+/** The chat's cursor if it belongs to the group that the input names. */
+function cursorOf({ record, input }: HandoffCall): DeferredHistoryCursor | undefined {
+  const cursor = ownEntry(record.deferredHistoryCursors, String(input.chatId));
+  return cursor?.groupId === input.groupId && cursor?.generation === input.generation ? cursor : undefined;
+}
+
+/** Messages from the time before a device joined a group, each sealed by its author for that device. */
+export const deferredHistoryOperations: HandoffFamily = {
+  deferred_cursor({ record, input }) {
+    const cursor = ownEntry(record.deferredHistoryCursors, String(input.chatId));
+    if (!cursor) return { sequence: 0 };
+    const generation = input.generation == null ? cursor.generation : Number(input.generation);
+    if (generation > cursor.generation) return { sequence: 0 };
+    const isOlderGroup =
+      generation < cursor.generation || (input.generation != null && input.groupId !== cursor.groupId);
+    if (isOlderGroup) throw new Error('SECURITY_DEFERRED_GENERATION');
+    return { sequence: cursor.sequence };
+  },
+
+  deferred_import: importCopy,
+
+  deferred_send_read({ record, input }) {
+    const send = record.pendingSend;
+    return send && send.clientEventId === input.clientEventId ? { envelopes: send.deferredEnvelopes } : {};
+  },
+
+  /** A repeated post must carry the same copies. */
+  deferred_send_bind({ record, input }) {
+    const send = record.pendingSend;
+    const isSame =
+      send?.chatId === input.chatId &&
+      send?.clientEventId === input.clientEventId &&
+      send?.bytes === input.bytes;
+    if (!send || !isSame || !Array.isArray(input.envelopes)) throw new Error('SECURITY_DEFERRED_PENDING');
+    send.deferredEnvelopes ??= input.envelopes as DeferredEnvelope[];
+    return { envelopes: send.deferredEnvelopes };
+  },
+
+  deferred_ack_pending(call) {
+    const cursor = cursorOf(call);
+    if (!cursor || cursor.sequence < 1 || (cursor.acknowledgedSequence ?? 0) >= cursor.sequence) {
+      return { pending: null };
+    }
+    const { groupId, generation, sequence } = cursor;
+    return { pending: { groupId, generation, sequence } };
+  },
+
+  deferred_ack(call) {
+    const cursor = cursorOf(call);
+    const { sequence } = call.input;
+    if (!cursor || !isVersion(sequence) || sequence > cursor.sequence) {
+      throw new Error('SECURITY_DEFERRED_ACK');
+    }
+    cursor.acknowledgedSequence = Math.max(cursor.acknowledgedSequence ?? 0, sequence);
+    return { acknowledgedSequence: cursor.acknowledgedSequence };
+  },
+};

@@ -1,0 +1,116 @@
+import { ownEntry } from '../../values';
+import type { CryptoRecord, QrInvitationState } from '../crypto-record';
+import { b64, randomBytes } from '../encoding';
+import { type QrInvitation, type QrRequest, verifyQrRequest } from '../recovery-qr';
+import { type DeviceRoster, verifyRoster } from '../roster-trust';
+import { transferText } from '../transfer-package';
+import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import { approveTransfer } from './transfer-operations';
+
+const INVITATION_LIFETIME_MS = 540_000;
+const SECRET_BYTES = 32;
+
+/** A transfer request as the service lists it. */
+type ListedRequest = QrRequest & { nonce: string; qrLoginRequestId?: string | null };
+
+const isActive = (state: QrInvitationState | undefined): state is QrInvitationState =>
+  !!state && Date.parse(state.invitation.expiresAt) > Date.now();
+
+async function createInvitation({ userId, record, input }: HandoffCall): Promise<HandoffResult> {
+  const loginRequestId = input.loginRequestId == null ? undefined : String(input.loginRequestId);
+  const saved = isActive(record.qrInvitation) ? record.qrInvitation : undefined;
+  if (record.transferPending || record.ownBootstrap || !record.recovery?.confirmed) {
+    throw new Error('SECURITY_QR_TRUST_REQUIRED');
+  }
+  if (!loginRequestId && saved?.loginRequestId) throw new Error('SECURITY_QR_INVITATION_ACTIVE');
+
+  const roster = input.roster as DeviceRoster;
+  const checkpoint = await verifyRoster(roster, ownEntry(record.trustedRosters, userId));
+  const device = roster.devices.find(({ id }) => id === input.deviceId);
+  const isTrusted =
+    roster.userId === userId && device?.status === 'active' && device.credentialPublicKey === input.publicKey;
+  if (!isTrusted) throw new Error('SECURITY_QR_TRUST_REQUIRED');
+
+  if (saved && saved.loginRequestId !== loginRequestId) throw new Error('SECURITY_QR_INVITATION_ACTIVE');
+  // A login may ask again for what it was given; a code that was scanned is never shown again.
+  if (saved && (loginRequestId || !saved.requestId)) return { invitation: saved.invitation };
+
+  const invitation: QrInvitation = {
+    format: 'nadri-device-qr-v1',
+    id: crypto.randomUUID(),
+    userId,
+    secret: b64(randomBytes(SECRET_BYTES)),
+    authorizerDeviceId: device.id,
+    authorizerPublicKey: device.credentialPublicKey,
+    checkpoint,
+    expiresAt: new Date(Date.now() + INVITATION_LIFETIME_MS).toISOString(),
+  };
+  record.qrInvitation = { invitation, ...(loginRequestId && { loginRequestId }) };
+  return { invitation };
+}
+
+/** Tells whether the request was made by a device that has seen this device's invitation. */
+async function requireMatch(
+  userId: string,
+  record: CryptoRecord,
+  request: ListedRequest,
+): Promise<QrInvitationState> {
+  const saved = record.qrInvitation;
+  if (!saved || (saved.requestId && saved.requestId !== request.id)) {
+    throw new Error('SECURITY_QR_INVITATION_USED');
+  }
+  if (saved.loginRequestId && saved.loginRequestId !== request.qrLoginRequestId) {
+    throw new Error('SECURITY_QR_LOGIN_REQUEST_CHANGED');
+  }
+  await verifyQrRequest(saved.invitation, request, userId);
+  return saved;
+}
+
+/** A device's invitation takes the place of the codes that users else compare by hand. */
+export const qrInvitationOperations: HandoffFamily = {
+  qr_invitation_create: createInvitation,
+
+  qr_invitation_read({ record }) {
+    const saved = record.qrInvitation;
+    const isShown = isActive(saved) && !saved.loginRequestId && !saved.requestId;
+    return { invitation: isShown ? saved.invitation : null };
+  },
+
+  qr_invitation_cancel({ record }) {
+    delete record.qrInvitation;
+    return { cancelled: true };
+  },
+
+  qr_invitation_progress: ({ record }) => ({ requestId: record.qrInvitation?.requestId ?? null }),
+
+  async qr_request_check({ userId, record, input }) {
+    await requireMatch(userId, record, input.request as ListedRequest);
+    return { matched: true };
+  },
+
+  async qr_request_approve(call) {
+    const { userId, record } = call;
+    const request = call.input.request as ListedRequest;
+    const saved = await requireMatch(userId, record, request);
+    const { id, ephemeralPublicKey } = request;
+    const binding = transferText(userId, request);
+    if (binding !== call.input.binding) throw new Error('SECURITY_TRANSFER_BINDING');
+    approveTransfer({ ...call, input: { id, binding, ephemeralPublicKey } });
+    record.qrInvitation = { ...saved, requestId: id, binding };
+    record.transferQrApproved = { ...record.transferQrApproved, [id]: true };
+    return { matched: true };
+  },
+
+  qr_login_status: ({ record }) => ({
+    completedTransfer: record.completedTransfer ?? null,
+    confirmed: record.recovery?.confirmed === true,
+  }),
+
+  qr_login_invitation_cancel({ record, input }) {
+    const saved = record.qrInvitation;
+    if (saved?.loginRequestId && saved.loginRequestId === input.loginRequestId && !saved.requestId) {
+      delete record.qrInvitation;
+    }
+    return { cancelled: true };
+  },
+};

@@ -1,0 +1,243 @@
+import { ownEntry } from '../../values';
+import { applicationFingerprint } from '../application-fingerprint';
+import { archiveContentDigest } from '../chunked-archive';
+import { sealChunkedRecovery } from '../chunked-recovery';
+import type { CryptoRecord, RecoverySnapshotUpload, RecoveryState } from '../crypto-record';
+import { encodeJson, sha, unb64 } from '../encoding';
+import type { HistoryMessage } from '../history-types';
+import {
+  generateRecovery,
+  RECOVERY_RECIPIENT,
+  type RecoveryKeys,
+  recoveryDeviceKey,
+  recoveryRootText,
+  recoverySign,
+  sealRecovery,
+  verifyRecoverySnapshot,
+} from '../recovery-crypto';
+import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import { merge, mergeCheckpoints, packageOf } from './record-merge';
+import {
+  adoptedRecovery,
+  openSnapshot,
+  readSnapshot,
+  type SealedSnapshot,
+  type SnapshotInput,
+} from './recovery-snapshot';
+
+type PendingUpload = NonNullable<RecoveryState['pending']>;
+type DraftRow = { chatId: string; value?: unknown };
+
+function requireRecovery({ recovery }: CryptoRecord): RecoveryState {
+  if (!recovery) throw new Error('Recovery missing');
+  return recovery;
+}
+
+const withoutHash = ({ contentHash: _, ...upload }: PendingUpload): RecoverySnapshotUpload => upload;
+
+async function initialize({ userId, record }: HandoffCall): Promise<HandoffResult> {
+  const { recovery } = record;
+  if (recovery?.confirmed) return { created: false };
+  if (recovery) return { created: true, code: recovery.onboardingCode };
+  const { code, keys } = await generateRecovery(userId);
+  record.recovery = {
+    keys,
+    version: 0,
+    displayed: true,
+    confirmed: false,
+    dirty: true,
+    onboardingCode: code,
+  };
+  return { created: true, code, verifier: keys.verifier, salt: keys.salt };
+}
+
+async function prepareBackup({ userId, record, input, storage }: HandoffCall): Promise<HandoffResult> {
+  const recovery = requireRecovery(record);
+  const recipientRosterVersion = Number(input.recipientRosterVersion);
+  const { pending } = recovery;
+  // The first backup is bound to one version of the roster; once that has moved on, no service accepts it any more.
+  const isOutdated = pending?.baseVersion === 0 && pending.recipientRosterVersion !== recipientRosterVersion;
+  if (pending && !isOutdated) return { pending: withoutHash(pending) };
+  delete recovery.pending;
+
+  if (input.checkpoints) mergeCheckpoints(record, input.checkpoints as Record<string, unknown>);
+  if (Array.isArray(input.draftRows)) forgetClearedDrafts(record, input.draftRows);
+  const content = packageOf(userId, record);
+  const deviceKeys = input.deviceKeys as Record<string, string>;
+  const contentHash = await sha(`${await archiveContentDigest(content)}\n${JSON.stringify(deviceKeys)}`);
+  if (contentHash === recovery.contentHash) return { pending: null };
+
+  const device = record.recoveryDevice;
+  if (!device || ownEntry(deviceKeys, device.deviceId) !== device.publicKey) {
+    throw new Error('SECURITY_RECOVERY_DEVICE_KEY');
+  }
+  const mutationId = crypto.randomUUID();
+  const { keys, version: baseVersion } = recovery;
+  const version = baseVersion + 1;
+  const sealed: SealedSnapshot = storage
+    ? await sealChunkedRecovery(keys, userId, version, mutationId, content, deviceKeys, storage)
+    : await sealRecovery(keys, userId, version, content, deviceKeys);
+  const ciphertext = encodeJson(sealed);
+  const { verifier, encryptionPublicKey, salt, rootCertificate, identityFingerprint } =
+    keys as Required<RecoveryKeys>;
+  const upload: RecoverySnapshotUpload = {
+    formatVersion: sealed.formatVersion,
+    baseVersion,
+    recipientRosterVersion,
+    mutationId,
+    verifier,
+    encryptionPublicKey,
+    salt,
+    rootCertificate,
+    identityFingerprint,
+    digest: await sha(unb64(ciphertext)),
+    ciphertext,
+  };
+  recovery.pending = { ...upload, contentHash };
+  recovery.dirty = false;
+  return { pending: upload };
+}
+
+/** Drafts that were cleared elsewhere must not come back from a backup. */
+function forgetClearedDrafts(record: CryptoRecord, rows: readonly DraftRow[]): void {
+  for (const { chatId, value } of rows) if (!value) delete record.draftPayloads?.[chatId];
+}
+
+function requirePending(record: CryptoRecord, mutationId: unknown): PendingUpload {
+  const pending = record.recovery?.pending;
+  if (!pending || pending.mutationId !== mutationId) throw new Error('SECURITY_RECOVERY_ACK');
+  return pending;
+}
+
+async function mergeBackup({ userId, record, input, storage }: HandoffCall): Promise<HandoffResult> {
+  const snapshot = input as unknown as SnapshotInput;
+  const { recovery } = record;
+  if (!recovery || !(snapshot.version >= recovery.version)) throw new Error('SECURITY_RECOVERY_ROLLBACK');
+  await verifyRecoverySnapshot(userId, snapshot, snapshot.roster);
+  const sealed = readSnapshot(snapshot);
+  const { verifier, salt, encryptionPublicKey } = recovery.keys;
+  const isSameKey =
+    snapshot.verifier === verifier &&
+    snapshot.salt === salt &&
+    snapshot.encryptionPublicKey === encryptionPublicKey;
+  if (!isSameKey) throw new Error('SECURITY_RECOVERY_KEY_CHANGED');
+
+  const [privateKey, recipient] = readingKey(record, sealed);
+  const content = await openSnapshot(privateKey, recipient, userId, sealed, storage);
+  const before = record.historyByChat;
+  merge(userId, record, content);
+  recovery.version = snapshot.version;
+  recovery.dirty = true;
+  delete recovery.pending;
+  return { merged: true, historyChanged: !isSameHistory(before, record.historyByChat) };
+}
+
+/** This device's own key if the backup was made for it, else the account's while it is still at hand. */
+function readingKey(record: CryptoRecord, sealed: SealedSnapshot): [privateKey: string, recipient: string] {
+  const device = record.recoveryDevice;
+  if (!device) throw new Error('SECURITY_RECOVERY_DEVICE_KEY');
+  if (ownEntry(sealed.wrappedKeys, device.deviceId)) return [device.privateKey, device.deviceId];
+  const accountKey = record.restorePending?.keys.encryptionKey ?? record.recovery?.keys.encryptionKey;
+  if (!accountKey) throw new Error('RECOVERY_DEVICE_KEY_PENDING');
+  return [accountKey, RECOVERY_RECIPIENT];
+}
+
+type Histories = CryptoRecord['historyByChat'];
+
+/** By content: what comes out of a backup has its members in another order. */
+function isSameHistory(before: Histories = {}, after: Histories = {}): boolean {
+  const chatIds = Object.keys(after);
+  return (
+    chatIds.length === Object.keys(before).length &&
+    chatIds.every((chatId) => areSameRows(ownEntry(before, chatId), ownEntry(after, chatId)))
+  );
+}
+
+function areSameRows(before: HistoryMessage[] | undefined, after: HistoryMessage[] | undefined): boolean {
+  if (before === after) return true;
+  if (before?.length !== after?.length) return false;
+  return !!before?.every((row, index) => {
+    const other = after?.[index];
+    return row === other || applicationFingerprint(row) === applicationFingerprint(other);
+  });
+}
+
+/** The account's encrypted backup on the service, which every trusted device keeps current. */
+export const recoveryOperations: HandoffFamily = {
+  recovery_init: initialize,
+
+  recovery_public_setup({ record, input }) {
+    record.recovery ??= adoptedRecovery(input as unknown as RecoveryKeys, 0);
+    return { configured: true };
+  },
+
+  /** The user has written the code down: from now on only that can open what is sealed for it. */
+  recovery_confirm({ record }) {
+    const recovery = requireRecovery(record);
+    recovery.confirmed = true;
+    delete recovery.onboardingCode;
+    delete recovery.keys.encryptionKey;
+    delete recovery.keys.signingKey;
+    return { confirmed: true };
+  },
+
+  recovery_status({ record }) {
+    const { recovery } = record;
+    return {
+      configured: !!recovery,
+      confirmed: recovery?.confirmed ?? false,
+      version: recovery?.version ?? 0,
+      dirty: recovery?.dirty ?? false,
+      pending: recovery?.pending ?? null,
+      chatIds: Object.keys(record.historyByChat ?? {}),
+      checkpoints: record.recoveryCheckpoints ?? {},
+    };
+  },
+
+  async recovery_device_key({ record, input }) {
+    const deviceId = String(input.deviceId);
+    const device = record.recoveryDevice ?? { ...(await recoveryDeviceKey()), deviceId };
+    if (device.deviceId !== deviceId) throw new Error('SECURITY_RECOVERY_DEVICE');
+    record.recoveryDevice = device;
+    return { publicKey: device.publicKey };
+  },
+
+  async recovery_certify({ userId, record, input }) {
+    const { keys } = requireRecovery(record);
+    if (keys.rootCertificate) return { certified: true };
+    const { signingKey } = keys;
+    if (!signingKey) throw new Error('SECURITY_RECOVERY_CERTIFICATE');
+    const identityFingerprint = String(input.identityFingerprint);
+    keys.identityFingerprint = identityFingerprint;
+    const text = recoveryRootText(userId, { ...keys, identityFingerprint });
+    keys.rootCertificate = await recoverySign({ signingKey }, text);
+    return { certified: true };
+  },
+
+  recovery_prepare: prepareBackup,
+
+  /** Signatures once given stay: the upload may have reached the service with them. */
+  recovery_attest({ record, input }) {
+    const { mutationId, snapshotSignature, authorizerDeviceId, bindSignature } =
+      input as Partial<RecoverySnapshotUpload>;
+    const pending = requirePending(record, mutationId);
+    if (!pending.snapshotSignature) Object.assign(pending, { snapshotSignature, authorizerDeviceId });
+    if (bindSignature) pending.bindSignature ??= bindSignature;
+    return { pending: withoutHash(pending) };
+  },
+
+  recovery_ack({ record, input }) {
+    const pending = requirePending(record, input.mutationId);
+    const recovery = requireRecovery(record);
+    const version = pending.baseVersion + 1;
+    if (pending.digest !== input.digest || version !== input.version) {
+      throw new Error('SECURITY_RECOVERY_ACK');
+    }
+    recovery.version = version;
+    recovery.contentHash = pending.contentHash;
+    delete recovery.pending;
+    return { saved: true };
+  },
+
+  recovery_merge: mergeBackup,
+};

@@ -1,0 +1,53 @@
+import type { ArchiveStorage } from '../archive-storage';
+import { type ChunkedRecoveryPackage, openChunkedRecovery } from '../chunked-recovery';
+import type { RecoveryState } from '../crypto-record';
+import { decodeJson } from '../encoding';
+import {
+  openRecovery,
+  type RecoveryKeys,
+  type RecoveryPackage,
+  type RecoverySnapshot,
+} from '../recovery-crypto';
+import type { DeviceRoster } from '../roster-trust';
+
+/** A backup as the page hands it over, with the account's roster to judge it by. */
+export type SnapshotInput = RecoverySnapshot & { roster: DeviceRoster };
+
+export type SealedSnapshot = RecoveryPackage | ChunkedRecoveryPackage;
+
+export function readSnapshot(snapshot: RecoverySnapshot): SealedSnapshot {
+  const sealed = decodeJson(snapshot.ciphertext) as SealedSnapshot | null | undefined;
+  if (!sealed || sealed.version !== snapshot.version) throw new Error('SECURITY_RECOVERY_VERSION');
+  return sealed;
+}
+
+export async function openSnapshot(
+  privateKey: string,
+  recipient: string,
+  userId: string,
+  sealed: SealedSnapshot,
+  storage?: ArchiveStorage,
+): Promise<unknown> {
+  const { version } = sealed;
+  if (sealed.formatVersion !== 3) return openRecovery(privateKey, recipient, userId, version, sealed);
+  if (!storage) throw new Error('SECURITY_ARCHIVE_STORAGE');
+  return openChunkedRecovery(privateKey, recipient, userId, version, sealed, storage);
+}
+
+/** What every trusted device may hold of the keys. */
+export const publicRecoveryKeys = (keys: RecoveryKeys): RecoveryKeys => ({
+  verifier: keys.verifier,
+  salt: keys.salt,
+  encryptionPublicKey: keys.encryptionPublicKey,
+  rootCertificate: keys.rootCertificate,
+  identityFingerprint: keys.identityFingerprint,
+});
+
+/** The state of a device that got the account's keys from elsewhere and has made no backup itself. */
+export const adoptedRecovery = (keys: RecoveryKeys, version: number): RecoveryState => ({
+  keys: publicRecoveryKeys(keys),
+  version,
+  displayed: true,
+  confirmed: true,
+  dirty: true,
+});

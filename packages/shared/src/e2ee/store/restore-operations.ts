@@ -1,0 +1,89 @@
+import { ownEntry } from '../../values';
+import type { CryptoRecord, RestorePending } from '../crypto-record';
+import { RECOVERY_RECIPIENT, recoveryKeys, recoverySign, verifyRecoverySnapshot } from '../recovery-crypto';
+import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import { merge } from './record-merge';
+import { adoptedRecovery, openSnapshot, readSnapshot, type SnapshotInput } from './recovery-snapshot';
+
+type DraftRow = { chatId: string; revision: number; value?: unknown };
+
+/** Opens the backup and puts it aside: it counts only once the service has accepted the restore. */
+export async function stageRestore({ userId, record, input, storage }: HandoffCall): Promise<HandoffResult> {
+  const snapshot = input as unknown as SnapshotInput;
+  const keys = await recoveryKeys(String(input.code), snapshot.salt, userId);
+  if (keys.verifier !== snapshot.verifier || keys.encryptionPublicKey !== snapshot.encryptionPublicKey) {
+    throw new Error('RECOVERY_CODE_INVALID');
+  }
+  await verifyRecoverySnapshot(userId, snapshot, snapshot.roster);
+  const { rootCertificate, identityFingerprint, version } = snapshot;
+  const sealed = readSnapshot(snapshot);
+  const content = await openSnapshot(keys.encryptionKey, RECOVERY_RECIPIENT, userId, sealed, storage);
+  record.restorePending = { keys: { ...keys, rootCertificate, identityFingerprint }, content, version };
+  return { decrypted: true };
+}
+
+function requireRestore({ restorePending }: CryptoRecord, operationId: unknown): RestorePending {
+  if (!restorePending?.operationId || restorePending.operationId !== operationId) {
+    throw new Error('SECURITY_RECOVERY_OPERATION');
+  }
+  return restorePending;
+}
+
+function completeRestore({ userId, record, input }: HandoffCall): HandoffResult {
+  const restore = requireRestore(record, input.operationId);
+  if (restore.phase === 'imported') return { restored: true };
+  merge(userId, record, restore.content);
+  delete record.ownBootstrap;
+  delete record.transferPending;
+  delete record.restoredTransfer;
+  record.recovery = adoptedRecovery(restore.keys, restore.version);
+  delete restore.content;
+  restore.phase = 'imported';
+  return { restored: true, chatIds: Object.keys(record.historyByChat ?? {}) };
+}
+
+/** Planned once, so that repeated writes of a draft are one write to the service. */
+function planDrafts({ record, input }: HandoffCall): HandoffResult {
+  const restore = record.restorePending;
+  if (restore?.phase !== 'imported') throw new Error('SECURITY_RECOVERY_OPERATION');
+  restore.draftPlan ??= (input.rows as DraftRow[])
+    .filter(({ chatId, value }) => value && ownEntry(record.draftPayloads, chatId)?.payload.value)
+    .map(({ chatId, revision }) => ({ chatId, revision, mutationId: crypto.randomUUID() }));
+  return { plan: restore.draftPlan };
+}
+
+/** The way back for a user who has a recovery code and no trusted device. */
+export const restoreOperations: HandoffFamily = {
+  recovery_decrypt: stageRestore,
+
+  async recovery_sign({ record, input }) {
+    const { signingKey } = record.restorePending?.keys ?? record.recovery?.keys ?? {};
+    if (!signingKey || typeof input.message !== 'string') throw new Error('Recovery missing');
+    return { signature: await recoverySign({ signingKey }, input.message) };
+  },
+
+  restore_pending({ record }) {
+    if (!record.restorePending) return { pending: null };
+    const { keys: _, content: __, ...pending } = record.restorePending;
+    return { pending };
+  },
+
+  restore_set_pending({ record, input }) {
+    const { operationId, body } = input;
+    if (!record.restorePending || typeof operationId !== 'string' || !body) {
+      throw new Error('Recovery missing');
+    }
+    Object.assign(record.restorePending, { operationId, body });
+    return { saved: true };
+  },
+
+  restore_complete: completeRestore,
+  restore_draft_plan: planDrafts,
+
+  restore_finish({ record, input }) {
+    const { phase } = requireRestore(record, input.operationId);
+    if (phase !== 'imported') throw new Error('SECURITY_RECOVERY_OPERATION');
+    delete record.restorePending;
+    return { completed: true };
+  },
+};
