@@ -1,0 +1,67 @@
+import { encryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
+import { attachmentRegistry, clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { DesktopApi } from '../../src/bridge/desktop-api';
+
+vi.stubGlobal('desktopApi', { platform: 'linux' });
+const { createPlatformAdapter, DesktopPlatformAdapter, platformAdapter } = await import('./platform-adapter');
+
+const CHAT = '11111111-1111-4111-8111-111111111111';
+
+function bridge(members: Record<string, unknown>) {
+  return { platform: 'linux', getToken: () => 'token', ...members } as unknown as DesktopApi;
+}
+
+afterEach(() => {
+  clearAttachmentRegistry();
+  vi.restoreAllMocks();
+});
+
+test('the page works through the bridge that it was given', () => {
+  expect(platformAdapter.capabilities).toMatchObject({ kind: 'electron', systemAudioCapture: false });
+  expect(createPlatformAdapter(bridge({ platform: 'win32' })).capabilities).toMatchObject({
+    systemAudioCapture: true,
+    audioOutputControl: true,
+  });
+  expect(() => createPlatformAdapter(undefined)).toThrow();
+});
+
+test('missing input and missing members', async () => {
+  const invokeCrypto = vi.fn();
+  const adapter = new DesktopPlatformAdapter(bridge({ invokeCrypto }));
+  adapter.invokeCrypto('user', 'identity');
+  expect(invokeCrypto).toHaveBeenCalledWith('user', 'identity', {});
+  await expect(adapter.editText('paste')).resolves.toBeUndefined();
+});
+
+test('an encrypted attachment is opened in the page, a plain one is left to the host', async () => {
+  const saveAttachment = vi.fn(async () => ({ saved: true }));
+  const saveDecryptedAttachment = vi.fn(async (_bytes: Uint8Array, _name: string) => ({ saved: true }));
+  const adapter = new DesktopPlatformAdapter(bridge({ saveAttachment, saveDecryptedAttachment }));
+  await adapter.saveAttachment('https://api.test/attachments/1', 'a.txt');
+  expect(saveAttachment).toHaveBeenCalledWith('https://api.test/attachments/1', 'a.txt');
+
+  const { envelope, ciphertext } = await encryptAttachment(new Blob(['тайна']), {
+    chatId: CHAT,
+    originalName: 'b.txt',
+    mimeType: 'text/plain',
+    type: 'file',
+    displayMode: 'file',
+  });
+  const url = `https://api.test/crypto/chats/${CHAT}/attachments/${envelope.objectId}`;
+  await expect(adapter.saveAttachment(url, 'b.txt')).rejects.toThrow('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
+
+  attachmentRegistry.set(url, envelope);
+  const download = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(
+      async () => new Response(ciphertext, { headers: { 'Content-Length': String(ciphertext.size) } }),
+    );
+  await adapter.saveAttachment(url, 'b.txt');
+  const [bytes, name] = saveDecryptedAttachment.mock.calls[0]!;
+  expect([new TextDecoder().decode(bytes), name]).toEqual(['тайна', 'b.txt']);
+  expect(download.mock.calls[0]?.[1]?.headers).toEqual({ Authorization: 'Bearer token' });
+
+  download.mockImplementation(async () => new Response(ciphertext, { headers: { 'Content-Length': '1' } }));
+  await expect(adapter.saveAttachment(url, 'b.txt')).rejects.toThrow('SECURITY_ATTACHMENT_SIZE');
+});
