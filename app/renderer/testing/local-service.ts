@@ -1,0 +1,64 @@
+import { importNode } from './import-node';
+
+interface Fault {
+  method?: string;
+  path: string;
+  times?: number;
+  status?: number;
+  dropAnswer?: boolean;
+}
+
+interface ServiceOptions {
+  port?: number;
+  dataFolder: string;
+  accessTokenSeconds?: number;
+}
+
+export interface RunningService {
+  readonly origin: string;
+  readonly faults: { add(fault: Fault): void };
+  close(): Promise<void>;
+}
+
+interface FileSystem {
+  mkdtempSync(prefix: string): string;
+  rmSync(path: string, options: { recursive: true; force: true }): void;
+}
+
+/** The local service with data that outlive its restarts. */
+export class TestService {
+  private constructor(
+    private readonly files: FileSystem,
+    private readonly options: ServiceOptions,
+    private readonly launch: (options: ServiceOptions) => Promise<RunningService>,
+    public running: RunningService,
+  ) {}
+
+  static async start(options: Omit<ServiceOptions, 'dataFolder'> = {}): Promise<TestService> {
+    const files = await importNode<FileSystem>('node:fs');
+    const { tmpdir } = await importNode<{ tmpdir(): string }>('node:os');
+    const { startLocalService } = await importNode<{
+      startLocalService(options: ServiceOptions & { faults: boolean }): Promise<RunningService>;
+    }>('@nadri/local-service');
+    const launch = (given: ServiceOptions) => startLocalService({ ...given, faults: true });
+    const complete = { port: 0, ...options, dataFolder: files.mkdtempSync(`${tmpdir()}/nadri-service-`) };
+    return new TestService(files, complete, launch, await launch(complete));
+  }
+
+  get origin(): string {
+    return this.running.origin;
+  }
+
+  /** Comes back at the same address. */
+  async restart(whileDown: () => Promise<unknown>): Promise<void> {
+    const port = Number(new URL(this.origin).port);
+    await this.running.close();
+    await whileDown();
+    this.running = await this.launch({ ...this.options, port });
+  }
+
+  async remove(): Promise<void> {
+    await this.running.close();
+    this.files.rmSync(this.options.dataFolder, { recursive: true, force: true });
+  }
+}
