@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
@@ -16,7 +17,7 @@ export default defineConfig({
   root: pages,
   publicDir: false,
   plugins: [react()],
-  define: releaseOrigins(),
+  define: { ...releaseOrigins(), __NADRI_BUILD_ID__: JSON.stringify(`desktop:${randomUUID()}`) },
   build: {
     outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: false,

@@ -9,8 +9,10 @@ export interface ClientObservation {
   buildId: string;
 }
 
-/** The bundler names each built file after its content. */
-const buildId = /-([\w-]{8})\.js$/.exec(import.meta.url)?.[1] ?? 'development';
+/** Set anew by every build of the pages. */
+declare const __NADRI_BUILD_ID__: string | undefined;
+
+export const BUILD_ID = typeof __NADRI_BUILD_ID__ === 'string' ? __NADRI_BUILD_ID__ : 'development';
 
 /** Must not fail: the meeting journal and the socket's handshake call it unguarded. */
 export function clientObservation(): ClientObservation {
@@ -18,6 +20,6 @@ export function clientObservation(): ClientObservation {
     runtime: 'desktopApi' in globalThis ? 'electron' : 'web',
     platform: telemetryPlatform,
     appVersion: APP_VERSION,
-    buildId,
+    buildId: BUILD_ID,
   };
 }
