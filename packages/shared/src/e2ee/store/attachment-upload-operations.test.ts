@@ -1,0 +1,88 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { type AttachmentEnvelope, attachmentChunkCount } from '../attachment-envelope';
+import type { PendingAttachmentUpload } from '../crypto-record';
+import { TestRecord } from './record-fixture';
+
+const chatId = randomUUID();
+const MIB = 1024 * 1024;
+
+const envelope = (plaintextSize: number, change: Partial<AttachmentEnvelope> = {}): AttachmentEnvelope => ({
+  objectId: randomUUID(),
+  chatId,
+  algorithm: 'secretstream-xchacha20poly1305',
+  formatVersion: 1,
+  chunkFormatVersion: 1,
+  fileKey: `${'A'.repeat(43)}=`,
+  header: 'A'.repeat(32),
+  plaintextSize,
+  plaintextSha256: 'a'.repeat(64),
+  ciphertextSize: plaintextSize + 17 * attachmentChunkCount(plaintextSize),
+  ciphertextSha256: 'a'.repeat(64),
+  originalName: 'Фильм',
+  mimeType: 'video/mp4',
+  type: 'video',
+  displayMode: 'media',
+  ...change,
+});
+
+const object = (sealed: AttachmentEnvelope) => ({
+  envelope: sealed,
+  ciphertext: 'A'.repeat(Math.ceil(sealed.ciphertextSize / 3) * 4),
+});
+
+const thumbnail = envelope(5, { type: 'image' });
+const film = envelope(100, { thumbnail });
+const upload: PendingAttachmentUpload = {
+  chatId,
+  messageId: 'm1',
+  textSource: '',
+  contentFormat: 'plain',
+  attachments: [film],
+  objects: [object(film), object(thumbnail)],
+};
+
+test('one upload at a time, until its message is in the history', async () => {
+  const store = new TestRecord(randomUUID());
+  await store.run('attachment_upload_set', { pending: upload });
+  const other = { ...upload, messageId: 'm2' };
+  expect(await store.run('attachment_upload_set', { pending: other })).toEqual({ pending: upload });
+  expect(await store.run('attachment_upload_status')).toEqual({ pending: { chatId, messageId: 'm1' } });
+
+  const bind = (clientEventId: string) =>
+    store.run('attachment_upload_bind', { messageId: 'm1', clientEventId });
+  expect(await bind('e1')).toEqual({ clientEventId: 'e1' });
+  expect(await bind('e2')).toEqual({ clientEventId: 'e1' });
+
+  const clear = () => store.run('attachment_upload_clear', { messageId: 'm1' });
+  await expect(clear()).rejects.toThrow('SECURITY_ATTACHMENT_ACK');
+  store.record.historyByChat = { [chatId]: [{ messageId: 'm1' } as never] };
+  expect(await clear()).toEqual({ cleared: true });
+  expect(await store.run('attachment_upload_status')).toEqual({ pending: null });
+  expect(await clear()).toEqual({ cleared: true });
+});
+
+test('malformed uploads are refused', async () => {
+  const store = new TestRecord(randomUUID());
+  const [first, second] = upload.objects as [ReturnType<typeof object>, ReturnType<typeof object>];
+  const { objectId, ...rest } = film;
+  const tooLarge = [envelope(16 * MIB), envelope(16 * MIB + 1)];
+  const refused: Partial<PendingAttachmentUpload>[] = [
+    { attachments: [], objects: [] },
+    { objects: [second, first] },
+    { objects: [first] },
+    { objects: [{ ...first, ciphertext: first.ciphertext.slice(1) }, second] },
+    { objects: [{ ...first, envelope: { ...rest, objectId } }, second] },
+    { contentFormat: 'html' as never },
+    { attachments: tooLarge, objects: tooLarge.map(object) },
+  ];
+  for (const change of refused) {
+    await expect(store.run('attachment_upload_set', { pending: { ...upload, ...change } })).rejects.toThrow(
+      'SECURITY_ATTACHMENT_PENDING',
+    );
+  }
+  const largest = [envelope(16 * MIB), envelope(16 * MIB)];
+  await store.run('attachment_upload_set', {
+    pending: { ...upload, attachments: largest, objects: largest.map(object) },
+  });
+});

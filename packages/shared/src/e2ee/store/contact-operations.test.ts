@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import { TestAccount } from '../roster-fixture';
+import { TestRecord } from './record-fixture';
+
+const owner = new TestAccount();
+const ownDevice = owner.add();
+
+async function withContact() {
+  const contact = new TestAccount();
+  contact.add();
+  const store = new TestRecord(owner.userId);
+  await store.run('contact_observe', { roster: owner.roster });
+  await store.run('contact_observe', { roster: contact.roster });
+  const target = () => ({ roster: contact.roster, targetUserId: contact.userId });
+  return { contact, store, target, view: () => store.run('contact_view', target()) };
+}
+
+test('a contact is verified with the number that the user has seen', async () => {
+  const { contact, store, target, view } = await withContact();
+  const { payload, revision, status, number } = await view();
+  expect([status, revision, number]).toEqual(['unverified', 0, expect.stringMatching(/^[0-9A-F ]{79}$/)]);
+  for (const stale of [
+    { payload: 'other', revision },
+    { payload, revision: 1 },
+  ]) {
+    await expect(store.run('contact_payload', { ...target(), ...stale })).rejects.toThrow(
+      'CONTACT_VERIFICATION_STALE',
+    );
+  }
+  const { pins } = (await store.run('contact_payload', { ...target(), payload, revision })) as {
+    pins: Record<string, object>;
+  };
+  expect(pins[contact.userId]).toMatchObject({ revision: 1, version: 1 });
+  expect(await store.run('contact_pins')).toEqual({ pins: {}, published: null });
+
+  store.record.contactPins = pins as never;
+  expect(await view()).toMatchObject({ status: 'verified', revision: 1 });
+  contact.reset();
+  await store.run('contact_observe', { roster: contact.roster });
+  expect(await view()).toMatchObject({ status: 'changed' });
+  await expect(
+    store.run('contact_accept_unverified', { ...target(), payload: (await view()).payload }),
+  ).rejects.toThrow('SECURITY_CONTACT_VERIFICATION_REQUIRED');
+});
+
+test('a changed identity is accepted only as the user has seen it', async () => {
+  const { contact, store, target, view } = await withContact();
+  const { payload: earlier } = await view();
+  await expect(store.run('contact_accept_unverified', { ...target(), payload: earlier })).rejects.toThrow(
+    'CONTACT_VERIFICATION_STALE',
+  );
+
+  contact.reset();
+  const before = store.record;
+  await expect(store.run('contact_accept_unverified', { ...target(), payload: earlier })).rejects.toThrow(
+    'CONTACT_VERIFICATION_STALE',
+  );
+  expect(store.record).toBe(before);
+  await store.run('contact_observe', { roster: contact.roster });
+  const { payload } = await view();
+  await store.run('contact_accept_unverified', { ...target(), payload });
+  expect(await view()).toMatchObject({ status: 'unverified', payload });
+});
+
+test('the account itself has no safety number, and names of an object no contact', async () => {
+  const { store } = await withContact();
+  const own = await store.run('contact_view', { targetUserId: owner.userId });
+  expect(own).toMatchObject({ status: 'unverified', currentFingerprint: expect.any(String) });
+  expect(own).not.toHaveProperty('number');
+  expect(await store.run('contact_view', { targetUserId: 'constructor' })).toMatchObject({
+    status: 'unverified',
+    currentFingerprint: null,
+  });
+});
+
+test('until the own genesis is confirmed, only the roster that begins with it counts', async () => {
+  const store = new TestRecord(owner.userId);
+  const { eventHash } = owner.events[0]!;
+  const genesis = { deviceId: ownDevice, publicKey: owner.keyOf(ownDevice).publicKey, eventHash };
+  await store.run('bootstrap_bind', genesis);
+  const other = new TestAccount(owner.userId);
+  other.add();
+  for (const { roster } of [other, (await withContact()).contact]) {
+    await expect(store.run('contact_observe', { roster })).rejects.toThrow('SECURITY_OWN_GENESIS_CHANGED');
+  }
+  await expect(store.run('bootstrap_bind', { ...genesis, eventHash: 'other' })).rejects.toThrow(
+    'SECURITY_OWN_GENESIS_CHANGED',
+  );
+  await store.run('contact_observe', { roster: owner.roster });
+  await store.run('bootstrap_confirm', { eventHash });
+  expect(await store.run('bootstrap_status')).toEqual({ pending: null });
+});

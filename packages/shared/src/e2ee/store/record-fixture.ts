@@ -1,0 +1,18 @@
+import type { CryptoRecord } from '../crypto-record';
+import type { HandoffResult } from './handoff-operation';
+import { handleHandoff } from './handoff-state';
+
+/** Keeps a record as the stores do: a failed operation leaves it as it was. */
+export class TestRecord {
+  constructor(
+    readonly userId: string,
+    public record: CryptoRecord = { id: 'device', publicKey: 'key', state: 'state' },
+  ) {}
+
+  async run(op: string, input: Record<string, unknown> = {}): Promise<HandoffResult> {
+    const record = structuredClone(this.record);
+    const result = await handleHandoff(this.userId, record, op, structuredClone(input));
+    this.record = JSON.parse(JSON.stringify(record));
+    return result;
+  }
+}
