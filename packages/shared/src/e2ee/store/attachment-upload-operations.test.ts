@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { type AttachmentEnvelope, attachmentChunkCount } from '../attachment-envelope';
 import type { PendingAttachmentUpload } from '../crypto-record';
+import { handleHandoff } from './handoff-state';
 import { TestRecord } from './record-fixture';
 
 const chatId = randomUUID();
@@ -66,7 +67,6 @@ test('malformed uploads are refused', async () => {
   const store = new TestRecord(randomUUID());
   const [first, second] = upload.objects as [ReturnType<typeof object>, ReturnType<typeof object>];
   const { objectId, ...rest } = film;
-  const tooLarge = [envelope(16 * MIB), envelope(16 * MIB + 1)];
   const refused: Partial<PendingAttachmentUpload>[] = [
     { attachments: [], objects: [] },
     { objects: [second, first] },
@@ -74,15 +74,22 @@ test('malformed uploads are refused', async () => {
     { objects: [{ ...first, ciphertext: first.ciphertext.slice(1) }, second] },
     { objects: [{ ...first, envelope: { ...rest, objectId } }, second] },
     { contentFormat: 'html' as never },
-    { attachments: tooLarge, objects: tooLarge.map(object) },
   ];
   for (const change of refused) {
     await expect(store.run('attachment_upload_set', { pending: { ...upload, ...change } })).rejects.toThrow(
       'SECURITY_ATTACHMENT_PENDING',
     );
   }
-  const largest = [envelope(16 * MIB), envelope(16 * MIB)];
-  await store.run('attachment_upload_set', {
-    pending: { ...upload, attachments: largest, objects: largest.map(object) },
-  });
+});
+
+test('the attachments of one message have a limit together', async () => {
+  // Without a store between, which would copy it all.
+  const set = async (...sizes: number[]) => {
+    const attachments = sizes.map((size) => envelope(size));
+    const pending = { ...upload, attachments, objects: attachments.map(object) };
+    const record = { id: 'device', publicKey: 'key', state: 'state' };
+    return handleHandoff(randomUUID(), record, 'attachment_upload_set', { pending });
+  };
+  await set(16 * MIB, 16 * MIB);
+  await expect(set(16 * MIB, 16 * MIB + 1)).rejects.toThrow('SECURITY_ATTACHMENT_PENDING');
 });
