@@ -39,6 +39,7 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
   const { packFrame, unpackFrame } = codec;
   const Socket = WebSocket;
   const Request = XMLHttpRequest;
+  const setHeader = Request.prototype.setRequestHeader;
   const sendFrame = Socket.prototype.send;
   const { apply } = Reflect;
   const OPEN = Socket.OPEN;
@@ -106,7 +107,8 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
 
   const sendSync: PageBridge['sendSync'] = (channel, ...args) => {
     const request = new Request();
-    request.open('POST', `${pageOrigin}/.bridge/${token}`, false);
+    request.open('POST', `${pageOrigin}/.bridge`, false);
+    apply(setHeader, request, ['x-bridge-token', token]);
     // A synchronous request can only read text; this character set leaves every byte as it is.
     request.overrideMimeType('text/plain; charset=x-user-defined');
     request.send(packFrame([channel, args]) as Uint8Array<ArrayBuffer>);

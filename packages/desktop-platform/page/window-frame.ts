@@ -101,7 +101,7 @@ export function installWindowFrame(settings: FrameSettings): void {
       if (!grabbed && way < threshold) return;
       if (!grabbed) {
         grabbed = true;
-        tell({ type: 'grab', edge });
+        tell({ type: 'grab', edge, x: start.screenX, y: start.screenY });
         const target = start.target as Element;
         if (target.isConnected) target.setPointerCapture(start.pointerId);
       }
@@ -165,7 +165,7 @@ export function installWindowFrame(settings: FrameSettings): void {
 
   const icons: Record<'minimize' | 'toggle-maximize' | 'close', [label: string, path: string]> = {
     minimize: ['Свернуть', 'M0 5.5H10'],
-    'toggle-maximize': ['Развернуть', 'M.5 .5H9.5V9.5H.5Z'],
+    'toggle-maximize': ['Развернуть или восстановить', 'M.5 .5H9.5V9.5H.5Z'],
     close: ['Закрыть', 'M.5 .5L9.5 9.5M9.5 .5L.5 9.5'],
   };
 
@@ -186,10 +186,12 @@ export function installWindowFrame(settings: FrameSettings): void {
       svg { width: 10px; height: 10px; fill: none; stroke: currentColor; }
       :host-context([data-window-state=full-screen]) :is(div, button) { display: none; }
       :host-context([data-window-state=maximized]) div { display: none; }
+      :host-context([data-window-state=maximized]) .toggle-maximize path {
+        d: path('M.5 2.5H7.5V9.5H.5ZM2.5 2.5V.5H9.5V7.5H7.5');
+      }
     `);
     root.adoptedStyleSheets = [sheet];
     if (settings.captionButtons) {
-      document.documentElement.style.setProperty('--window-controls-width', `${3 * BUTTON_WIDTH}px`);
       Object.entries(icons).forEach(([type, [label, path]], index) => {
         const button = document.createElement('button');
         button.className = type;

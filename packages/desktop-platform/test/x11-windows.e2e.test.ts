@@ -107,6 +107,13 @@ test('follows the mouse by its title bar and its edges, but not below its smalle
   await eventually(() => expect(window.bounds).toEqual({ ...START, x: 700, y: 180, width: 360 }));
 });
 
+test('fills the screen after a double click, and comes off when dragged', async () => {
+  mouse('mousemove', 500, 120, 'click', '--repeat', 2, '--delay', 50, 1);
+  await eventually(() => expect(window.bounds).toEqual({ x: 0, y: 0, width: 1280, height: 800 }));
+  await drag(600, 20, 20, 20);
+  await eventually(() => expect(window.bounds).toEqual({ x: 200, y: 0, width: 800, height: 600 }));
+});
+
 test('a button in the title bar is a button, not a handle', async () => {
   const clicked = new Promise((resolve) => platform.messages.on('clicked', (_sender, what) => resolve(what)));
   mouse('mousemove', 100 + 80, 100 + 22, 'click', 1);

@@ -79,7 +79,7 @@ test('answers nobody who was led here by another name', async () => {
 test('synchronous calls need the window’s token and the pages’ origin', async () => {
   const body = packFrame(['question', []]);
   const call = (token: string, origin: string, method = 'POST') =>
-    ask(`/.bridge/${token}`, { method, headers: { origin }, body });
+    ask('/.bridge', { method, headers: { origin, 'x-bridge-token': token }, body });
   const answer = await call(line.token, PAGE_ORIGIN);
   expect(unpackFrame(answer.body)).toBe('answer to question');
   const refused = [

@@ -17,6 +17,9 @@ export const BLANK_PATH = '/.window/';
 export const EMPTY_PAGE = '.empty.html';
 const EMPTY_HTML = '<!doctype html><html lang="ru"><meta charset="utf-8"><title>Nadri</title><body>';
 const BRIDGE_PATH = '/.bridge/';
+/** Synchronous calls bring their token in a header, since pages can read the addresses of their past requests. */
+const SYNC_PATH = '/.bridge';
+const TOKEN_HEADER = 'x-bridge-token';
 
 /** Room for the largest attachment part with its description. */
 const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
@@ -106,7 +109,15 @@ export class PageLine {
   }
 
   #receive(socket: WebSocket, data: Buffer): void {
-    const [kind, ...rest] = unpackFrame(data) as [string, ...unknown[]];
+    let message: [string, ...unknown[]];
+    try {
+      message = unpackFrame(data) as [string, ...unknown[]];
+    } catch {
+      // Our own script sends no such thing; whoever does has no business here.
+      socket.terminate();
+      return;
+    }
+    const [kind, ...rest] = message;
     if (kind === 'send') {
       const [channel, args] = rest as [string, unknown[]];
       this.peer.onSend(channel, args);
@@ -140,7 +151,8 @@ export class PageServer {
 
   async listen(): Promise<number> {
     this.#server.on('upgrade', (request, socket, head) => {
-      const line = this.#lineOf(request);
+      const path = request.url ?? '';
+      const line = path.startsWith(BRIDGE_PATH) && this.#lines.get(path.slice(BRIDGE_PATH.length));
       if (!line || request.headers.origin !== PAGE_ORIGIN) {
         socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
         return;
@@ -173,15 +185,10 @@ export class PageServer {
     return file === EMPTY_PAGE || (await this.#findFile(`/${file}`)) !== null;
   }
 
-  #lineOf(request: IncomingMessage): PageLine | undefined {
-    const path = request.url ?? '';
-    return path.startsWith(BRIDGE_PATH) ? this.#lines.get(path.slice(BRIDGE_PATH.length)) : undefined;
-  }
-
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       if (request.headers.host !== PAGE_HOST) return void response.writeHead(421).end();
-      if (request.url?.startsWith(BRIDGE_PATH)) return await this.#answerSync(request, response);
+      if (request.url === SYNC_PATH) return await this.#answerSync(request, response);
       if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end();
       if (request.url?.startsWith(BLANK_PATH)) return this.#answerBlank(request.url, response);
       if (request.url === `/${EMPTY_PAGE}`) {
@@ -196,7 +203,7 @@ export class PageServer {
   }
 
   async #answerSync(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const line = this.#lineOf(request);
+    const line = this.#lines.get(String(request.headers[TOKEN_HEADER]));
     if (!line || request.method !== 'POST' || request.headers.origin !== PAGE_ORIGIN) {
       return void response.writeHead(403).end();
     }

@@ -375,16 +375,31 @@ export class BrowserWindow implements PlatformWindow {
       this.minimize();
     } else if (message.type === 'toggle-maximize') {
       this.#do((own) => own.setMaximized(!this.#state.maximized));
-    } else if (this.#state.fullScreen) {
-      this.#grabbed = null;
     } else if (message.type === 'grab') {
-      this.#grabbed = { edge: message.edge, bounds: this.bounds };
-    } else if (this.#grabbed && !this.#state.maximized) {
+      this.#grab(message.edge, message.x, message.y);
+    } else if (this.#grabbed) {
       const { edge, bounds } = this.#grabbed;
       const { minWidth = 1, minHeight = 1 } = this.options;
       const moved = moveByEdge(bounds, edge, message.dx, message.dy, { width: minWidth, height: minHeight });
       surface.setBounds(moved).catch(() => {});
     }
+  }
+
+  #grab(edge: string | null, x: number, y: number): void {
+    this.#grabbed = null;
+    if (this.#state.fullScreen) return;
+    if (!this.#state.maximized) {
+      this.#grabbed = { edge, bounds: this.bounds };
+      return;
+    }
+    // A maximised window comes off the screen's edges and stays at the pointer. The engine tells no more of that
+    // pointer's way, so moving on takes another grab.
+    this.#do(async (surface) => {
+      const { y: top } = this.#state.bounds;
+      await surface.setMaximized(false);
+      const { width, height } = this.#state.bounds;
+      await surface.setBounds({ x: Math.round(x - width / 2), y: top, width, height });
+    });
   }
 
   #onSurface(): void {

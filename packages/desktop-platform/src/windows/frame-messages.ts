@@ -4,8 +4,8 @@ export type FrameMessage =
   | { type: 'minimize' }
   | { type: 'toggle-maximize' }
   | { type: 'close' }
-  /** The pointer began to drag the window, or one of its edges, for example "se". */
-  | { type: 'grab'; edge: string | null }
+  /** The pointer began to drag the window, or one of its edges, for example "se", at this place of the screen. */
+  | { type: 'grab'; edge: string | null; x: number; y: number }
   | { type: 'drag'; dx: number; dy: number };
 
 export interface FrameSettings {

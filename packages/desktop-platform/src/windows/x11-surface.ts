@@ -82,6 +82,8 @@ export class X11Surface implements WindowSurface {
 
   async setMaximized(on: boolean): Promise<void> {
     await this.#ask(on, '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ');
+    await sleep(SETTLED_MS);
+    await this.#readOnce();
   }
 
   /** Not through the engine, which would show its hint about leaving with Escape. */
