@@ -72,6 +72,7 @@ function startHost() {
     NADRI_DESKTOP_USER_DATA_DIR: userData,
     NADRI_DEV_SECRET_KEY_FILE: join(userData, 'development-secret.key'),
     ...(headless ? { NADRI_HEADLESS: '1' } : {}),
+    ...(watch && !headless ? { NADRI_DEVELOPER_TOOLS: '1' } : {}),
   });
 }
 

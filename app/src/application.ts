@@ -168,7 +168,9 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     iconPath: join(resourcesFolder, 'tray-icon.png'),
     openMainWindow: () => mainWindow.show(),
     quitApplication: () => quit.request('tray'),
-    logCreationError: (error) => console.error('[Desktop] Failed to create tray', error),
+    // Many desktops have no tray, so its absence takes one line.
+    logCreationError: (error) =>
+      console.error('[Desktop] Failed to create tray', error instanceof Error ? error.message : error),
     // A hidden window could not be brought back any more.
     onLost: () => {
       if (mainWindow.current?.isVisible === false) mainWindow.show();

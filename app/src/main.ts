@@ -26,7 +26,7 @@ try {
     hostFolder,
     resourcesFolder,
     apiOrigin: API_ORIGIN,
-    developerTools: !isPackaged && platform.control === null,
+    developerTools: !isPackaged && env['NADRI_DEVELOPER_TOOLS'] === '1',
     createServices: createHostServices,
   });
   process.prependListener('SIGTERM', () => application?.obeyTermination());
