@@ -155,7 +155,7 @@ test('captures the window that the host names, and leaves its title as it was', 
     })`,
   );
   expect(picture).toEqual([800, 600]);
-  expect(windowList()).toContain(TITLE);
+  await eventually(() => expect(windowList()).toContain(TITLE));
 });
 
 test('asks before it closes, and closes when nobody objects', async () => {

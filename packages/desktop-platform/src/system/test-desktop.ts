@@ -39,7 +39,8 @@ export class TestDesktop {
     process.env.DBUS_SESSION_BUS_ADDRESS = await desktop.#firstLine(
       desktop.run('dbus-daemon', [`--config-file=${busConfiguration}`, '--nofork', '--print-address']),
     );
-    const args = ['-displayfd', '1', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'];
+    // Without -noreset the server ends everybody's connection whenever its only client leaves.
+    const args = ['-noreset', '-displayfd', '1', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'];
     process.env.DISPLAY = `:${await desktop.#firstLine(desktop.run('Xvfb', args))}`;
     return desktop;
   }
