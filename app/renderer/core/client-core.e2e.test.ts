@@ -86,8 +86,8 @@ async function start(accessTokenSeconds?: number): Promise<void> {
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 test('a token that ends under three calls costs one refresh, also when its answer is lost', async () => {
-  await start(2);
-  await pause(2500);
+  await start(3);
+  await pause(3500);
   service.running.faults.add({ path: '^/auth/refresh$', dropAnswer: true });
   const answers = await Promise.all([page.auth.me(), page.chats.getChats(), page.users.getPrivacySettings()]);
   expect(answers[0].name).toBe('Анна');
@@ -114,8 +114,8 @@ test('the service goes and comes back: the session stays and the socket returns 
 });
 
 test('a socket with an ended token gets a new one; an ended session ends here, too', async () => {
-  await start(1);
-  await pause(1500);
+  await start(3);
+  await pause(3500);
   const unbind = bindRealtimeSessionEvents({
     realtime: page.realtime,
     refresh: (reason) => void page.refresher.refresh(reason),

@@ -1,5 +1,6 @@
 import type { AuthClient, LegalStatus, User } from '@nadri/api-client';
 import { ApiError } from '@nadri/api-client';
+import { isUserRecord } from '../core/chat-list';
 import type { SessionRefresher } from '../core/session-refresh';
 
 export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
@@ -37,11 +38,6 @@ export const RESTORE_RETRY_MS = 15_000;
 const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
-
-function isUserRecord(value: unknown): value is User {
-  const user = value as User | null;
-  return typeof user === 'object' && typeof user?.id === 'string' && typeof user.email === 'string';
-}
 
 /**
  * The road of a session: restored at start, signed in, held at the legal gate, ended. Every asynchronous step
