@@ -1,0 +1,146 @@
+import { ApiError } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { SessionController, type SessionDependencies } from './session-controller';
+import { startTokenRefreshSchedule } from './token-refresh-schedule';
+
+const NOW = Date.UTC(2026, 11, 25);
+const MINUTE = 60_000;
+const anna = { id: 'anna', email: 'anna@nadri.example' };
+const allowed = { canUseAuthenticatedRuntime: true, documents: [], missingRequiredCodes: [] };
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function tokenUntil(time: number): string {
+  return `x.${btoa(JSON.stringify({ exp: time / 1000 }))}.x`;
+}
+
+function controller(stored: { accessToken: string; refreshToken: string } | null) {
+  let session = stored;
+  const authApi = {
+    me: vi.fn().mockResolvedValue(anna),
+    getLegalStatus: vi.fn().mockResolvedValue(allowed),
+    logoutSession: vi.fn().mockResolvedValue({}),
+    logoutAll: vi.fn(),
+    resendVerificationEmail: vi.fn(),
+  };
+  const refresher = {
+    refresh: vi.fn().mockResolvedValue('success'),
+    cancel: vi.fn(),
+    expireCurrentSession: vi.fn(),
+  };
+  const realtime = { connect: vi.fn(), disconnect: vi.fn() };
+  const services = {
+    getSession: () => session,
+    removeToken: () => {
+      session = null;
+    },
+    authApi,
+    authorizeClients: vi.fn(),
+    clearClientAuthorization: vi.fn(),
+    realtime,
+    refresher,
+  } satisfies SessionDependencies;
+  return { session: new SessionController(services), authApi, refresher, realtime, services };
+}
+
+const stored = { accessToken: 'access', refreshToken: 'refresh' };
+
+it('asks again every 15 seconds until the service answers, then no more', async () => {
+  const { session, refresher, realtime } = controller(stored);
+  refresher.refresh.mockResolvedValueOnce('transient-failure').mockRejectedValueOnce(new Error('offline'));
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(16_000);
+  expect(session.getSnapshot().authState).toBe('restoring');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', currentUser: anna });
+  expect(refresher.refresh).toHaveBeenCalledTimes(3);
+  expect(realtime.connect).toHaveBeenCalledExactlyOnceWith('access');
+  stop();
+});
+
+it('lets a sign-in win over a restore under way', async () => {
+  const { session, authApi } = controller(stored);
+  let answer = (_user: object) => {};
+  authApi.me.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  session.startRestore();
+  await vi.advanceTimersByTimeAsync(0);
+  await session.handleAuthSuccess('newer');
+  answer({ id: 'boris', email: 'boris@nadri.example' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(session.getSnapshot().currentUser).toEqual(anna);
+});
+
+it('holds the workspace back until the documents are accepted', async () => {
+  const { session, authApi, realtime } = controller(stored);
+  const waiting = { ...allowed, canUseAuthenticatedRuntime: false };
+  authApi.getLegalStatus.mockRejectedValueOnce(new Error('down')).mockResolvedValueOnce(waiting);
+  await session.handleAuthSuccess('access');
+  expect(session.getSnapshot()).toMatchObject({ legalStatusUnavailable: true, legalStatus: null });
+  await session.retryLegalStatus();
+  expect(session.getSnapshot()).toMatchObject({ legalStatusUnavailable: false, legalStatus: waiting });
+  expect(realtime.connect).not.toHaveBeenCalled();
+  session.handleLegalAccepted(allowed);
+  expect(session.getSnapshot().authState).toBe('authenticated');
+  expect(realtime.connect).toHaveBeenCalledWith('access');
+});
+
+it.each([
+  { name: 'no answer', error: new Error('Failed to fetch'), left: false },
+  { name: 'a session the service has forgotten', error: new ApiError('Unauthorized', 401), left: true },
+])('signs out only with the word of the service: $name', async ({ error, left }) => {
+  const { session, authApi, services } = controller(stored);
+  await session.handleAuthSuccess('access');
+  authApi.logoutSession.mockRejectedValue(error);
+  await session.logout();
+  expect(session.getSnapshot().authState).toBe(left ? 'unauthenticated' : 'authenticated');
+  expect(services.getSession()).toEqual(left ? null : stored);
+});
+
+function schedule(expiry: () => number, connected = true) {
+  const listeners = new Map<string, (payload?: unknown) => void>();
+  const refresh = vi.fn().mockResolvedValue('success');
+  const stop = startTokenRefreshSchedule({
+    accessToken: () => tokenUntil(expiry()),
+    refresh,
+    realtime: {
+      connected,
+      on: (event: string, listener: never) => void listeners.set(event, listener),
+      off: (event: string) => void listeners.delete(event),
+    } as never,
+    onRealtimeReady: () => {},
+  });
+  return { refresh, stop, listeners };
+}
+
+it.each([
+  { name: 'a clock three hours ahead', life: -180 * MINUTE, most: 11 },
+  { name: 'a token that lives for months', life: 90 * 24 * 60 * MINUTE, most: 0 },
+])('does not refresh without end for $name', async ({ life, most }) => {
+  const { refresh, stop } = schedule(() => Date.now() + life);
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(refresh.mock.calls.length).toBeLessThanOrEqual(most);
+  stop();
+});
+
+it('tries soon again while the socket is closed and the service away', async () => {
+  const { refresh, stop, listeners } = schedule(() => NOW + 15 * MINUTE, false);
+  refresh.mockResolvedValue('transient-failure');
+  listeners.get('disconnect')?.({ reason: 'io server disconnect' });
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(refresh).toHaveBeenCalledTimes(3);
+  stop();
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(refresh).toHaveBeenCalledTimes(3);
+  expect(listeners.size).toBe(0);
+});
