@@ -47,6 +47,18 @@ export interface LocalService {
   close(): Promise<void>;
 }
 
+/** Tables that every family builds on, in the order in which they refer to each other. */
+const FOUNDATION = {
+  answeredRequests: answeredRequestsSchema,
+  sessions: sessionsSchema,
+  avatars: avatarsSchema,
+  people: peopleSchema,
+  chatDirectory: chatDirectorySchema,
+  timeline: timelineSchema,
+  drafts: draftsSchema,
+  retirement: retirementSchema,
+};
+
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataFolder, port = 3000, host = '127.0.0.1', clock = Date.now } = options;
   if (options.faults && process.env['NODE_ENV'] !== 'test') {
@@ -62,16 +74,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
 
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
   const database = new Database(join(dataFolder, 'service.sqlite'));
-  database.migrate('core', [
-    ...answeredRequestsSchema,
-    ...sessionsSchema,
-    ...avatarsSchema,
-    ...peopleSchema,
-    ...chatDirectorySchema,
-    ...timelineSchema,
-    ...draftsSchema,
-    ...retirementSchema,
-  ]);
+  for (const [name, steps] of Object.entries(FOUNDATION)) database.migrate(name, steps);
 
   const sessions = new Sessions(
     database,

@@ -170,6 +170,7 @@ export class People {
 }
 
 export function privacyOf(user: Pick<UserRow, 'privacy'>): PrivacySettings {
+  if (user.privacy === '{}') return DEFAULT_PRIVACY;
   return { ...DEFAULT_PRIVACY, ...(JSON.parse(user.privacy) as Partial<PrivacySettings>) };
 }
 

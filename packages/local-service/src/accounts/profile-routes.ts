@@ -86,7 +86,7 @@ export function registerProfileRoutes(service: Service): void {
     const user = ownAccount(request);
     if (!isPlainRecord(request.body)) throw badRequest('The request body must be an object');
     const body = new Fields(request.body);
-    const privacy = privacyOf(user);
+    const privacy = { ...privacyOf(user) };
     for (const setting of Object.keys(DEFAULT_PRIVACY) as PrivacySetting[]) {
       if (body.has(setting)) privacy[setting] = body.choice(setting, audiencesOf(setting));
     }

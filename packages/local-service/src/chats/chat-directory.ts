@@ -23,7 +23,8 @@ export const chatDirectorySchema = [
     id TEXT PRIMARY KEY, type TEXT NOT NULL, title TEXT NOT NULL DEFAULT '', avatarName TEXT,
     cryptoMode TEXT NOT NULL, createdAt INTEGER NOT NULL,
     directPair TEXT UNIQUE,
-    lastTime INTEGER NOT NULL, lastActivityAt INTEGER NOT NULL
+    lastTime INTEGER NOT NULL, lastActivityAt INTEGER NOT NULL,
+    lastEntryId TEXT, lastEntryKind TEXT, lastEntryAt INTEGER
   ) WITHOUT ROWID;
   CREATE TABLE chatMembers (
     chatId TEXT NOT NULL REFERENCES chats (id) ON DELETE CASCADE, userId TEXT NOT NULL REFERENCES users (id),

@@ -21,7 +21,7 @@ interface ListedChat extends ChatRow {
   muteIndefinitely: number | null;
   partnerId: string | null;
   lastEntryId: string | null;
-  lastKind: 'message' | 'call' | 'event' | null;
+  lastEntryKind: 'message' | 'call' | 'event' | null;
   lastEntryAt: number | null;
 }
 
@@ -31,13 +31,9 @@ const LISTED_CHATS = `
     unread, pinnedAt, scrollPinnedAt, mutedUntil, muteIndefinitely,
     CASE type WHEN 'direct' THEN (
       SELECT userId FROM chatMembers WHERE chatId = chats.id AND userId <> ?1
-    ) END AS partnerId,
-    last.entryId AS lastEntryId, last.kind AS lastKind, last.createdAt AS lastEntryAt
+    ) END AS partnerId, lastEntryId, lastEntryKind, lastEntryAt
   FROM chats
-  LEFT JOIN chatStates AS state ON state.chatId = chats.id AND state.userId = ?1
-  LEFT JOIN timeline AS last ON last.chatId = chats.id AND last.createdAt = (
-    SELECT max(createdAt) FROM timeline WHERE chatId = chats.id
-  )`;
+  LEFT JOIN chatStates AS state ON state.chatId = chats.id AND state.userId = ?1`;
 
 export interface NotificationState {
   mutedUntil: number | null;
@@ -129,13 +125,13 @@ export class ChatViews {
     };
   }
 
-  #preview(viewerId: string, { id, cryptoMode, lastEntryId, lastKind }: ListedChat): string | null {
+  #preview(viewerId: string, { id, cryptoMode, lastEntryId, lastEntryKind }: ListedChat): string | null {
     if (cryptoMode !== 'legacy_plain' || !lastEntryId) return null;
-    if (lastKind === 'call') {
+    if (lastEntryKind === 'call') {
       const call = findCall(this.database, lastEntryId);
       return call ? callHistoryLabel(presentCall(call), viewerId) : null;
     }
-    const message = this.messages.findNewest(id);
+    const message = this.messages.findNewest(id, lastEntryId);
     if (!message) return null;
     if (message.text.trim()) return messagePreviewText(message.text);
     return messagePreviewText(

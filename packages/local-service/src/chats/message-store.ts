@@ -99,12 +99,18 @@ export class MessageStore {
     return message;
   }
 
-  /** The beginning of the newest message that still stands, for the chat list. */
-  findNewest(chatId: string): { id: string; text: string } | undefined {
-    return this.database.get(
-      `SELECT id, substr(text, 1, 500) AS text FROM messages
-       WHERE chatId = ? AND isDeleted = 0 ORDER BY createdAt DESC LIMIT 1`,
-      chatId,
+  /** The beginning of the newest message that still stands, which most often is the chat's last entry. */
+  findNewest(chatId: string, lastEntryId: string): { id: string; text: string } | undefined {
+    return (
+      this.database.get(
+        'SELECT id, substr(text, 1, 500) AS text FROM messages WHERE id = ? AND isDeleted = 0',
+        lastEntryId,
+      ) ??
+      this.database.get(
+        `SELECT id, substr(text, 1, 500) AS text FROM messages
+         WHERE chatId = ? AND isDeleted = 0 ORDER BY createdAt DESC LIMIT 1`,
+        chatId,
+      )
     );
   }
 

@@ -40,6 +40,9 @@ export class Retirement {
         SELECT count(*) FROM timeline
         WHERE timeline.chatId = chatStates.chatId AND createdAt > readAt AND counts = 1 AND authorId <> userId
       )`);
+      this.database.run(`UPDATE chats SET (lastEntryAt, lastEntryId, lastEntryKind) = (
+        SELECT createdAt, entryId, kind FROM timeline WHERE chatId = chats.id ORDER BY createdAt DESC LIMIT 1
+      )`);
       this.database.run(`UPDATE chats SET cryptoMode = 'e2ee_enrolling' WHERE cryptoMode = 'legacy_plain'`);
       this.database.run('INSERT INTO retirement (retiredAt) VALUES (?)', now);
       const members = this.database.all<{ userId: string; chatId: string }>(

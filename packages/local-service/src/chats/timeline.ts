@@ -66,7 +66,15 @@ export class Timeline {
         entry.authorId,
         entry.counts ? 1 : 0,
       );
-      this.database.run('UPDATE chats SET lastActivityAt = max(lastActivityAt, ?) WHERE id = ?', at, chatId);
+      // The chat list must not have to look for the newest entry of every chat.
+      this.database.run(
+        `UPDATE chats SET lastActivityAt = ?1, lastEntryAt = ?1, lastEntryId = ?2, lastEntryKind = ?3
+         WHERE id = ?4 AND coalesce(lastEntryAt, 0) < ?1`,
+        at,
+        entry.id,
+        entry.kind,
+        chatId,
+      );
       if (entry.counts) {
         for (const userId of this.directory.readers(chatId)) {
           if (userId === entry.authorId) continue;

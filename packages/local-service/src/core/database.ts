@@ -1,5 +1,8 @@
 import BetterSqlite from 'better-sqlite3';
 
+/** Enough for the indexes of a million messages. */
+const CACHE_KIB = 128 * 1024;
+
 export type SqlValue = string | number | bigint | Buffer | null;
 
 /**
@@ -19,6 +22,7 @@ export class Database {
     // An answered request must survive a power failure, not only the end of the process.
     this.#connection.pragma('synchronous = FULL');
     this.#connection.pragma('foreign_keys = ON');
+    this.#connection.pragma(`cache_size = -${CACHE_KIB}`);
     // SQLite's own lower() knows Latin letters alone.
     this.#connection.function('fold', { deterministic: true }, (text) => foldCase(String(text ?? '')));
     this.#connection.exec(

@@ -1,0 +1,256 @@
+import type { MembershipPolicy, MembershipPolicyProof } from '@nadri/shared/e2ee/group-membership-policy';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
+import type { ChatDirectory, ChatRow } from '../chats/chat-directory';
+import type { Database } from '../core/database';
+import { type Clock, MINUTE } from '../core/time';
+import type { Device, Rosters } from './rosters';
+
+/** How long one device alone may prepare a chat, counted from its last sign of life there. */
+const CLAIM_LEASE = 2 * MINUTE;
+
+export const groupSchema = [
+  `CREATE TABLE cryptoGroups (
+    id TEXT PRIMARY KEY, chatId TEXT REFERENCES chats (id) ON DELETE CASCADE, groupId TEXT,
+    generation INTEGER NOT NULL DEFAULT 0, epoch INTEGER NOT NULL DEFAULT 0, sequence INTEGER NOT NULL DEFAULT 0,
+    policyProof TEXT, claimDeviceId TEXT, claimedUntil INTEGER NOT NULL DEFAULT 0
+  ) WITHOUT ROWID;
+  CREATE INDEX cryptoGroupsOfChat ON cryptoGroups (chatId);
+  CREATE TABLE groupMembers (
+    groupKey TEXT NOT NULL REFERENCES cryptoGroups (id) ON DELETE CASCADE, deviceId TEXT NOT NULL,
+    userId TEXT NOT NULL, publicKey TEXT NOT NULL, admissionSequence INTEGER NOT NULL, leafExpiresAt INTEGER,
+    PRIMARY KEY (groupKey, deviceId)
+  ) WITHOUT ROWID;
+  CREATE TABLE groupAccounts (
+    groupKey TEXT NOT NULL REFERENCES cryptoGroups (id) ON DELETE CASCADE, userId TEXT NOT NULL,
+    PRIMARY KEY (groupKey, userId)
+  ) WITHOUT ROWID`,
+];
+
+export interface Group {
+  /** The chat's id, or "self:" and the account's for the group of its own devices. */
+  key: string;
+  chatId: string | null;
+  groupId: string;
+  generation: number;
+  epoch: number;
+  sequence: number;
+  policyProof: MembershipPolicyProof | null;
+}
+
+export interface GroupMember {
+  deviceId: string;
+  userId: string;
+  /** The credential that the device's leaf carries. */
+  publicKey: string;
+  admissionSequence: number;
+  leafExpiresAt: number | null;
+}
+
+export type ChatRoster = DeviceRoster & { canRead: boolean };
+
+const SELF = 'self:';
+export const selfGroupKey = (userId: string) => SELF + userId;
+
+export const policyOf = ({ policyProof }: Group): MembershipPolicy | undefined => policyProof?.policy;
+
+/** The present group of each chat and of each account's own devices, and who belongs to it. */
+export class Groups {
+  constructor(
+    private readonly database: Database,
+    private readonly clock: Clock,
+    private readonly chats: ChatDirectory,
+    private readonly rosters: Rosters,
+  ) {}
+
+  find(key: string): Group | undefined {
+    const row = this.database.get<Omit<Group, 'policyProof'> & { policyProof: string | null }>(
+      `SELECT id AS key, chatId, groupId, generation, epoch, sequence, policyProof FROM cryptoGroups
+       WHERE id = ? AND groupId IS NOT NULL`,
+      key,
+    );
+    return row && { ...row, policyProof: row.policyProof === null ? null : JSON.parse(row.policyProof) };
+  }
+
+  /** Of chats only. */
+  all(): Group[] {
+    return this.database
+      .all<{ id: string }>('SELECT id FROM cryptoGroups WHERE chatId IS NOT NULL AND groupId IS NOT NULL')
+      .map(({ id }) => this.find(id)!);
+  }
+
+  members(key: string): GroupMember[] {
+    return this.database.all(
+      `SELECT deviceId, userId, publicKey, admissionSequence, leafExpiresAt FROM groupMembers
+       WHERE groupKey = ? ORDER BY admissionSequence, deviceId`,
+      key,
+    );
+  }
+
+  member(key: string, deviceId: string): GroupMember | undefined {
+    return this.members(key).find((member) => member.deviceId === deviceId);
+  }
+
+  /** The accounts whose devices belong into the group. */
+  readers(key: string): string[] {
+    return key.startsWith(SELF) ? [key.slice(SELF.length)] : this.chats.readers(key);
+  }
+
+  /** Somebody who has left and whose devices were once in the group. */
+  isFormerParticipant(userId: string, chatId: string): boolean {
+    return (
+      this.database.get('SELECT 1 FROM groupAccounts WHERE groupKey = ? AND userId = ?', chatId, userId) !==
+      undefined
+    );
+  }
+
+  /**
+   * Everybody whose devices count in the chat. Those who have left stay for ever: without them nobody could remove
+   * their devices or read what they wrote.
+   */
+  chatRosters(chat: ChatRow): ChatRoster[] {
+    const readers = this.chats.readers(chat.id);
+    const accounts = this.database.all<{ userId: string }>(
+      'SELECT userId FROM groupAccounts WHERE groupKey = ?',
+      chat.id,
+    );
+    const former = accounts.map(({ userId }) => userId).filter((userId) => !readers.includes(userId));
+    const rosters = [
+      ...readers.map((userId) => ({ ...this.rosters.read(userId), canRead: true })),
+      ...former.map((userId) => ({ ...this.rosters.read(userId), canRead: false })),
+    ];
+    // A protected chat goes on without those who have no device yet; one in preparation waits for them.
+    return chat.cryptoMode === 'e2ee_required' ? rosters.filter(({ version }) => version > 0) : rosters;
+  }
+
+  rosterVersions(key: string): Record<string, number> {
+    const chat = key.startsWith(SELF) ? undefined : this.chats.find(key);
+    const versions = this.readers(key).map((userId) => [userId, this.rosters.version(userId)] as const);
+    const isComplete = chat?.cryptoMode !== 'e2ee_required';
+    return Object.fromEntries(versions.filter(([, version]) => isComplete || version > 0));
+  }
+
+  /** Whether somebody is in the group who no longer belongs there. */
+  needsRekey(key: string): boolean {
+    const readers = new Set(this.readers(key));
+    return this.members(key).some(
+      ({ deviceId, userId }) =>
+        !readers.has(userId) || this.rosters.device(deviceId)?.status !== 'active',
+    );
+  }
+
+  hasActiveMember(key: string): boolean {
+    return this.members(key).some(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
+  }
+
+  /** A new group of one device. The numbering of the events goes on, whatever group they belong to. */
+  begin(key: string, groupId: string, creator: Device): void {
+    this.database.write(() => {
+      this.#open(key);
+      this.database.run('DELETE FROM groupMembers WHERE groupKey = ?', key);
+      this.database.run(
+        `UPDATE cryptoGroups SET groupId = ?, generation = generation + 1, epoch = 0, policyProof = NULL
+         WHERE id = ?`,
+        groupId,
+        key,
+      );
+      const { sequence } = this.find(key)!;
+      this.putMember(key, {
+        deviceId: creator.id,
+        userId: creator.userId,
+        publicKey: creator.publicKey,
+        admissionSequence: sequence,
+        leafExpiresAt: null,
+      });
+    });
+  }
+
+  /** Forgets a group that never became a conversation; its next one has a higher generation. */
+  abandon(key: string): void {
+    this.database.write(() => {
+      for (const table of ['groupMembers', 'welcomes', 'refreshRequests', 'deferredCopies', 'groupEvents']) {
+        this.database.run(`DELETE FROM ${table} WHERE groupKey = ?`, key);
+      }
+      this.database.run(
+        `UPDATE cryptoGroups SET groupId = NULL, epoch = 0, sequence = 0, policyProof = NULL WHERE id = ?`,
+        key,
+      );
+    });
+  }
+
+  remove(key: string): void {
+    this.database.run('DELETE FROM cryptoGroups WHERE id = ?', key);
+  }
+
+  advance(key: string, sequence: number, epoch: number): void {
+    this.database.run('UPDATE cryptoGroups SET sequence = ?, epoch = ? WHERE id = ?', sequence, epoch, key);
+  }
+
+  putMember(key: string, member: GroupMember): void {
+    const { deviceId, userId, publicKey, admissionSequence, leafExpiresAt } = member;
+    this.database.run(
+      `INSERT OR REPLACE INTO groupMembers
+         (groupKey, deviceId, userId, publicKey, admissionSequence, leafExpiresAt)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      key,
+      deviceId,
+      userId,
+      publicKey,
+      admissionSequence,
+      leafExpiresAt,
+    );
+    this.database.run('INSERT OR IGNORE INTO groupAccounts (groupKey, userId) VALUES (?, ?)', key, userId);
+  }
+
+  removeMember(key: string, deviceId: string): void {
+    this.database.run('DELETE FROM groupMembers WHERE groupKey = ? AND deviceId = ?', key, deviceId);
+  }
+
+  setPolicy(key: string, proof: MembershipPolicyProof): void {
+    this.database.run('UPDATE cryptoGroups SET policyProof = ? WHERE id = ?', JSON.stringify(proof), key);
+  }
+
+  /** The device that prepares the chat at the moment. */
+  claimant(chatId: string): string | null {
+    const row = this.database.get<{ claimDeviceId: string | null }>(
+      'SELECT claimDeviceId FROM cryptoGroups WHERE id = ? AND claimedUntil > ?',
+      chatId,
+      this.clock(),
+    );
+    return row?.claimDeviceId ?? null;
+  }
+
+  claim(chatId: string, deviceId: string): void {
+    this.#open(chatId);
+    this.database.run(
+      'UPDATE cryptoGroups SET claimDeviceId = ?, claimedUntil = ? WHERE id = ?',
+      deviceId,
+      this.clock() + CLAIM_LEASE,
+      chatId,
+    );
+  }
+
+  /** Anything the preparing device does in the chat keeps others from taking over. */
+  renewClaim(chatId: string, deviceId: string): void {
+    const now = this.clock();
+    this.database.run(
+      'UPDATE cryptoGroups SET claimedUntil = ?1 WHERE id = ?2 AND claimDeviceId = ?3 AND claimedUntil BETWEEN ?4 AND ?5',
+      now + CLAIM_LEASE,
+      chatId,
+      deviceId,
+      now,
+      now + CLAIM_LEASE / 2,
+    );
+  }
+
+  endClaim(chatId: string): void {
+    this.database.run('UPDATE cryptoGroups SET claimDeviceId = NULL, claimedUntil = 0 WHERE id = ?', chatId);
+  }
+
+  #open(key: string): void {
+    this.database.run(
+      'INSERT OR IGNORE INTO cryptoGroups (id, chatId) VALUES (?, ?)',
+      key,
+      key.startsWith(SELF) ? null : key,
+    );
+  }
+}
