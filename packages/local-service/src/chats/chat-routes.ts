@@ -66,9 +66,8 @@ export function registerChatRoutes(
     const partnerId = body.uuid('participantUserId');
     const draft = readDraft(body);
     return database.write(() => {
-      const existing = chats.findDirect(userId, partnerId);
-      if (!existing && isRetired()) throw conflict('New chats are encrypted');
-      const chat = existing ?? findOrCreateDirect(userId, partnerId, 'legacy_plain');
+      const chat =
+        chats.findDirect(userId, partnerId) ?? findOrCreateDirect(userId, partnerId, 'legacy_plain');
       return { chatId: chat.id, messageId: sender.send(userId, chat.id, draft).id };
     });
   });

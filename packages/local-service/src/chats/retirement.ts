@@ -35,7 +35,10 @@ export class Retirement {
       this.attachments.removeAll();
       this.database.run(`DELETE FROM timeline WHERE kind = 'message'`);
       this.database.run('DELETE FROM messages');
-      this.database.run('DELETE FROM drafts');
+      // Clients know the revision; it must not begin again.
+      this.database.run(
+        'UPDATE drafts SET value = NULL, revision = revision + 1, mutationId = lower(hex(randomblob(16)))',
+      );
       this.database.run(`UPDATE chatStates SET unread = (
         SELECT count(*) FROM timeline
         WHERE timeline.chatId = chatStates.chatId AND createdAt > readAt AND counts = 1 AND authorId <> userId

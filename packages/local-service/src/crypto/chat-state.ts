@@ -40,17 +40,16 @@ export class ChatStates {
       credentialBindings: credentialBindings(members),
       admissionSequences: byDevice(({ admissionSequence }) => admissionSequence),
       leafExpiries: Object.fromEntries(
-        members.filter(({ leafExpiresAt }) => leafExpiresAt !== null).map((one) => [one.deviceId, one.leafExpiresAt]),
+        members
+          .filter(({ leafExpiresAt }) => leafExpiresAt !== null)
+          .map((one) => [one.deviceId, one.leafExpiresAt]),
       ),
       rekeyRequired: this.groups.needsRekey(chat.id),
       joinableDeviceIds: [...this.joinableDevices(chat.id)],
       ...(policyProof && { membershipPolicy: policyProof.policy, membershipPolicyProof: policyProof }),
       canUseReadyDevices: !policyProof && capabilities.has('ready-devices-v1'),
       canUseDeferredHistory:
-        !policyProof &&
-        isNew &&
-        deferredHistoryUserIds.length > 0 &&
-        capabilities.has('deferred-history-v1'),
+        !policyProof && isNew && deferredHistoryUserIds.length > 0 && capabilities.has('deferred-history-v1'),
       deferredHistoryUserIds,
       deferredHistoryDeviceIds: this.deferredDevices(chat, group).map(({ id }) => id),
     };
@@ -67,7 +66,9 @@ export class ChatStates {
       if (present.has(userId)) return false;
       const devices = this.rosters.activeDevices(userId);
       const ids = devices.map(({ id }) => id);
-      return devices.length > 0 && devices.every(historyCertificate) && this.keyPackages.joinable(ids).size === 0;
+      return (
+        devices.length > 0 && devices.every(historyCertificate) && this.keyPackages.joinable(ids).size === 0
+      );
     });
   }
 
@@ -77,7 +78,9 @@ export class ChatStates {
     const present = new Set(this.groups.members(chat.id).map(({ deviceId }) => deviceId));
     return this.#activeDevices(chat.id).filter(
       (device) =>
-        !present.has(device.id) && historyCertificate(device) && !this.admissions.isPending(chat, device.userId),
+        !present.has(device.id) &&
+        historyCertificate(device) &&
+        !this.admissions.isPending(chat, device.userId),
     );
   }
 

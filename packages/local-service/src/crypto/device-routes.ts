@@ -125,11 +125,7 @@ export function registerDeviceRoutes(
         'UPDATE cryptoDevices SET pushInstallationId = NULL WHERE pushInstallationId = ?',
         installationId,
       );
-      database.run(
-        'UPDATE cryptoDevices SET pushInstallationId = ? WHERE id = ?',
-        installationId,
-        device.id,
-      );
+      database.run('UPDATE cryptoDevices SET pushInstallationId = ? WHERE id = ?', installationId, device.id);
     });
     return {};
   });

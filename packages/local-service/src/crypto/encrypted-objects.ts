@@ -184,7 +184,8 @@ export function registerEncryptedObjectRoutes(
   http.get(`${path}/:objectId`, async (request, reply) => {
     const { chat } = access.reader(request);
     const object = encrypted.find(chat.id, pathPart(request, 'objectId'));
-    if (!object?.objectName || objects.size(object.objectName) === null) throw notFound('Attachment not found');
+    if (!object?.objectName || objects.size(object.objectName) === null)
+      throw notFound('Attachment not found');
     reply.type('application/octet-stream').header('Content-Length', object.size);
     return reply.send(objects.read(object.objectName));
   });

@@ -75,7 +75,10 @@ export function registerEnrollmentRoutes(
   http.post(`${path}/membership-policy`, async (request) => {
     const { device, chat } = access.device(request);
     const proof = readProof(request.body);
-    requireCapability(request, proof.policy === DEFERRED_HISTORY_POLICY ? 'deferred-history' : 'ready-devices');
+    requireCapability(
+      request,
+      proof.policy === DEFERRED_HISTORY_POLICY ? 'deferred-history' : 'ready-devices',
+    );
     const isOwnWord =
       proof.userId === device.userId &&
       proof.deviceId === device.id &&

@@ -55,7 +55,11 @@ export interface Routing extends ApplicationRouting {
   draftVersion?: DraftVersion;
 }
 
-export function readEvent(source: unknown, userId: string, isSelf: boolean): PostedCommit | PostedApplication {
+export function readEvent(
+  source: unknown,
+  userId: string,
+  isSelf: boolean,
+): PostedCommit | PostedApplication {
   const body = new Fields(source);
   const event = readPlace(body);
   if (body.choice('kind', ['commit', 'application']) === 'application') {

@@ -49,8 +49,7 @@ export class GroupEvents {
         return acceptance(known);
       }
       const group = this.groups.find(groupKey);
-      const isCurrent =
-        group?.sequence === event.expectedSequence && group.epoch === event.expectedEpoch;
+      const isCurrent = group?.sequence === event.expectedSequence && group.epoch === event.expectedEpoch;
       if (!group || !isCurrent || !this.groups.member(groupKey, sender.id)) throw groupChanged();
 
       if (event.kind === 'commit') this.#commit(group, sender, event);
@@ -207,7 +206,8 @@ export class GroupEvents {
   #requirePermission(chat: ChatRow, sender: Device, { applicationKind, moderation }: Routing): void {
     if (chat.type !== 'channel') return;
     const { chats } = this.service;
-    const writes = applicationKind === undefined || applicationKind === 'message' || applicationKind === 'edit';
+    const writes =
+      applicationKind === undefined || applicationKind === 'message' || applicationKind === 'edit';
     if (writes) chats.requireChannelPermission(sender.userId, chat, 'SEND_MESSAGES');
     if (moderation) chats.requireChannelPermission(sender.userId, chat, 'MANAGE_MESSAGES');
   }

@@ -133,8 +133,7 @@ export class Groups {
   needsRekey(key: string): boolean {
     const readers = new Set(this.readers(key));
     return this.members(key).some(
-      ({ deviceId, userId }) =>
-        !readers.has(userId) || this.rosters.device(deviceId)?.status !== 'active',
+      ({ deviceId, userId }) => !readers.has(userId) || this.rosters.device(deviceId)?.status !== 'active',
     );
   }
 

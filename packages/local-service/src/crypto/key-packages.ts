@@ -78,7 +78,9 @@ export class KeyPackages {
       deviceId,
       now,
     );
-    const fresh = available.filter(({ createdAt, expiresAt }) => expiresAt - now > (expiresAt - createdAt) / 2);
+    const fresh = available.filter(
+      ({ createdAt, expiresAt }) => expiresAt - now > (expiresAt - createdAt) / 2,
+    );
     return { count: available.length, freshCount: fresh.length };
   }
 

@@ -178,7 +178,8 @@ export class Rosters {
         if (!before) this.#insert(userId, id, credentialPublicKey);
         const isRevoked = before?.status === 'active' && status === 'revoked';
         if (isRevoked) this.#revoke(id);
-        else if (before && before.publicKey !== credentialPublicKey) this.#rotate(before, credentialPublicKey);
+        else if (before && before.publicKey !== credentialPublicKey)
+          this.#rotate(before, credentialPublicKey);
       }
     });
   }

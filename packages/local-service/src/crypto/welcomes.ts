@@ -59,7 +59,8 @@ export class Welcomes {
       if (!fits) throw conflict('Welcome does not fit a commit');
       const member = this.groups.member(groupKey, recipientDeviceId);
       const isNeeded =
-        member?.admissionSequence === sequence && commit.generation === this.groups.find(groupKey)?.generation;
+        member?.admissionSequence === sequence &&
+        commit.generation === this.groups.find(groupKey)?.generation;
       if (!isNeeded) return;
       this.database.run(
         `INSERT OR IGNORE INTO welcomes (id, groupKey, recipientDeviceId, sequence, epoch, bytes)

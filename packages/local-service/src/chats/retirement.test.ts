@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { startTestService, TestClient } from '../../test/client';
+
+it('ends plain chats for everybody and keeps the rest', async () => {
+  const running = await startTestService();
+  const anna = await TestClient.register(running.origin, 'Анна');
+  const boris = await TestClient.register(running.origin, 'Борис');
+  const opening = { participantUserId: boris.id, text: 'Привет', clientMessageId: 'a' };
+  const { chatId } = (await anna.post('/chats/direct/messages', opening)).body;
+  await anna.put(`/chats/${chatId}/draft`, {
+    baseRevision: 0,
+    mutationId: 'd',
+    value: { text: 'и ещё', contentFormat: 'plain', mentions: [], dismissedPreviewUrls: [] },
+  });
+  expect((await boris.get('/chats')).body).toMatchObject({
+    legacyHistoryPurged: false,
+    chats: [{ unreadCount: 1, lastMessagePreview: 'Привет' }],
+  });
+
+  running.service.retirement.retirePlainChats(Date.now());
+  expect((await boris.get('/chats')).body).toMatchObject({
+    legacyHistoryPurged: true,
+    chats: [{ id: chatId, cryptoMode: 'e2ee_enrolling', unreadCount: 0, lastMessagePreview: null }],
+  });
+  for (const path of [`/chats/${chatId}/messages?limit=5`, '/attachments/x', '/chats/link-preview?url=x']) {
+    expect((await boris.get(path)).body.message).toMatch('Старая переписка удалена');
+  }
+  expect((await anna.get(`/chats/${chatId}/draft`)).body).toMatchObject({ revision: 2, value: null });
+  expect((await anna.get(`/chats/${chatId}/calls?`)).status).toBe(200);
+  expect((await anna.post('/chats/direct/messages', { ...opening, clientMessageId: 'b' })).status).toBe(410);
+  expect((await anna.post('/chats/group', { title: 'Новый', cryptoMode: 'legacy_plain' })).status).toBe(409);
+  await running.close();
+});
