@@ -10,6 +10,7 @@ import {
 } from '@nadri/api-client';
 import { API_ORIGIN, APP_VERSION } from '@nadri/shared/configuration';
 import { ConnectionTelemetry } from './connection-telemetry';
+import { cryptoCapabilityHeaders } from './crypto-capabilities';
 import { platformAdapter } from './platform-adapter';
 import { RealtimeClient } from './realtime-client';
 
@@ -22,15 +23,6 @@ export { platformAdapter };
 export const API_BASE_URL = API_ORIGIN;
 export const REALTIME_URL = `${API_ORIGIN}/ws`;
 
-const CRYPTO_CAPABILITIES = [
-  'deferred-history-v1',
-  'ready-devices-v1',
-  'account-reset-v1',
-  'account-reset-v2',
-  'protected-chat-creation-v1',
-];
-const cryptoHeaders = { 'X-Nadri-Crypto-Capabilities': CRYPTO_CAPABILITIES.join(',') };
-
 export const connectionTelemetry = new ConnectionTelemetry(API_BASE_URL);
 export const realtimeClient = new RealtimeClient(REALTIME_URL, connectionTelemetry);
 
@@ -39,13 +31,13 @@ export const authApi = createAuthClient(API_BASE_URL, {
   'X-Nadri-Platform': platformAdapter.capabilities.kind,
   'X-Nadri-Legal-Consent': '1',
 });
-export const chatsApi = createChatsClient(API_BASE_URL, cryptoHeaders);
+export const chatsApi = createChatsClient(API_BASE_URL, cryptoCapabilityHeaders);
 /** The emoji catalogue is public: this client never gets the access token. */
 export const emojiApi = createEmojisClient(API_BASE_URL);
 export const messagesApi = createMessagesClient(API_BASE_URL);
 export const usersApi = createUsersClient(API_BASE_URL);
 export const callsApi = createCallsClient(API_BASE_URL);
-export const communitiesApi = createCommunitiesClient(API_BASE_URL, cryptoHeaders);
+export const communitiesApi = createCommunitiesClient(API_BASE_URL, cryptoCapabilityHeaders);
 export const webPushApi = createWebPushClient(API_BASE_URL);
 
 /** The clients that act for the signed-in account. */

@@ -1,0 +1,209 @@
+/**
+ * What the page's short-lived transport objects share: queues and running requests per account and chat, observations
+ * of the server's clock, and the markers that tell a screen that a contact's verification changed.
+ */
+
+/** Steps of one key run one after another, whatever becomes of those before. */
+export type Queue = Map<string, Promise<void>>;
+
+export interface Flight<T> {
+  readonly result: Promise<T>;
+  /** Later callers may share the result as long as nothing that they wait for can have been read already. */
+  joinable: boolean;
+}
+
+export interface CryptoCoordination {
+  /** By account: chat synchronisations. */
+  sync: Queue;
+  /** By account: deliveries of the pending commit. */
+  commit: Queue;
+  /** By account and chat: enrolments that are continued. */
+  enrollment: Queue;
+  /** By account: ends the running attachment upload. */
+  uploads: Map<string, AbortController>;
+  /** By account: attachment sends and resumptions. */
+  attachments: Queue;
+  /** By account and chat: membership changes, leaf updates and welcome refreshes. */
+  membership: Queue;
+  /** By account: publications of key packages. */
+  keyPackages: Queue;
+  /** By origin, account, device and welcome: acknowledgements already asked for. */
+  welcomeAcks: Map<string, Promise<unknown>>;
+  /** By origin, account and chat. */
+  syncFlights: Map<string, Flight<void>>;
+  /** By account: encrypted sends. */
+  sends: Queue;
+  /** By origin and account. */
+  selfSyncFlights: Map<string, Flight<void>>;
+  /** By origin and account: the registration of the account's first device. */
+  registration: Map<string, Promise<unknown>>;
+}
+
+export interface CoordinationScope {
+  __nadriCryptoCoordination?: Partial<CryptoCoordination>;
+}
+
+/** The page has one; a process that plays several devices keeps one for each. */
+export function cryptoCoordination(scope: CoordinationScope): CryptoCoordination {
+  scope.__nadriCryptoCoordination ??= {};
+  const maps = scope.__nadriCryptoCoordination;
+  maps.sync ??= new Map();
+  maps.commit ??= new Map();
+  maps.enrollment ??= new Map();
+  maps.uploads ??= new Map();
+  maps.attachments ??= new Map();
+  maps.membership ??= new Map();
+  maps.keyPackages ??= new Map();
+  maps.welcomeAcks ??= new Map();
+  maps.syncFlights ??= new Map();
+  maps.sends ??= new Map();
+  maps.selfSyncFlights ??= new Map();
+  maps.registration ??= new Map();
+  return maps as CryptoCoordination;
+}
+
+/** Not re-entrant: a step that enters the queue it is running in waits for itself for ever. */
+export async function runInOrder<T>(queue: Queue, key: string, step: () => Promise<T>): Promise<T> {
+  const result = (queue.get(key) ?? Promise.resolve()).then(step);
+  const tail = result.then(
+    () => {},
+    () => {},
+  );
+  queue.set(key, tail);
+  try {
+    return await result;
+  } finally {
+    if (queue.get(key) === tail) queue.delete(key);
+  }
+}
+
+/** Callers that arrive while a run is under way get its outcome. */
+export function shareRun<T>(
+  runs: Map<string, Promise<unknown>>,
+  key: string,
+  run: () => Promise<T>,
+): Promise<T> {
+  const running = runs.get(key);
+  if (running) return running as Promise<T>;
+  const started = run().finally(() => {
+    if (runs.get(key) === started) runs.delete(key);
+  });
+  runs.set(key, started);
+  return started;
+}
+
+/**
+ * Shares a run that can still be joined. Who comes too late waits for its end and takes a new one, which all that
+ * waited share. `run` calls `close` right before it reads what later callers may have changed.
+ */
+export async function joinFlight<T>(
+  flights: Map<string, Flight<T>>,
+  key: string,
+  run: (close: () => void) => Promise<T>,
+): Promise<T> {
+  const current = flights.get(key);
+  if (current?.joinable) return current.result;
+  if (current) {
+    await current.result.catch(() => {});
+    const next = flights.get(key);
+    if (next && next !== current) return next.result;
+  }
+  let joinable = true;
+  const close = () => {
+    joinable = false;
+  };
+  const flight: Flight<T> = {
+    result: Promise.resolve()
+      .then(() => run(close))
+      .finally(() => {
+        if (flights.get(key) === flight) flights.delete(key);
+      }),
+    get joinable() {
+      return joinable;
+    },
+  };
+  flights.set(key, flight);
+  return flight.result;
+}
+
+interface ClockObservation {
+  /** Milliseconds since the epoch, estimated for the moment of the observation. */
+  serverTime: number;
+  /** On the monotonic clock. */
+  observedAt: number;
+}
+
+const page = globalThis as {
+  __nadriDeviceProofClocks?: Map<string, ClockObservation>;
+  location?: { href: string };
+};
+
+const OBSERVATION_LIFETIME_MS = 60_000;
+/** An answer that took longer says too little about the server's present time. */
+const LONGEST_ROUND_TRIP_MS = 10_000;
+/** The Date header counts whole seconds: on average half a second has passed since. */
+const DATE_HEADER_MEAN_ERROR_MS = 500;
+
+function secureOrigin(address: string): string | undefined {
+  try {
+    const { protocol, origin } = new URL(address, page.location?.href);
+    return protocol === 'https:' ? origin : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function observeServerClock(baseUrl: string, response: Response, startedAt: number): void {
+  const origin = secureOrigin(baseUrl);
+  if (!origin || secureOrigin(response.url) !== origin || response.redirected) return;
+  if (response.status < 200 || response.status > 499) return;
+  const observedAt = performance.now();
+  const roundTrip = observedAt - startedAt;
+  if (roundTrip < 0 || roundTrip > LONGEST_ROUND_TRIP_MS) return;
+  const age = Number(response.headers.get('Age') ?? 0);
+  if (!Number.isNaN(age) && age !== 0) return;
+  const date = Date.parse(response.headers.get('Date') ?? '');
+  if (Number.isNaN(date)) return;
+  page.__nadriDeviceProofClocks ??= new Map();
+  const serverTime = date + DATE_HEADER_MEAN_ERROR_MS + roundTrip / 2;
+  page.__nadriDeviceProofClocks.set(origin, { serverTime, observedAt });
+}
+
+/** The time for a device proof: the server's as far as it is known, so that a wrong local clock does no harm. */
+export function deviceProofNow(baseUrl: string): number {
+  const observation = page.__nadriDeviceProofClocks?.get(secureOrigin(baseUrl) ?? '');
+  if (observation) {
+    const age = performance.now() - observation.observedAt;
+    if (age >= 0 && age <= OBSERVATION_LIFETIME_MS) return Math.trunc(observation.serverTime + age);
+  }
+  return Date.now();
+}
+
+interface ContactMarkers {
+  readonly listeners: Set<() => void>;
+  readonly markers: Map<string, string>;
+}
+
+const contactMarkers = new WeakMap<object, Map<string, ContactMarkers>>();
+
+/** Tells when a contact's fingerprint, status or revision, or the set of pins, changes from its first known value. */
+export function subscribeContactMarkers(runtime: object, userId: string, listener: () => void): () => void {
+  const accounts = contactMarkers.get(runtime) ?? new Map<string, ContactMarkers>();
+  contactMarkers.set(runtime, accounts);
+  const entry = accounts.get(userId) ?? { listeners: new Set(), markers: new Map() };
+  accounts.set(userId, entry);
+  entry.listeners.add(listener);
+  return () => {
+    entry.listeners.delete(listener);
+    if (!entry.listeners.size && accounts.get(userId) === entry) accounts.delete(userId);
+  };
+}
+
+export function setContactMarker(runtime: object, userId: string, key: string, value: string): void {
+  const entry = contactMarkers.get(runtime)?.get(userId);
+  if (!entry) return;
+  const previous = entry.markers.get(key);
+  entry.markers.set(key, value);
+  if (previous === undefined || previous === value) return;
+  for (const listener of [...entry.listeners]) listener();
+}

@@ -1,0 +1,288 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
+import { contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
+import { type CryptoTimingIds, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
+import { deviceRequestText } from '@nadri/shared/e2ee/device-trust-texts';
+import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
+import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
+import {
+  type CryptoCoordination,
+  cryptoCoordination,
+  deviceProofNow,
+  observeServerClock,
+  setContactMarker,
+} from './coordination';
+import { apiFailure, cryptoNetworkError, errorText, withoutQuery } from './transport-errors';
+import {
+  type CryptoRuntime,
+  pageServices,
+  type StoreAnswer,
+  type TransportServices,
+} from './transport-services';
+
+export type RequestMethod = 'GET' | 'POST' | 'PUT';
+export type RequestBody = object;
+
+export interface DeviceIdentity {
+  id: string;
+  publicKey: string;
+}
+
+const REQUEST_TIMEOUT_MS = 15_000;
+
+const PENDING_OPERATION = 'Pending operation must be resolved';
+const PENDING_RETRIES = 40;
+const PENDING_RETRY_MS = 50;
+/** Refused while a send or commit of the account is half done, which its owner ends soon. */
+const WAITING_OPERATIONS = new Set([
+  'members',
+  'group_status',
+  'key_package',
+  'receive',
+  'receive_batch',
+  'join',
+  'apply_commit',
+  'prepare_commit',
+  'prepare_send',
+]);
+
+const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
+const LABELLED_ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/gi;
+const CACHED_PATH = /^\/crypto\/chats\/[^/?]+\/(?:rosters|state)$/;
+const GROUP_STATE_PATH = /^\/crypto\/chats\/([^/?]+)\/state$/;
+const UPLOAD_PATH = /\/(?:events|attachments)$/;
+
+export const pause = (milliseconds: number): Promise<void> =>
+  new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+/** The form in which the store takes a text to sign. */
+export const encodeSignedText = (text: string): string => b64(utf8(text));
+
+const idsOf = (body: RequestBody | undefined): CryptoTimingIds => {
+  const { messageId, clientEventId } = (body ?? {}) as CryptoTimingIds;
+  return { messageId, clientEventId };
+};
+
+/**
+ * Talks to the account's protected store and, with proofs signed by this device, to the service. Holds no key material.
+ * Objects are made freely, one for a screen or an action; what they must share lives in `coordination`.
+ */
+export abstract class TransportRequests {
+  rebasingSend = false;
+  metadataOperations = 0;
+  operationMetadata: Map<string, Promise<unknown>> | undefined;
+
+  constructor(
+    readonly runtime: CryptoRuntime,
+    readonly userId: string,
+    readonly baseUrl: string = API_ORIGIN,
+    readonly services: TransportServices = pageServices,
+  ) {}
+
+  get coordination(): CryptoCoordination {
+    return cryptoCoordination(this.services.scope);
+  }
+
+  /** Fails unless the state continues what this device knows of the chat's group. */
+  protected abstract verifyGroupPolicy(chatId: string, state: unknown): Promise<void>;
+
+  async identity(): Promise<DeviceIdentity> {
+    const { id, publicKey } = await this.core('identity');
+    return { id, publicKey };
+  }
+
+  /** One operation of the account's protected store. */
+  core<Answer = StoreAnswer>(op: string, input: StoreAnswer = {}): Promise<Answer> {
+    const { chatId, messageId, expectedClientEventId, clientEventId } = input;
+    const ids = { chatId, messageId, clientEventId: expectedClientEventId ?? clientEventId };
+    return withCryptoTiming(`core.${op}`, ids, async () => {
+      const answer = await this.#invokeStore(op, input);
+      if (op === 'contact_observe') {
+        const { targetUserId, currentFingerprint, status, revision } = answer;
+        this.#mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
+      }
+      if (op === 'contact_pins') this.#mark('pins', contactPinSnapshot(answer['pins'] ?? {}));
+      return answer as Answer;
+    });
+  }
+
+  async #invokeStore(op: string, input: StoreAnswer): Promise<StoreAnswer> {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return (await this.runtime.invokeCrypto(this.userId, op, input)) as StoreAnswer;
+      } catch (error) {
+        if (op === 'contact_observe') this.#mark(`contact:${input['roster']?.userId}`, 'unavailable');
+        const text = errorText(error);
+        const isPending = text.includes(PENDING_OPERATION);
+        if (!isPending || !WAITING_OPERATIONS.has(op) || attempt >= PENDING_RETRIES) {
+          if (isPending || text.includes('Crypto core:') || LOWER_CASE_CODE.test(text)) {
+            throw new Error(`[${op}] ${text}`);
+          }
+          throw error;
+        }
+      }
+      await pause(PENDING_RETRY_MS);
+    }
+  }
+
+  #mark(key: string, value: string): void {
+    setContactMarker(this.runtime, this.userId, key, value);
+  }
+
+  /** This device's signature of a text, in base64. */
+  async sign(text: string): Promise<string> {
+    return (await this.core('sign', { bytes: encodeSignedText(text) }))['signature'];
+  }
+
+  /** Within the step, the rosters and the state of a chat are asked for once. */
+  async withMetadataSnapshot<T>(step: () => Promise<T>): Promise<T> {
+    this.metadataOperations++;
+    const created = this.metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
+    // Two operations at a time could hand each other old answers: both go on without.
+    this.operationMetadata = created;
+    try {
+      return await step();
+    } finally {
+      this.metadataOperations--;
+      if (this.operationMetadata === created) this.operationMetadata = undefined;
+      created?.clear();
+    }
+  }
+
+  async request<Answer = StoreAnswer>(
+    method: RequestMethod,
+    path: string,
+    body?: RequestBody,
+    proof = false,
+    expectedIdentity?: DeviceIdentity,
+  ): Promise<Answer> {
+    const cache = this.operationMetadata;
+    if (method !== 'GET') cache?.clear();
+    if (method !== 'GET' || !cache || !CACHED_PATH.test(path)) {
+      return this.requestUncached<Answer>(method, path, body, proof, expectedIdentity);
+    }
+    let pending = cache.get(path);
+    if (!pending) {
+      const started = this.requestUncached(method, path, body, proof, expectedIdentity);
+      pending = started;
+      cache.set(path, started);
+      started.catch(() => {
+        if (cache.get(path) === started) cache.delete(path);
+      });
+    }
+    return structuredClone(await pending) as Answer;
+  }
+
+  async requestUncached<Answer = StoreAnswer>(
+    method: RequestMethod,
+    path: string,
+    body?: RequestBody,
+    proof = false,
+    expectedIdentity?: DeviceIdentity,
+  ): Promise<Answer> {
+    const ids = idsOf(body);
+    const label = `${method} ${withoutQuery(path).replace(LABELLED_ID, ':id')}`;
+    // The text that is signed must be the text that is sent, whatever the caller does with the object meanwhile.
+    const text = body && JSON.stringify(body);
+    const headers = await withCryptoTiming(`proof.${label}`, ids, () =>
+      this.proofHeaders(method, path, body, proof, expectedIdentity),
+    );
+
+    const abort = new AbortController();
+    const upload =
+      method === 'POST' && UPLOAD_PATH.test(path)
+        ? this.coordination.uploads.get(this.userId)?.signal
+        : undefined;
+    const follow = () => abort.abort(upload?.reason);
+    if (upload?.aborted) follow();
+    upload?.addEventListener('abort', follow, { once: true });
+    const timer = setTimeout(
+      () => abort.abort(new Error('Сервер не ответил вовремя. Повторите отправку.')),
+      REQUEST_TIMEOUT_MS,
+    );
+    try {
+      const startedAt = performance.now();
+      const response = await withCryptoTiming(`http.${label}`, ids, () =>
+        this.services.fetch(this.baseUrl + path, {
+          method,
+          headers,
+          credentials: 'include',
+          cache: 'no-store',
+          body: text,
+          signal: abort.signal,
+        }),
+      ).catch(() => {
+        throw cryptoNetworkError();
+      });
+      observeServerClock(this.baseUrl, response, startedAt);
+      const answer = await withCryptoTiming(`response.${label}`, ids, () =>
+        this.readResponse<Answer>(response, method, path),
+      );
+      const chatId = method === 'GET' && GROUP_STATE_PATH.exec(withoutQuery(path))?.[1];
+      if (chatId && answer) await this.verifyGroupPolicy(chatId, answer);
+      return answer;
+    } finally {
+      clearTimeout(timer);
+      upload?.removeEventListener('abort', follow);
+    }
+  }
+
+  async proofHeaders(
+    method: RequestMethod,
+    path: string,
+    body?: RequestBody,
+    proof = true,
+    expectedIdentity?: DeviceIdentity,
+  ): Promise<Record<string, string>> {
+    const headers: Record<string, string> = {
+      'Content-Type': 'application/json',
+      ...cryptoCapabilityHeaders,
+    };
+    const observation = this.#clientObservation();
+    if (observation) headers['X-Nadri-Client-Observation'] = observation;
+    const token = this.runtime.getToken();
+    if (token) headers['Authorization'] = `Bearer ${token}`;
+    if (!proof) return headers;
+
+    const timestamp = deviceProofNow(this.baseUrl);
+    const nonce = crypto.randomUUID().replaceAll('-', '');
+    const bodyHash = await sha(body ? JSON.stringify(body) : '{}');
+    const text = deviceRequestText({ method, path: withoutQuery(path), bodyHash, timestamp, nonce });
+    const { id, signature } = await this.core('device_proof', {
+      bytes: encodeSignedText(text),
+      ...(expectedIdentity && {
+        expectedDeviceId: expectedIdentity.id,
+        expectedPublicKey: expectedIdentity.publicKey,
+      }),
+      ...idsOf(body),
+    });
+    headers['X-Crypto-Device-Id'] = id;
+    headers['X-Crypto-Timestamp'] = String(timestamp);
+    headers['X-Crypto-Nonce'] = nonce;
+    headers['X-Crypto-Signature'] = signature;
+    return headers;
+  }
+
+  /** Header values take ASCII alone; JSON escapes keep every other character. */
+  #clientObservation(): string | undefined {
+    try {
+      return JSON.stringify(this.services.observeClient()).replace(
+        /[^\x20-\x7e]/g,
+        (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+      );
+    } catch {
+      return undefined;
+    }
+  }
+
+  async readResponse<Answer = StoreAnswer>(
+    response: Response,
+    method: string,
+    path: string,
+  ): Promise<Answer> {
+    const text = await response.text().catch(() => {
+      throw cryptoNetworkError();
+    });
+    if (!response.ok) throw apiFailure(method, path, response.status, text);
+    return (text ? JSON.parse(text) : undefined) as Answer;
+  }
+}

@@ -1,0 +1,44 @@
+import { clientObservation } from '../core/client-observation';
+import type { CoordinationScope } from './coordination';
+
+/** A record as the protected store answers it; each caller names the fields it reads. */
+// biome-ignore lint/suspicious/noExplicitAny: the store's answers differ by operation
+export type StoreAnswer = Record<string, any>;
+
+export interface PreviewResource {
+  url: string;
+  contentType: string;
+  bytes: Uint8Array;
+}
+
+/** What protected chats use of the platform adapter. */
+export interface CryptoRuntime {
+  readonly capabilities: { readonly kind: string };
+  /** The only road to the account's protected state. */
+  invokeCrypto(userId: string, operation: string, input?: Record<string, unknown>): Promise<unknown>;
+  getToken(): string | null | undefined;
+  fetchPreviewResource?(url: string, image: boolean): Promise<PreviewResource | null | undefined>;
+}
+
+/** Locks that hold across the windows of a browser. */
+export interface ExclusiveLocks {
+  request<T>(name: string, step: () => Promise<T>): Promise<T>;
+}
+
+/** What the transport uses of the place it runs in. */
+export interface TransportServices {
+  fetch(url: string, init: RequestInit): Promise<Response>;
+  readonly locks?: ExclusiveLocks;
+  /** Holds what all transport objects of one device share. */
+  readonly scope: CoordinationScope;
+  observeClient(): unknown;
+}
+
+export const pageServices: TransportServices = {
+  fetch: (url, init) => fetch(url, init),
+  get locks() {
+    return (globalThis.navigator as { locks?: ExclusiveLocks } | undefined)?.locks;
+  },
+  scope: globalThis as CoordinationScope,
+  observeClient: clientObservation,
+};
