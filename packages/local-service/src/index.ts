@@ -86,7 +86,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const cors = corsRules(settings.allowedOrigins);
   const http = await createHttpServer(cors, sessions);
   const faults = options.faults ? new Faults() : null;
-  faults?.install(http);
+  faults?.install(http, () => realtime.cutConnections());
   const realtime = new Realtime(http.server, cors, database, sessions);
   const people = new People(database);
   const chats = new ChatDirectory(database, clock, people, realtime);

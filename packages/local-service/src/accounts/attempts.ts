@@ -2,7 +2,9 @@ import { HttpError } from '../core/http-error';
 import { type Clock, MINUTE } from '../core/time';
 
 const WINDOW = 5 * MINUTE;
-const MOST_FAILURES = 10;
+const MOST_FAILURES_OF_ACCOUNT = 10;
+/** Several people can share an address; on one machine all of them do. */
+const MOST_FAILURES_FROM_ADDRESS = 100;
 const MOST_KEYS = 10_000;
 
 /** Slows down guessing: after too many failures in a few minutes the same account or address must wait. */
@@ -11,8 +13,11 @@ export class Attempts {
 
   constructor(private readonly clock: Clock) {}
 
-  check(...keys: string[]): void {
-    if (keys.some((key) => this.#recent(key).length >= MOST_FAILURES)) {
+  check(account: string, address?: string): void {
+    const isBlocked =
+      this.#recent(account).length >= MOST_FAILURES_OF_ACCOUNT ||
+      (address !== undefined && this.#recent(address).length >= MOST_FAILURES_FROM_ADDRESS);
+    if (isBlocked) {
       throw new HttpError(429, 'Слишком много попыток. Попробуйте позже.');
     }
   }

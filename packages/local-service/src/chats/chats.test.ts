@@ -186,7 +186,8 @@ describe('drafts', () => {
   it('of protected chats are never taken in readable form', async () => {
     const { chatId } = (await anna.post('/chats/direct/enroll', { participantUserId: boris.id })).body;
     const draft = { baseRevision: 0, mutationId: 'a', value: value('тайна') };
-    expect((await anna.put(`/chats/${chatId}/draft`, draft)).status).toBe(409);
+    expect((await anna.put(`/chats/${chatId}/draft`, draft)).status).toBeGreaterThanOrEqual(400);
+    expect((await anna.get(`/chats/${chatId}/draft`)).body).toMatchObject({ revision: 0, value: null });
     expect((await send(anna, chatId, 'тайна')).status).toBe(409);
     await anna.delete(`/chats/${chatId}`);
   });

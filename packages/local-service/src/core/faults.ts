@@ -31,7 +31,16 @@ export class Faults {
     this.#waiting = [];
   }
 
-  install(http: FastifyInstance): void {
+  /** Tests in other processes post a fault to /faults, or cut all sockets there. */
+  install(http: FastifyInstance, cutConnections: () => void): void {
+    http.post('/faults', { config: { public: true } }, async (request) => {
+      this.add(request.body as Fault);
+      return {};
+    });
+    http.post('/faults/cut-connections', { config: { public: true } }, async () => {
+      cutConnections();
+      return {};
+    });
     const dropped = new WeakSet<object>();
     http.addHook('onRequest', async (request, reply) => {
       const fault = this.#take(request.method, request.url.split('?', 1)[0] ?? '');

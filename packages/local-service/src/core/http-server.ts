@@ -62,6 +62,8 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
       const message = error.text === undefined ? {} : { message: error.text };
       return reply.code(error.status).send({ statusCode: error.status, ...message, ...error.details });
     }
+    // Nobody is left to answer: an upload was given up, or a connection broke.
+    if (request.raw.destroyed && !request.raw.complete) return reply.code(400).send();
     const status = error.statusCode ?? 500;
     if (status < 500) return reply.code(status).send({ statusCode: status, message: error.message });
     console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'} failed:`, error);
