@@ -2,6 +2,7 @@ import { accounts } from './accounts/accounts';
 import { attachments } from './attachments/attachments';
 import { calls } from './calls/calls';
 import { chats } from './chats/chats';
+import { crypto } from './crypto/crypto';
 import { presence } from './presence/presence';
 import { publicPages } from './public/public';
 import { push } from './push/push';
@@ -20,4 +21,5 @@ export const families: readonly Family[] = [
   publicPages,
   push,
   reports,
+  crypto,
 ];

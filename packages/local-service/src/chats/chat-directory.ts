@@ -47,6 +47,16 @@ export interface ChannelRules {
   coMembers(userId: string): string[];
   /** Whether the user's notification settings let a mention through. */
   announcesMentions(userId: string, chatId: string): boolean;
+  /** Which protected messages the user wants to be told of; without it their chat settings alone decide. */
+  notificationPolicy?(userId: string, chatId: string): ChannelNotificationPolicy;
+}
+
+export interface ChannelNotificationPolicy {
+  enabled: boolean;
+  mentionsOnly: boolean;
+  suppressMassMentions: boolean;
+  suppressRoleMentions: boolean;
+  roleIds: string[];
 }
 
 export interface ChannelDescription {

@@ -55,6 +55,12 @@ export class Sessions {
     });
   }
 
+  /** Further tokens for an open session, for whoever lost the first ones on the way. */
+  reissue(caller: Caller): TokenPair {
+    if (!this.isOpen(caller.sessionId)) throw unauthorized();
+    return this.database.write(() => this.#issue(caller));
+  }
+
   /** Rotates the refresh token. Fails only when the session is really over: a client ends its own on any 4xx. */
   refresh(refreshToken: string, requestId: string | undefined): TokenPair {
     const pair = this.database.write(() => {
@@ -118,11 +124,12 @@ export class Sessions {
     });
   }
 
-  endAllOf(userId: string): void {
+  endAllOf(userId: string, exceptSessionId = ''): void {
     this.database.write(() => {
       const open = this.database.all<{ id: string }>(
-        'SELECT id FROM sessions WHERE userId = ? AND endedAt IS NULL',
+        'SELECT id FROM sessions WHERE userId = ? AND endedAt IS NULL AND id <> ?',
         userId,
+        exceptSessionId,
       );
       for (const { id } of open) this.end(id);
     });

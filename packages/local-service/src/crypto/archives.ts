@@ -112,7 +112,12 @@ export class Archives {
   }
 
   /** Refuses a record whose history has not arrived whole. One without a manifest holds everything itself. */
-  requireComplete(userId: string, purpose: ArchivePurpose, id: string, manifest: ArchiveManifest | null): void {
+  requireComplete(
+    userId: string,
+    purpose: ArchivePurpose,
+    id: string,
+    manifest: ArchiveManifest | null,
+  ): void {
     if (!manifest) return;
     const archive = this.database.get<ArchiveRow>(
       'SELECT * FROM archives WHERE id = ? AND userId = ? AND purpose = ?',
@@ -169,8 +174,7 @@ export async function readManifest(
   ciphertext: string,
 ): Promise<ArchiveManifest | null> {
   const record = decodeJson(ciphertext);
-  const sealed =
-    purpose === 'transfer' && isPlainRecord(record) ? decodeJson(record['payload']) : record;
+  const sealed = purpose === 'transfer' && isPlainRecord(record) ? decodeJson(record['payload']) : record;
   if (!isPlainRecord(sealed)) throw badRequest('ciphertext has a wrong form');
   if (sealed['formatVersion'] !== 3) return null;
   const manifest = sealed['manifest'] as ArchiveManifest;

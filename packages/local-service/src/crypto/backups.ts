@@ -1,7 +1,4 @@
-import {
-  type RecoverySnapshot,
-  verifyRecoverySnapshot,
-} from '@nadri/shared/e2ee/recovery-crypto';
+import { type RecoverySnapshot, verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import type { FastifyInstance } from 'fastify';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
@@ -125,7 +122,11 @@ export function registerBackupRoutes(
     const body = new Fields(request.body);
     const purpose = body.choice('purpose', ['recovery', 'transfer']);
     const digest = body.text('digest', { pattern: DIGEST });
-    const manifest = await readManifest(device.userId, purpose, readBytes(body, 'ciphertext', RECORD_BODY_LIMIT));
+    const manifest = await readManifest(
+      device.userId,
+      purpose,
+      readBytes(body, 'ciphertext', RECORD_BODY_LIMIT),
+    );
     if (!manifest) throw badRequest('The record has no archive');
     if (purpose === 'transfer') transfers.requireAuthorizer(device, manifest.archiveId);
     return archives.open(device.userId, purpose, digest, manifest);
@@ -135,7 +136,12 @@ export function registerBackupRoutes(
   http.put(chunkPath, async (request) => {
     const { userId } = proofs.require(request);
     const ciphertext = readBytes(new Fields(request.body), 'ciphertext', MIB);
-    return archives.putChunk(userId, pathPart(request, 'archiveId'), Number(pathPart(request, 'index')), ciphertext);
+    return archives.putChunk(
+      userId,
+      pathPart(request, 'archiveId'),
+      Number(pathPart(request, 'index')),
+      ciphertext,
+    );
   });
   http.get(chunkPath, async (request) => {
     const archive = archives.find(callerOf(request).userId, pathPart(request, 'archiveId'), 'recovery');

@@ -139,10 +139,7 @@ export class Transfers {
   }
 
   removeOpenOf(userId: string): void {
-    this.database.run(
-      `DELETE FROM transfers WHERE userId = ? AND status IN ('pending', 'accepted')`,
-      userId,
-    );
+    this.database.run(`DELETE FROM transfers WHERE userId = ? AND status IN ('pending', 'accepted')`, userId);
   }
 
   /** The accepted transfer, for the device that accepted it. */
@@ -195,7 +192,8 @@ export function registerTransferRoutes(
     return database.write(() => {
       const isKnown = database.get('SELECT 1 FROM transfers WHERE id = ?', wanted.id) !== undefined;
       if (!isKnown) {
-        if (!(expiry > clock() && expiry <= clock() + LONGEST_REQUEST)) throw badRequest('Invalid transfer TTL');
+        if (!(expiry > clock() && expiry <= clock() + LONGEST_REQUEST))
+          throw badRequest('Invalid transfer TTL');
         const device = rosters.device(wanted.deviceId);
         const mayAsk =
           !device ||
@@ -231,19 +229,22 @@ export function registerTransferRoutes(
       (decision === 'declined') === (row.status === 'declined') &&
       row.status !== 'pending';
     if (isRepeat) return transfers.present(row);
-    if (row.version !== body.integer('version') || row.status !== 'pending') throw conflict('Transfer changed');
+    if (row.version !== body.integer('version') || row.status !== 'pending')
+      throw conflict('Transfer changed');
 
     const wanted = requestOf(row);
     const device = rosters.device(wanted.deviceId);
     const isAdded = decision === 'accepted' && !device;
     if (decision === 'accepted' && device) {
-      if (device.status !== 'active' || device.publicKey !== wanted.publicKey) throw conflict('Device is revoked');
+      if (device.status !== 'active' || device.publicKey !== wanted.publicKey)
+        throw conflict('Device is revoked');
       const text = transferApprovalText(userId, authorizer.id, wanted, decision, row.version);
       if (!isSignedWith(authorizer.publicKey, readSignature(body, 'approvalSignature'), text)) {
         throw badRequest('Invalid approval signature');
       }
     }
-    if (isAdded && body.integer('rosterVersion') !== rosters.version(userId) + 1) throw conflict('ROSTER_CHANGED');
+    if (isAdded && body.integer('rosterVersion') !== rosters.version(userId) + 1)
+      throw conflict('ROSTER_CHANGED');
     const extension = isAdded
       ? await rosters.extend(userId, [
           {

@@ -1,6 +1,6 @@
 import { isPlainRecord } from '../values';
 
-const CAPABILITY_BY_REASON = {
+export const CAPABILITY_BY_REASON = {
   'deferred-history': 'deferred-history-v1',
   'ready-devices': 'ready-devices-v1',
   'identity-reset': 'account-reset-v2',

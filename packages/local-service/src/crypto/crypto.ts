@@ -1,0 +1,96 @@
+import type { Family } from '../service';
+import { accountResetSchema, registerAccountResetRoutes } from './account-reset';
+import { registerAdmissionRoutes } from './admission-routes';
+import { Archives, archiveSchema } from './archives';
+import { Backups, backupSchema, registerBackupRoutes } from './backups';
+import { ChatAccess } from './chat-access';
+import { ChatStates } from './chat-state';
+import { DeferredHistory, deferredHistorySchema, registerDeferredHistoryRoutes } from './deferred-history';
+import { DeviceProofs, deviceProofSchema } from './device-proofs';
+import { registerDeviceRoutes } from './device-routes';
+import { EncryptedObjects, encryptedObjectSchema, registerEncryptedObjectRoutes } from './encrypted-objects';
+import { registerEnrollmentRoutes } from './enrollment-routes';
+import { EventLog, eventLogSchema } from './event-log';
+import { registerEventRoutes } from './event-routes';
+import { GroupEvents } from './group-events';
+import { registerGroupRecovery } from './group-recovery';
+import { Groups, groupSchema } from './groups';
+import { IdentityRenewal } from './identity-renewal';
+import { KeyPackages, keyPackageSchema } from './key-packages';
+import { registerNotificationPolicy } from './notification-policy';
+import { QrLogins, qrLoginSchema, registerQrLoginRoutes } from './qr-login';
+import { ResetAdmissions, registerResetAdmissionRoutes, resetAdmissionSchema } from './reset-admissions';
+import { registerRestoreRoutes, restoreSchema } from './restore-routes';
+import { Rosters, rosterSchema } from './rosters';
+import { registerSelfGroup } from './self-group';
+import { registerTransferRoutes, Transfers, transferSchema } from './transfers';
+import { Welcomes, welcomeSchema } from './welcomes';
+
+/** Everything that end-to-end encryption asks of the service. It keeps order and checks signatures; it reads nothing. */
+export const crypto: Family = {
+  name: 'crypto',
+  schema: [
+    ...rosterSchema,
+    ...deviceProofSchema,
+    ...groupSchema,
+    ...keyPackageSchema,
+    ...eventLogSchema,
+    ...welcomeSchema,
+    ...deferredHistorySchema,
+    ...resetAdmissionSchema,
+    ...encryptedObjectSchema,
+    ...archiveSchema,
+    ...backupSchema,
+    ...restoreSchema,
+    ...transferSchema,
+    ...accountResetSchema,
+    ...qrLoginSchema,
+  ],
+  start(service) {
+    const { http, database, clock, chats, drafts, realtime, sessions, objects } = service;
+    const rosters = new Rosters(database, clock);
+    const proofs = new DeviceProofs(database, clock, rosters);
+    const groups = new Groups(database, clock, chats, rosters);
+    const access = new ChatAccess(chats, groups, proofs);
+    const keyPackages = new KeyPackages(database, clock);
+    const admissions = new ResetAdmissions(database, rosters, groups);
+    const states = new ChatStates(clock, chats, rosters, groups, keyPackages, admissions);
+    const log = new EventLog(database);
+    const welcomes = new Welcomes(database, clock, groups, log, keyPackages);
+    const encrypted = new EncryptedObjects(database, clock, objects);
+    const deferred = new DeferredHistory(database, groups, log);
+    const events = new GroupEvents(
+      service,
+      rosters,
+      groups,
+      states,
+      log,
+      keyPackages,
+      welcomes,
+      encrypted,
+      deferred,
+    );
+    const archives = new Archives(database, clock);
+    const backups = new Backups(database);
+    const transfers = new Transfers(database, clock);
+    const qrLogins = new QrLogins(database, clock, sessions);
+    const renewal = new IdentityRenewal(database, sessions, drafts, groups, transfers, backups, archives);
+
+    registerDeviceRoutes(http, database, rosters, proofs);
+    registerAdmissionRoutes(http, access, proofs, rosters, groups, keyPackages, welcomes);
+    registerEnrollmentRoutes(http, database, chats, access, groups, states);
+    registerNotificationPolicy(http, database, clock, chats, access);
+    registerEventRoutes(http, database, access, proofs, groups, log, events, encrypted);
+    registerEncryptedObjectRoutes(http, objects, access, encrypted);
+    registerDeferredHistoryRoutes(http, access, deferred);
+    registerResetAdmissionRoutes(http, database, chats, access, rosters, groups, admissions);
+    registerSelfGroup(http, database, drafts, proofs, groups, events);
+    registerBackupRoutes(http, database, proofs, rosters, groups, backups, archives, transfers);
+    registerRestoreRoutes(http, database, clock, proofs, rosters, backups, renewal);
+    registerGroupRecovery(http, database, access, groups, welcomes);
+    registerTransferRoutes(http, database, clock, realtime, proofs, rosters, archives, transfers, qrLogins);
+    registerAccountResetRoutes(service, rosters, renewal);
+    registerQrLoginRoutes(http, database, sessions, proofs, qrLogins);
+    return undefined;
+  },
+};

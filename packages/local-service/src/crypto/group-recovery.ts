@@ -1,0 +1,48 @@
+import type { FastifyInstance } from 'fastify';
+import type { Database } from '../core/database';
+import { Fields } from '../core/fields';
+import { conflict, forbidden } from '../core/http-error';
+import type { ChatAccess } from './chat-access';
+import type { Groups } from './groups';
+import type { Device } from './rosters';
+import type { Welcomes } from './welcomes';
+
+/** A chat whose members have all lost their devices gets a new group from one who has come back. */
+export function registerGroupRecovery(
+  http: FastifyInstance,
+  database: Database,
+  access: ChatAccess,
+  groups: Groups,
+  welcomes: Welcomes,
+): void {
+  const hasComeBack = (device: Device, operationId: string) =>
+    database.get(
+      `SELECT 1 FROM recoveryChallenges WHERE id = ?1 AND userId = ?2 AND completedAt IS NOT NULL
+         AND challenge ->> 'deviceId' = ?3
+       UNION SELECT 1 FROM accountResets WHERE operationId = ?1 AND userId = ?2 AND receipt IS NOT NULL
+         AND deviceId = ?3`,
+      operationId,
+      device.userId,
+      device.id,
+    ) !== undefined;
+
+  http.post('/crypto/chats/:chatId/recovery-reset', async (request) => {
+    const { device, chat } = access.device(request);
+    const body = new Fields(request.body);
+    const groupId = body.uuid('groupId');
+    const previousGroupId = body.uuid('previousGroupId');
+    const sequence = body.integer('sequence');
+    if (!hasComeBack(device, body.uuid('operationId'))) throw forbidden('This device has not come back');
+    database.write(() => {
+      const group = groups.find(chat.id);
+      if (group?.groupId === groupId && groups.member(chat.id, device.id)) return;
+      const isLost =
+        group?.groupId === previousGroupId && group.sequence === sequence && !groups.hasActiveMember(chat.id);
+      if (!isLost) throw conflict('Group state changed');
+      welcomes.withdrawAll(chat.id);
+      database.run('DELETE FROM deferredCopies WHERE groupKey = ?', chat.id);
+      groups.begin(chat.id, groupId, device);
+    });
+    return {};
+  });
+}
