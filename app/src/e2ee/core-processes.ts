@@ -35,8 +35,12 @@ export class CoreProcesses {
     const readOnly = coreReadOps.includes(request.op) || undefined;
     const reply = readReply(core);
     core.stdin.end(JSON.stringify({ ...request, readOnly }));
-    this.#startWaiting(Math.min(this.#recentRequests.length, MAX_WAITING));
-    return reply;
+    try {
+      return await reply;
+    } finally {
+      // Starting a process holds this one up: better while the caller waits for the disk than for the core.
+      setImmediate(() => this.#startWaiting(Math.min(this.#recentRequests.length, MAX_WAITING)));
+    }
   };
 
   /** Ends the processes that wait; a request under way is still answered. */

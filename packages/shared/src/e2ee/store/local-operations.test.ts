@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import type { HistoryMessage } from '../message-actions';
+import { chatId, TestStore, userId } from './store-fixture';
+
+const row = (messageId: string, fields = {}): HistoryMessage => ({
+  messageId,
+  textSource: 'Привет',
+  contentFormat: 'plain',
+  senderDeviceId: 'device',
+  sequence: 1,
+  createdAt: '',
+  ...fields,
+});
+
+test('the first message kept for a chat stays until it is cleared', async () => {
+  const store = new TestStore();
+  const first = { chatId, textSource: 'Первое', contentFormat: 'plain' };
+  await expect(store.run('save_initial_send', { ...first, messageId: 'abc' })).rejects.toThrow(
+    'Invalid initial message ID',
+  );
+  const { initial } = await store.run('save_initial_send', first);
+  expect(await store.run('save_initial_send', { chatId, textSource: '' })).toEqual({ initial });
+  expect(store.writes).toBe(1);
+  await expect(store.run('clear_initial_send', { chatId, messageId: randomUUID() })).rejects.toThrow(
+    'Initial message mismatch',
+  );
+  await store.run('clear_initial_send', { chatId, messageId: initial.messageId });
+  expect(await store.run('get_initial_send', { chatId })).toEqual({ initial: null });
+});
+
+test('rows get their owners together or not at all', async () => {
+  const store = new TestStore();
+  const rows = [row('a'), row('b', { senderDeviceId: 'other', senderUserId: randomUUID() })];
+  store.record = { ...store.record, historyByChat: { [chatId]: rows } };
+  const owners = { device: userId };
+  await expect(store.run('bind_history_owners', { chatId, owners })).rejects.toThrow(
+    'SECURITY_MESSAGE_OWNER',
+  );
+  expect(store.record.historyByChat?.[chatId]).toEqual(rows);
+
+  store.record = { ...store.record, historyByChat: { [chatId]: [row('a')] } };
+  await store.run('bind_history_owners', { chatId, owners });
+  await store.run('bind_history_owners', { chatId, owners });
+  expect(store.writes).toBe(1);
+  const { messages } = await store.run('get_history', { chatId, messageId: 'a' });
+  expect(messages).toEqual([row('a', { senderUserId: userId })]);
+  expect(await store.run('get_history', { previewChatIds: [chatId] })).toEqual({
+    previews: { [chatId]: messages[0] },
+  });
+});
+
+test('trust is found by its own key, admissions also where they once were', async () => {
+  const store = new TestStore();
+  const key = `reset-admission:${chatId}`;
+  const old = { version: 1 };
+  store.record = { ...store.record, trustedRosters: { [key]: old as never } };
+  expect(await store.run('get_trust', { peerUserId: key })).toEqual({ checkpoint: old });
+  await store.run('set_trust', { peerUserId: key, checkpoint: { version: 2 } });
+  expect(store.record.trustedRosters).toEqual({});
+  expect(await store.run('get_trust', { peerUserId: key })).toEqual({ checkpoint: { version: 2 } });
+  for (const peerUserId of ['constructor', '__proto__']) {
+    expect(await store.run('get_trust', { peerUserId })).toEqual({ checkpoint: null });
+  }
+  await store.run('set_trust', { peerUserId: '__proto__', checkpoint: old });
+  expect(await store.run('get_trust', { peerUserId: '__proto__' })).toEqual({ checkpoint: old });
+  expect(await store.run('get_trust', { peerUserId: 'version' })).toEqual({ checkpoint: null });
+});

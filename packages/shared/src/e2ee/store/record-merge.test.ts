@@ -1,0 +1,144 @@
+import { expect, test } from 'vitest';
+import type { CryptoRecord } from '../crypto-record';
+import { type ApplicationEvent, type HistoryMessage, recordApplications } from '../message-actions';
+import { merge, mergeCheckpoints, packageOf } from './record-merge';
+import { chatId, message, userId } from './store-fixture';
+
+const create = (fields: Partial<CryptoRecord> = {}): CryptoRecord => ({
+  id: 'id',
+  publicKey: 'key',
+  state: 'secret',
+  ...fields,
+});
+const event = (sequence: number, payload = message(`Сообщение ${sequence}`)): ApplicationEvent => ({
+  payload,
+  senderDeviceId: 'device',
+  senderUserId: userId,
+  sequence,
+  createdAt: '2026-01-01',
+});
+const row = (messageId: string, sequence: number, fields = {}): HistoryMessage => ({
+  messageId,
+  textSource: messageId,
+  contentFormat: 'plain',
+  senderDeviceId: 'device',
+  sequence,
+  createdAt: '',
+  ...fields,
+});
+const texts = (record: CryptoRecord) => record.historyByChat?.[chatId]?.map(({ textSource }) => textSource);
+/** As it arrives: through JSON. */
+const sent = (record: CryptoRecord) => JSON.parse(JSON.stringify(packageOf(userId, record)));
+
+test('two records with parts of one history both get all of it', () => {
+  const events = [1, 2, 3].map((sequence) => event(sequence));
+  const [first, second] = [create(), create()];
+  recordApplications(first, chatId, events.slice(0, 2));
+  recordApplications(second, chatId, events.slice(1));
+  merge(userId, first, sent(second));
+  merge(userId, second, sent(first));
+  merge(userId, second, sent(second));
+  const expected = events.map(({ payload }) => payload.textSource);
+  expect([texts(first), texts(second)]).toEqual([expected, expected]);
+  expect(JSON.stringify(packageOf(userId, first))).not.toContain('secret');
+});
+
+test('the same event in another order of members is the same; another text is a fork', () => {
+  const record = create();
+  const original = event(1);
+  recordApplications(record, chatId, [original]);
+  const reordered = Object.fromEntries(Object.entries(original).reverse());
+  const content = packageOf(userId, create());
+  merge(userId, record, { ...content, applicationEventsByChat: { [chatId]: [reordered] } });
+  const forged = event(1, { ...original.payload, textSource: 'Другое' });
+  expect(() =>
+    merge(userId, record, { ...content, applicationEventsByChat: { [chatId]: [forged] } }),
+  ).toThrow('SECURITY_RECOVERY_EVENT_FORK');
+});
+
+test('rows of the older form stay when the other side knows events', () => {
+  const known = event(2);
+  const other = create();
+  recordApplications(other, chatId, [known]);
+  const record = create({
+    historyByChat: { [chatId]: [row('Старое', 1), row(known.payload.messageId, 2)] },
+  });
+  merge(userId, record, sent(other));
+  expect(texts(record)).toEqual(['Старое', known.payload.textSource]);
+});
+
+test('plain rows merge by message and must agree', () => {
+  const record = create({ historyByChat: { [chatId]: [row('b', 2)] } });
+  merge(userId, record, sent(create({ historyByChat: { [chatId]: [row('a', 1), row('b', 2)] } })));
+  expect(texts(record)).toEqual(['a', 'b']);
+  const forked = create({ historyByChat: { [chatId]: [row('a', 1, { textSource: 'x' })] } });
+  expect(() => merge(userId, record, sent(forked))).toThrow('SECURITY_RECOVERY_HISTORY_FORK');
+});
+
+test.each([
+  { formatVersion: 3 },
+  { userId: chatId },
+  { state: '' },
+  { signingKey: 'key' },
+  { historyByChat: undefined },
+])('a package with %o is refused', (fields) => {
+  const content = { ...packageOf(userId, create()), ...fields };
+  expect(() => merge(userId, create(), content)).toThrow('SECURITY_RECOVERY_PACKAGE');
+});
+
+test('of two drafts the one of the later revision stays, of equals the other side’s', () => {
+  const draft = (baseRevision: number, textSource: string) => {
+    const payload = message(textSource, { kind: 'draft', userId, baseRevision });
+    return create({ draftPayloads: { [chatId]: { clientEventId: payload.clientEventId, payload } } });
+  };
+  const record = draft(2, 'мой');
+  const textAfter = (other: CryptoRecord) => {
+    merge(userId, record, sent(other));
+    return record.draftPayloads?.[chatId]?.payload.textSource;
+  };
+  expect([draft(1, 'старый'), draft(2, 'равный')].map(textAfter)).toEqual(['мой', 'равный']);
+});
+
+test('rosters only advance, unless the user has verified another identity', () => {
+  const roster = (version: number, eventHash: string, identityFingerprint = 'f') => ({
+    version,
+    eventHash,
+    identityFingerprint,
+    genesisHash: 'g',
+  });
+  const trusting = (checkpoint: ReturnType<typeof roster>) =>
+    sent(create({ trustedRosters: { [chatId]: checkpoint } }));
+  const record = create({ trustedRosters: { [chatId]: roster(2, 'b') } });
+  merge(userId, record, trusting(roster(1, 'a')));
+  expect(record.trustedRosters?.[chatId]?.version).toBe(2);
+  merge(userId, record, trusting(roster(3, 'c')));
+  expect(record.trustedRosters?.[chatId]?.version).toBe(3);
+  for (const fork of [roster(3, 'x'), roster(4, 'd', 'other')]) {
+    expect(() => merge(userId, record, trusting(fork))).toThrow('SECURITY_RECOVERY_ROSTER_FORK');
+  }
+  record.contactPins = { [chatId]: { fingerprint: 'f', revision: 1 } as never };
+  merge(userId, record, trusting(roster(4, 'd', 'other')));
+  expect(record.trustedRosters?.[chatId]?.version).toBe(3);
+});
+
+test('a floor of a chat is never lowered', () => {
+  const floor = (generation: number, sequence: number, groupId = `group ${generation}`) => ({
+    generation,
+    sequence,
+    groupId,
+  });
+  const record = create();
+  const after = (checkpoint: object) => {
+    mergeCheckpoints(record, { [chatId]: checkpoint });
+    const { generation, sequence } = record.recoveryCheckpoints?.[chatId] ?? {};
+    return [generation, sequence];
+  };
+  expect([floor(1, 5), floor(1, 3), floor(2, 1), floor(1, 9)].map(after)).toEqual([
+    [1, 5],
+    [1, 5],
+    [2, 1],
+    [2, 1],
+  ]);
+  expect(() => after(floor(2, 2, 'other'))).toThrow('SECURITY_RECOVERY_CHECKPOINT_FORK');
+  expect(() => after({ ...floor(3, 1), sequence: -1 })).toThrow('SECURITY_RECOVERY_CHECKPOINT');
+});

@@ -1,0 +1,72 @@
+import { randomUUID } from 'node:crypto';
+import type { CryptoRecord } from '../crypto-record';
+import type { ApplicationPayload } from '../message-actions';
+import { runRecordOperation } from './record-operations';
+import type { CoreReply, CoreRequest } from './store-operation';
+
+export const userId = '00000000-0000-4000-8000-000000000001';
+export const chatId = '00000000-0000-4000-8000-000000000002';
+
+type Fields = Record<string, unknown>;
+
+/** An account's record with a core that notes in its state what it did; messages are "encrypted" as JSON. */
+export class TestStore {
+  record: CryptoRecord = { id: randomUUID(), publicKey: 'key', state: 'new' };
+  readonly requests: CoreRequest[] = [];
+  /** What the core answers instead, by operation. */
+  replies: Record<string, CoreReply> = {};
+  writes = 0;
+
+  callCore = async (request: CoreRequest): Promise<CoreReply> => {
+    this.requests.push(request);
+    const { op, state, payload, bytes } = request;
+    const reply = this.replies[op];
+    if (reply) return reply;
+    return {
+      state: `${state ?? ''}>${op}`,
+      publicKey: `key of ${op}`,
+      signature: `${op} ${bytes}`,
+      bytes: JSON.stringify(payload),
+      commit: 'commit',
+      keyPackage: 'package',
+    };
+  };
+
+  // biome-ignore lint/suspicious/noExplicitAny: the results differ from operation to operation
+  async run(op: string, input: Fields = {}): Promise<any> {
+    const { result, next } = await runRecordOperation(op, {
+      userId,
+      record: deepFreeze(this.record),
+      input,
+      callCore: this.callCore,
+      openRecord: () => structuredClone(this.record),
+      storage: { put: missing, get: missing, remove: missing },
+    });
+    if (next) {
+      this.record = next;
+      this.writes += 1;
+    }
+    return result;
+  }
+}
+
+const missing = () => Promise.reject(new Error('No storage'));
+
+/** Whatever changes a stored record in place fails. */
+function deepFreeze<T>(value: T): T {
+  if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
+  for (const member of Object.values(value)) deepFreeze(member);
+  return Object.freeze(value);
+}
+
+export const message = (textSource = 'Привет', fields: Fields = {}): ApplicationPayload => ({
+  contentVersion: 1,
+  kind: 'message',
+  clientEventId: randomUUID(),
+  messageId: randomUUID(),
+  chatId,
+  senderUserId: userId,
+  textSource,
+  contentFormat: 'plain',
+  ...fields,
+});
