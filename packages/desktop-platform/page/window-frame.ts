@@ -101,7 +101,7 @@ export function installWindowFrame(settings: FrameSettings): void {
       if (!grabbed && way < threshold) return;
       if (!grabbed) {
         grabbed = true;
-        tell({ type: 'grab', edge, x: start.screenX, y: start.screenY });
+        tell({ type: 'grab', edge, x: start.screenX });
         const target = start.target as Element;
         if (target.isConnected) target.setPointerCapture(start.pointerId);
       }

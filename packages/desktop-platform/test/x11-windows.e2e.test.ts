@@ -91,6 +91,28 @@ test('fills the screen, also after it was hidden', async () => {
   await eventually(() => expect(window.isFullScreen).toBe(false));
 });
 
+test('a window made hidden for a full screen stays hidden until it is shown', async () => {
+  const viewer = platform.windows.create({
+    width: 640,
+    height: 480,
+    title: 'Просмотр',
+    backgroundColor: '#000000',
+    show: false,
+    fullScreen: true,
+    titleBar: 'none',
+    bridgeScript: '',
+  });
+  await viewer.loadPage('index.html');
+  await eventually(async () => expect(await inPage(viewer, 'document.visibilityState')).toBe('hidden'));
+  expect(windowList().trim().split('\n')).toHaveLength(1);
+  viewer.show();
+  await eventually(async () =>
+    expect(await inPage(viewer, '[innerWidth, innerHeight]')).toEqual([1280, 800]),
+  );
+  viewer.close();
+  await eventually(() => expect(windowList().trim().split('\n')).toHaveLength(1));
+});
+
 test('minimises and comes back', async () => {
   window.minimize();
   await eventually(() => expect(window.isMinimized).toBe(true));

@@ -376,7 +376,7 @@ export class BrowserWindow implements PlatformWindow {
     } else if (message.type === 'toggle-maximize') {
       this.#do((own) => own.setMaximized(!this.#state.maximized));
     } else if (message.type === 'grab') {
-      this.#grab(message.edge, message.x, message.y);
+      this.#grab(message.edge, message.x);
     } else if (this.#grabbed) {
       const { edge, bounds } = this.#grabbed;
       const { minWidth = 1, minHeight = 1 } = this.options;
@@ -385,7 +385,7 @@ export class BrowserWindow implements PlatformWindow {
     }
   }
 
-  #grab(edge: string | null, x: number, y: number): void {
+  #grab(edge: string | null, x: number): void {
     this.#grabbed = null;
     if (this.#state.fullScreen) return;
     if (!this.#state.maximized) {

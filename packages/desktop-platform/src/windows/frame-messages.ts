@@ -4,8 +4,8 @@ export type FrameMessage =
   | { type: 'minimize' }
   | { type: 'toggle-maximize' }
   | { type: 'close' }
-  /** The pointer began to drag the window, or one of its edges, for example "se", at this place of the screen. */
-  | { type: 'grab'; edge: string | null; x: number; y: number }
+  /** The pointer began to drag the window, or one of its edges, for example "se", this far from the screen's left edge. */
+  | { type: 'grab'; edge: string | null; x: number }
   | { type: 'drag'; dx: number; dy: number };
 
 export interface FrameSettings {

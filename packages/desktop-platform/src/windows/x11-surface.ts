@@ -60,7 +60,12 @@ export class X11Surface implements WindowSurface {
     this.#hidden = true;
     await this.manager.withdraw(this.window);
     await this.#waitForState(0);
-    // The engine takes a page for hidden when its window says so.
+    await this.#tellEngineHidden();
+  }
+
+  /** The engine takes a page for hidden when its window's state becomes so. */
+  async #tellEngineHidden(): Promise<void> {
+    await this.#setStates([]);
     await this.#setStates(['_NET_WM_STATE_HIDDEN']);
   }
 
@@ -103,8 +108,9 @@ export class X11Surface implements WindowSurface {
 
   async #prepare(): Promise<void> {
     const { options, state, parent } = this.parts;
+    // Hidden any sooner, the window would appear after all.
+    await this.#waitForState(STATE_NORMAL);
     if (!options.show) await this.hide();
-    else await this.#waitForState(STATE_NORMAL);
     if (options.titleBar !== 'system') {
       // Later than the window's first appearance: the engine writes its own wish until then.
       await this.manager.setNumbers(this.window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0]);
@@ -161,6 +167,8 @@ export class X11Surface implements WindowSurface {
 
   async #setWindowBounds(bounds: Record<string, number>): Promise<void> {
     await this.parts.devTools.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds });
+    // Placing a window makes the engine take it for visible again.
+    if (this.#hidden) await this.#tellEngineHidden();
   }
 
   /** Follows what the user and the window manager did; one reading at a time, and one more after a change. */
