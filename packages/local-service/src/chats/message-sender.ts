@@ -65,8 +65,7 @@ export class MessageSender {
       });
       this.attachments.attach(attachmentIds, message.id, chatId, senderId);
       drafts.clearSent(senderId, chatId, draft.draftVersion);
-      this.#announce(chat, message);
-      return message;
+      return this.#announce(chat, message);
     });
   }
 
@@ -91,8 +90,7 @@ export class MessageSender {
         forwardedFromId: source.forwardedFromId ?? source.senderId,
       });
       this.attachments.copyToMessage(source.id, message.id, targetChatId, senderId);
-      this.#announce(target, message);
-      return message;
+      return this.#announce(target, message);
     });
   }
 
@@ -149,7 +147,8 @@ export class MessageSender {
     });
   }
 
-  #announce(chat: ChatRow, message: MessageRow): void {
+  /** Gives the message as it is afterwards: it may have been delivered already. */
+  #announce(chat: ChatRow, message: MessageRow): MessageRow {
     const { chats, realtime } = this.service;
     const { id: messageId, senderId } = message;
     const connected = chats.readers(chat.id).filter((userId) => realtime.isUserConnected(userId));
@@ -181,6 +180,7 @@ export class MessageSender {
     if (connected.some((userId) => userId !== senderId) && this.messages.markDelivered(messageId)) {
       realtime.toUser(senderId, 'message:delivered', { chatId: chat.id, messageIds: [messageId] });
     }
+    return this.messages.find(messageId) ?? message;
   }
 }
 

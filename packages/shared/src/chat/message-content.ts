@@ -6,29 +6,36 @@ export interface AttachmentKind {
   missingAt?: string | null;
 }
 
-/** What a message without text consists of, in a word; undefined without attachments. */
-export function attachmentSummaryLabel(
-  attachments: readonly AttachmentKind[] | undefined,
-): string | undefined {
-  if (!attachments?.length) return undefined;
-  const present = attachments.filter(({ missingAt }) => !missingAt);
-  if (present.length === 0) return 'Вложение недоступно';
-  const isMedia = (one: AttachmentKind) => one.displayMode === 'media';
-  const hasType = (one: AttachmentKind, family: string) => one.mimeType.toLowerCase().startsWith(family);
-  if (present.some((one) => isMedia(one) && hasType(one, 'image/'))) return 'Изображение';
-  if (present.some((one) => isMedia(one) && one.type === 'video')) return 'Видео';
-  if (present.some(({ type }) => type === 'voice')) return 'Голосовое сообщение';
-  if (present.some((one) => isMedia(one) && hasType(one, 'audio/'))) return 'Аудио';
-  return 'Файл';
+type Attachments = readonly AttachmentKind[] | null | undefined;
+
+const NOTHING_TO_SHOW = 'Новое сообщение';
+
+/** One word for what a message carries besides text; null without attachments. */
+export function attachmentSummaryLabel(attachments: Attachments): string | null {
+  if (!attachments?.length) return null;
+  const available = attachments.filter(({ missingAt }) => !missingAt);
+  if (available.length === 0) return 'Вложение недоступно';
+  const media = available.filter(({ displayMode }) => displayMode === 'media');
+  const isOf = (family: string) => (one: AttachmentKind) => one.mimeType.toLowerCase().startsWith(family);
+  if (media.some(isOf('image/'))) return 'Изображение';
+  if (media.some(({ type }) => type === 'video')) return 'Видео';
+  if (available.some(({ type }) => type === 'voice')) return 'Голосовое сообщение';
+  return media.some(isOf('audio/')) ? 'Аудио' : 'Файл';
 }
 
-/** One line for the chat list. */
-export function messagePreviewText(
-  text: string | null | undefined,
-  attachments?: readonly AttachmentKind[],
-): string {
-  const firstLine = text?.trim().split(/\r?\n/, 1)[0];
-  return firstLine || attachmentSummaryLabel(attachments) || 'Новое сообщение';
+function linesOf(text: string | null | undefined): string[] {
+  return (text ?? '').trim().split(/\r?\n/);
+}
+
+/** What the chat list shows of a message. */
+export function messagePreviewText(text: string | null | undefined, attachments?: Attachments): string {
+  return linesOf(text)[0] || attachmentSummaryLabel(attachments) || NOTHING_TO_SHOW;
+}
+
+/** What a notification shows of a message. */
+export function notificationBodyText(text: string | null | undefined, attachments?: Attachments): string {
+  const lines = linesOf(text).filter(Boolean).slice(0, 3);
+  return lines.join('\n') || attachmentSummaryLabel(attachments) || NOTHING_TO_SHOW;
 }
 
 export const SHARED_CONTENT_CATEGORIES = ['photos', 'videos', 'audio', 'files', 'links'] as const;
