@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { DesktopCryptoStore } from './desktop-crypto-store';
+import { MessageCycle } from './testing/message-cycle';
+import { TestCipher } from './testing/test-cipher';
+
+const ROUNDS = 12;
+const MAX_DELAY_MS = 60;
+const testing = join(import.meta.dirname, 'testing');
+let root: string;
+
+beforeAll(async () => {
+  root = await mkdtemp(join(tmpdir(), 'nadri-store-'));
+});
+afterAll(() => rm(root, { recursive: true, force: true }));
+
+/** Kills the writer at some point after that many answers and gives the last step that it answered. */
+async function writeUntilKilled(answers: number, delay: number): Promise<number> {
+  const script = join(testing, 'crypto-store-writer.ts');
+  const child = spawn(process.execPath, ['--import', 'tsx', script, root], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const answered: number[] = [];
+  for await (const step of createInterface(child.stdout)) {
+    if (answered.push(Number(step)) === answers) setTimeout(() => child.kill('SIGKILL'), delay);
+  }
+  return answered.at(-1) ?? 0;
+}
+
+test('a killed process has kept every step that it answered, and no step is half done', async () => {
+  for (let round = 0; round < ROUNDS; round++) {
+    const answered = await writeUntilKilled(1 + Math.floor(Math.random() * 8), Math.random() * MAX_DELAY_MS);
+    const store = new DesktopCryptoStore(root, join(testing, 'echo-core.cjs'), new TestCipher());
+    const kept = await new MessageCycle(store).countSteps();
+    store.close();
+    expect([answered, answered + 1]).toContain(kept);
+    const files = await readdir(root);
+    expect(files.filter((name) => name.startsWith('upload-')).length).toBeLessThanOrEqual(1);
+  }
+});
