@@ -1,5 +1,7 @@
 /** The records that cross the bridge. Free of page and host types, since both sides import them. */
 
+import type { DeviceInputSettings, Keybinding, KeybindingAction } from '@nadri/shared/input/keybindings';
+
 export type { PreviewResource } from '@nadri/shared/e2ee/link-preview';
 
 export interface StoredSession {
@@ -74,25 +76,13 @@ export type DeliveredUpdateStage = (typeof DELIVERED_UPDATE_STAGES)[number];
 
 // Input settings and global input
 
-/** In this order they win: push-to-talk takes a binding that both would have. */
-export const KEYBINDING_ACTIONS = ['push-to-talk', 'microphone-toggle'] as const;
-export type KeybindingAction = (typeof KEYBINDING_ACTIONS)[number];
-
-/** In the order in which a binding lists them. */
-export const KEYBINDING_MODIFIERS = ['ctrl', 'shift', 'alt', 'meta'] as const;
-export type KeybindingModifier = (typeof KEYBINDING_MODIFIERS)[number];
-
-export type Keybinding =
-  | { kind: 'keyboard'; keycode: number; modifiers: KeybindingModifier[] }
-  | { kind: 'mouse'; button: number; modifiers: KeybindingModifier[] };
-
-export type MicrophoneActivationMode = 'automatic' | 'push-to-talk';
-
-export interface DeviceInputSettings {
-  version: 1;
-  microphoneActivationMode: MicrophoneActivationMode;
-  bindings: Record<KeybindingAction, Keybinding | null>;
-}
+export {
+  type DeviceInputSettings,
+  KEYBINDING_ACTIONS,
+  type Keybinding,
+  type KeybindingAction,
+  type MicrophoneActivationMode,
+} from '@nadri/shared/input/keybindings';
 
 export interface InputSettingsUpdateResult {
   ok: boolean;
