@@ -1,3 +1,5 @@
+import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+
 /**
  * What the page's short-lived transport objects share: queues and running requests per account and chat, observations
  * of the server's clock, and the markers that tell a screen that a contact's verification changed.
@@ -30,7 +32,7 @@ export interface CryptoCoordination {
   /** By origin, account, device and welcome: acknowledgements already asked for. */
   welcomeAcks: Map<string, Promise<unknown>>;
   /** By origin, account and chat. */
-  syncFlights: Map<string, Flight<void>>;
+  syncFlights: Map<string, Flight<ApplicationPayload[]>>;
   /** By account: encrypted sends. */
   sends: Queue;
   /** By origin and account. */

@@ -1,6 +1,4 @@
-import { TransportRequests } from './transport-requests';
+import { EnrollmentTransport } from './enrollment-transport';
 
 /** The client of the protected-chat protocol. */
-export class CryptoTransport extends TransportRequests {
-  protected async verifyGroupPolicy(_chatId: string, _state: unknown): Promise<void> {}
-}
+export class CryptoTransport extends EnrollmentTransport {}

@@ -1,0 +1,71 @@
+import { applicationFingerprint } from '@nadri/shared/e2ee/application-fingerprint';
+import { type AttachmentEnvelope, validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
+import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
+
+/** An attachment as the pages hold it, whether the service listed it or its envelope came with a protected message. */
+export interface MessageAttachment {
+  id: string;
+  fileName: string;
+  originalName: string;
+  mimeType: string;
+  size: number;
+  type: 'image' | 'video' | 'audio' | 'voice' | 'file';
+  displayMode: 'media' | 'file';
+  url: string;
+  width?: number | null;
+  height?: number | null;
+  duration?: number | null;
+  title?: string | null;
+  artist?: string | null;
+  album?: string | null;
+  waveform?: number[] | null;
+  coverUrl?: string | null;
+  playbackUrl?: string | null;
+  posterUrl?: string | null;
+  processingStatus?: 'pending' | 'processing' | 'ready' | 'failed' | null;
+  processingFailureKind?: string | null;
+  /** The service has lost the file. */
+  missingAt?: string | null;
+}
+
+/** Makes an encrypted attachment, and its thumbnail, available under download addresses. */
+export function registerEncryptedAttachment(
+  chatId: string,
+  envelope: AttachmentEnvelope,
+  apiBaseUrl: string,
+): MessageAttachment {
+  validateAttachments(chatId, [envelope]);
+  const { objectId, thumbnail, type } = envelope;
+  const url = `${apiBaseUrl}/crypto/chats/${chatId}/attachments/${objectId}`;
+  const known = attachmentRegistry.get(url);
+  if (known && applicationFingerprint(known) !== applicationFingerprint(envelope)) {
+    throw new Error('SECURITY_ATTACHMENT_RESOURCE_CHANGED');
+  }
+  attachmentRegistry.set(url, envelope);
+  const thumbnailUrl = thumbnail ? registerEncryptedAttachment(chatId, thumbnail, apiBaseUrl).url : undefined;
+  const { originalName, mimeType, displayMode, width, height, duration } = envelope;
+  const { title, artist, album, waveform } = envelope;
+  return {
+    id: objectId,
+    fileName: objectId,
+    originalName,
+    mimeType,
+    size: envelope.plaintextSize,
+    type,
+    displayMode,
+    url,
+    width,
+    height,
+    duration,
+    title,
+    artist,
+    album,
+    waveform,
+    ...(type === 'audio' && { coverUrl: thumbnailUrl }),
+    ...(type === 'video' && {
+      playbackUrl: url,
+      posterUrl: thumbnailUrl,
+      processingStatus: 'ready' as const,
+    }),
+  };
+}

@@ -1,0 +1,83 @@
+import type { GroupPolicyState } from '@nadri/shared/e2ee/group-membership-policy';
+import type { ApplicationRouting } from '@nadri/shared/e2ee/history-types';
+import type { DeviceRoster, RosterEvent } from '@nadri/shared/e2ee/roster-trust';
+
+/** What the service tells of protected chats. */
+
+export interface ChatRoster extends DeviceRoster {
+  /** False for who may no longer read the chat. */
+  canRead: boolean;
+}
+
+export interface ChatCryptoState extends GroupPolicyState {
+  groupId: string;
+  /** Device ids by leaf. */
+  members: Record<string, string>;
+  /** The credential key that each member joined with, by device. */
+  credentialBindings: Record<string, string>;
+  rekeyRequired: boolean;
+  /** Devices that have a key package ready. */
+  joinableDeviceIds?: string[];
+  /** Milliseconds since the epoch, by device. */
+  leafExpiries?: Record<string, number>;
+  canUseReadyDevices?: boolean;
+  canUseDeferredHistory?: boolean;
+  deferredHistoryUserIds?: string[];
+  deferredHistoryDeviceIds?: string[];
+  /** Where each member's present admission begins, by device. */
+  admissionSequences?: Record<string, number>;
+}
+
+export interface CryptoEvent extends ApplicationRouting {
+  sequence: number;
+  epoch: number;
+  kind: 'commit' | 'application';
+  bytes: string;
+  senderDeviceId: string;
+  clientEventId: string;
+  createdAt: string;
+  attachmentObjectIds?: string[];
+}
+
+export interface CryptoWelcome {
+  id: string;
+  chatId: string;
+  sequence: number;
+  epoch: number;
+  bytes: string;
+  /** The group has been asked for a fresh one. */
+  refreshRequestedAt?: string | null;
+}
+
+/** The credential keys that members of a group may carry, by device. */
+export type AllowedDevices = Record<string, string[]>;
+
+/** The device's own position in a group. */
+export interface LocalCheckpoint {
+  groupId?: string;
+  sequence: number;
+  epoch: number;
+  rotationRequired?: boolean;
+}
+
+export interface CommittedMember {
+  deviceId: string;
+  publicKey: string;
+}
+
+export const chatPath = (chatId: string): string => `/crypto/chats/${chatId}`;
+
+export const activeDevices = ({ devices }: Pick<DeviceRoster, 'devices'>) =>
+  devices.filter(({ status }) => status === 'active');
+
+export const memberDevices = (state: Pick<ChatCryptoState, 'members'> | null | undefined): Set<string> =>
+  new Set(Object.values(state?.members ?? {}));
+
+export const lastReset = ({ events }: Pick<DeviceRoster, 'events'>): RosterEvent | undefined =>
+  events.findLast(({ action }) => action === 'account_reset');
+
+/** Roster versions by account, as commits and policies are bound to them. */
+export const readableVersions = (rosters: readonly ChatRoster[]): Record<string, number> =>
+  Object.fromEntries(
+    rosters.filter(({ canRead }) => canRead).map(({ userId, version }) => [userId, version]),
+  );

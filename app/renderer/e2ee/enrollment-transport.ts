@@ -1,0 +1,157 @@
+import type { InitialSend } from '@nadri/shared/e2ee/crypto-record';
+import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
+import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
+import { chatPath, memberDevices } from './chat-records';
+import { runInOrder } from './coordination';
+import { hasMembershipPolicy } from './group-policy-transport';
+import { type MessageData, SendingTransport } from './sending-transport';
+
+interface EnrollingChat {
+  cryptoMode: 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
+  canInitiateEnrollment?: boolean;
+  ownerId?: string | null;
+  type: string;
+}
+
+export interface DirectEnrollment {
+  chatId: string;
+  cryptoMode: EnrollingChat['cryptoMode'];
+  /** The chat is not protected: its messages go the plain way. */
+  legacy: boolean;
+}
+
+/** Sets up the protection of chats. */
+export abstract class EnrollmentTransport extends SendingTransport {
+  /** Starts or goes on with the protected chat with a user; its first message is safe even when this fails. */
+  async beginDirect(
+    participantUserId: string,
+    textSource: string,
+    contentFormat: ContentFormat,
+    messageData: MessageData | undefined,
+    messageId?: string,
+  ): Promise<DirectEnrollment> {
+    await this.registerFirstDevice();
+    await this.ensureKeyPackage();
+    const body = { participantUserId };
+    const enrollment = await this.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
+    const { chatId, cryptoMode } = enrollment;
+    if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
+    await this.core('save_initial_send', {
+      chatId,
+      textSource,
+      contentFormat,
+      messageData: await this.previewData(textSource, contentFormat, messageData),
+      messageId,
+    });
+    try {
+      await this.resumeEnrollment(chatId);
+    } catch (error) {
+      throw new DirectEnrollmentPending(chatId, error);
+    }
+    return { ...enrollment, legacy: false };
+  }
+
+  /** With `onlyWithInitial` it only matters whether a first message still waits; `send` says that a send follows. */
+  resumeEnrollment(
+    chatId: string,
+    onlyWithInitial = false,
+    reason: 'maintenance' | 'send' = 'maintenance',
+  ): Promise<void> {
+    return runInOrder(this.coordination.enrollment, `${this.userId}:${chatId}`, () =>
+      this.resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
+    );
+  }
+
+  protected async resumeEnrollmentUnlocked(
+    chatId: string,
+    onlyWithInitial: boolean,
+    reason: 'maintenance' | 'send',
+  ): Promise<void> {
+    const { initial } = await this.core<{ initial: InitialSend | null }>('get_initial_send', { chatId });
+    if (onlyWithInitial && !initial) return;
+    const chat = await this.#chat(chatId);
+    if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
+    const isProtected = chat.cryptoMode === 'e2ee_required';
+    if (reason === 'send' && isProtected && !initial) return;
+
+    if (isProtected && !onlyWithInitial) await this.#maintain(chatId);
+    if (!isProtected && !(await this.finishReadyEnrollment(chatId))) await this.#initiate(chatId, chat);
+    if (!initial || (await this.#chat(chatId)).cryptoMode !== 'e2ee_required') return;
+
+    const { messageId, textSource, contentFormat, messageData } = initial;
+    const data = messageData as MessageData | undefined;
+    await this.send(chatId, textSource, contentFormat, messageId, undefined, undefined, data);
+    await this.core('clear_initial_send', { chatId, messageId });
+  }
+
+  async #chat(chatId: string): Promise<EnrollingChat> {
+    return (await this.request('GET', `/chats/${chatId}`))['chat'];
+  }
+
+  async #maintain(chatId: string): Promise<void> {
+    const { groupId } = await this.localCheckpoint(chatId);
+    if (!groupId) return;
+    const state = await this.chatState(chatId);
+    const me = await this.identity();
+    if (state?.groupId !== groupId || !memberDevices(state).has(me.id)) return;
+    await this.sync(chatId);
+    await this.reconcileMembership(chatId);
+  }
+
+  async #initiate(chatId: string, chat: EnrollingChat): Promise<void> {
+    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.userId)) return;
+    await this.registerFirstDevice();
+    if (chat.type !== 'group') await this.ensureKeyPackage();
+    await this.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
+    await this.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
+  }
+
+  protected async completeClaimedEnrollment(chatId: string): Promise<void> {
+    const [allowed, state, me, local] = await Promise.all([
+      this.checkChatRosters(chatId),
+      this.chatState(chatId),
+      this.identity(),
+      this.localCheckpoint(chatId),
+    ]);
+    if (!Object.hasOwn(allowed, me.id)) throw new Error('SECURITY_UNTRUSTED_DEVICE');
+    if (state && state.groupId !== local.groupId) throw new Error('SECURITY_MLS_GROUP_MISMATCH');
+    if (!state) {
+      // An interrupted attempt may have left the group on this device alone.
+      if (local.groupId) await this.#bindGroup(chatId, local.groupId);
+      else await this.createGroup(chatId);
+    }
+    await this.retryPendingCommit();
+    await this.completeRosters(chatId);
+    await this.reconcileMembership(chatId, true);
+    await this.#complete(chatId);
+  }
+
+  async createGroup(chatId: string): Promise<string> {
+    const { id } = await this.identity();
+    const { groupId } = await this.core('create_group', { chatId, identity: id });
+    await this.#bindGroup(chatId, groupId);
+    return groupId;
+  }
+
+  async #bindGroup(chatId: string, groupId: string): Promise<void> {
+    await this.request('POST', `${chatPath(chatId)}/state`, { groupId }, true);
+  }
+
+  async #complete(chatId: string): Promise<void> {
+    await this.request('POST', `${chatPath(chatId)}/enrollment/complete`, {}, true);
+  }
+
+  /** A device that is in the group already can complete what another one began. */
+  protected async finishReadyEnrollment(chatId: string): Promise<boolean> {
+    await this.joinWelcomes(chatId);
+    if (!(await this.localCheckpoint(chatId)).groupId) return false;
+    await this.enableReadyMembership(chatId);
+    const state = await this.chatState(chatId);
+    const me = await this.identity();
+    if (!hasMembershipPolicy(state) || !memberDevices(state).has(me.id)) return false;
+    await this.sync(chatId);
+    await this.reconcileMembership(chatId, true);
+    await this.#complete(chatId);
+    return true;
+  }
+}

@@ -1,0 +1,252 @@
+import type { ContactView, SafetyNumber } from '@nadri/shared/e2ee/contact-trust';
+import type { OwnBootstrap } from '@nadri/shared/e2ee/crypto-record';
+import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
+import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { type GroupMember, mergeMemberCheckpoint } from '@nadri/shared/e2ee/group-member-checkpoint';
+import {
+  type DeviceRoster,
+  rosterEventHash,
+  rosterEventText,
+  rosterLeafCredentials,
+  verifyRoster,
+} from '@nadri/shared/e2ee/roster-trust';
+import {
+  type AllowedDevices,
+  activeDevices,
+  type ChatRoster,
+  chatPath,
+  type LocalCheckpoint,
+  lastReset,
+} from './chat-records';
+import { shareRun } from './coordination';
+import { type GroupResetContext, ResetAdmissionTransport } from './reset-admissions';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
+import type { DeviceIdentity } from './transport-requests';
+
+/** How far a participant's identity is to be trusted. */
+export interface ContactState extends ContactView, Partial<SafetyNumber> {
+  /** Members of the chat decide on resets. */
+  groupScoped: boolean;
+  groupAdmitted: boolean;
+  canSponsor: boolean;
+  /** The participant's last reset has no admission yet. */
+  resetPending: boolean;
+}
+
+/** Registers this device and judges the devices and identities of a chat's participants. */
+export abstract class RosterTransport extends ResetAdmissionTransport {
+  /** Makes sure that this device is trusted by its account; registers it when it is the account's first. */
+  registerFirstDevice(): Promise<DeviceIdentity> {
+    return shareRun(this.coordination.registration, `${this.baseUrl}:${this.userId}`, () =>
+      this.registerFirstDeviceUnlocked(),
+    );
+  }
+
+  protected async registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
+    const identity = await this.identity();
+    const { pending: transfer, restored } = await this.core('transfer_pending');
+    if (transfer && !restored) throw new Error('Trusted device transfer confirmation required');
+
+    let roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
+    if (roster.version === 0) {
+      await this.#postGenesis(identity);
+      roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
+    }
+    const own = activeDevices(roster).find(({ id }) => id === identity.id);
+    if (!own) throw new Error('Trusted device approval required');
+
+    const { pending: bootstrap } = await this.core<{ pending: OwnBootstrap | null }>('bootstrap_status');
+    if (bootstrap) {
+      const [genesis] = roster.events;
+      const listed = roster.devices.find(({ id }) => id === bootstrap.deviceId);
+      if (
+        genesis?.targetDeviceId !== bootstrap.deviceId ||
+        genesis.eventHash !== bootstrap.eventHash ||
+        listed?.credentialPublicKey !== bootstrap.publicKey
+      ) {
+        throw new Error('SECURITY_OWN_GENESIS_CHANGED');
+      }
+    }
+    await this.checkRoster({ ...roster, userId: this.userId });
+    if (bootstrap) await this.core('bootstrap_confirm', { eventHash: bootstrap.eventHash });
+
+    const { publicKey } = await this.core('recovery_device_key', { deviceId: identity.id });
+    const signature = await this.sign(recoveryDeviceCertificateText(this.userId, identity.id, publicKey));
+    const published = own.deferredHistoryKey;
+    if (published?.publicKey !== publicKey || published?.signature !== signature) {
+      await this.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
+    }
+    return identity;
+  }
+
+  async #postGenesis({ id, publicKey }: DeviceIdentity): Promise<void> {
+    const text = rosterEventText(this.userId, 1, 'add', id, publicKey, 'genesis');
+    const selfSignature = await this.sign(text);
+    const eventHash = await rosterEventHash(text, selfSignature);
+    await this.core('bootstrap_bind', { deviceId: id, publicKey, eventHash });
+    const body = { id, publicKey, version: 1, previousHash: 'genesis', selfSignature };
+    try {
+      await this.request('POST', '/crypto/devices', body);
+    } catch (error) {
+      if (!isCryptoNetworkError(error) && apiFailureStatus(error) !== 409) throw error;
+      // The answer may have been lost after the service had taken this very event.
+      const roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
+      const { pending } = await this.core('bootstrap_status');
+      const isOwn =
+        pending?.eventHash !== undefined &&
+        pending.eventHash === roster.events[0]?.eventHash &&
+        activeDevices(roster).some((device) => device.id === id && device.credentialPublicKey === publicKey);
+      if (!isOwn) throw error;
+    }
+  }
+
+  /** Answers the ids of the active devices. */
+  async checkRoster(roster: DeviceRoster): Promise<string[]> {
+    try {
+      await this.core('contact_observe', { roster });
+    } catch (error) {
+      const isEmpty = roster.version === 0 && !roster.events.length && !roster.devices.length;
+      if (isEmpty && errorText(error).includes('SECURITY_ROSTER_GAP')) {
+        const view = await this.contactView(roster.userId);
+        if (!view.currentFingerprint && !view.previousFingerprint)
+          throw new Error(enrollmentParticipantWaiting);
+      }
+      throw error;
+    }
+    return activeDevices(roster).map(({ id }) => id);
+  }
+
+  protected contactView(targetUserId: string): Promise<ContactView & Partial<SafetyNumber>> {
+    return this.core('contact_view', { targetUserId });
+  }
+
+  chatRosters(chatId: string): Promise<ChatRoster[]> {
+    return this.request('GET', `${chatPath(chatId)}/rosters`);
+  }
+
+  /** The rosters of a chat, each of them verified. */
+  protected async checkedRosters(chatId: string): Promise<ChatRoster[]> {
+    const rosters = await this.chatRosters(chatId);
+    for (const roster of rosters) await this.checkRoster(roster);
+    return rosters;
+  }
+
+  /** The devices that may appear in the chat's group, with the credential keys that each may carry. */
+  async checkChatRosters(chatId: string, given?: readonly ChatRoster[]): Promise<AllowedDevices> {
+    const rosters = given ?? (await this.chatRosters(chatId));
+    const context = await this.groupResetContext(chatId, rosters);
+    const allowed = new Map<string, string[]>();
+    const seen = new Set<string>();
+    for (const roster of rosters) {
+      await this.checkRoster(roster);
+      if (roster.canRead && !context.scoped && (await this.contactView(roster.userId)).status === 'changed') {
+        throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
+      }
+      const excluded = this.#devicesSinceReset(roster, context);
+      for (const [deviceId, keys] of rosterLeafCredentials(roster)) {
+        // A device of two accounts could write in the name of either.
+        if (seen.has(deviceId)) throw new Error('SECURITY_CHAT_ROSTER');
+        seen.add(deviceId);
+        if (!excluded.has(deviceId)) allowed.set(deviceId, keys);
+      }
+    }
+    return Object.fromEntries(allowed);
+  }
+
+  #devicesSinceReset(roster: ChatRoster, { pending }: GroupResetContext): Set<string> {
+    const reset = roster.userId !== this.userId && pending.has(roster.userId) && lastReset(roster);
+    if (!reset) return new Set();
+    const admitting = roster.events.filter(
+      ({ version, action }) => version >= reset.version && (action === 'add' || action === 'account_reset'),
+    );
+    return new Set(admitting.map(({ targetDeviceId }) => targetDeviceId));
+  }
+
+  /** Of the other participants; empty once `alive` says that nobody waits for it any more. */
+  async contactStates(chatId: string, alive: () => boolean = () => true): Promise<ContactState[]> {
+    const rosters = await this.chatRosters(chatId);
+    if (!alive()) return [];
+    const userIds = new Set(rosters.map(({ userId }) => userId));
+    if (!rosters.length || userIds.size !== rosters.length) throw new Error('SECURITY_CHAT_ROSTER');
+    for (const roster of rosters) {
+      if (!alive()) return [];
+      await this.checkRoster(roster);
+    }
+    const { scoped, canSponsor, admitted, needsEndorsement } = await this.groupResetContext(chatId, rosters);
+    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.userId);
+    return Promise.all(
+      others.map(async ({ userId }) => ({
+        ...(await this.contactView(userId)),
+        groupScoped: scoped,
+        groupAdmitted: admitted.has(userId),
+        canSponsor,
+        resetPending: needsEndorsement.has(userId),
+      })),
+    );
+  }
+
+  /** Every send passes here first. */
+  async assertContactSend(chatId: string): Promise<void> {
+    const states = await this.contactStates(chatId);
+    const unadmitted = new Set(
+      states
+        .filter(
+          ({ groupScoped, resetPending, groupAdmitted }) => groupScoped && resetPending && !groupAdmitted,
+        )
+        .map(({ targetUserId }) => targetUserId),
+    );
+    if (unadmitted.size) {
+      const members = new Set((await this.committedMembers(chatId)).map(({ deviceId }) => deviceId));
+      const rosters = await this.chatRosters(chatId);
+      const isInside = rosters.some(
+        (roster) => unadmitted.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
+      );
+      if (isInside) throw new Error('CHAT_RESET_ADMISSION_REQUIRED');
+    }
+    if (states.some(({ status, groupScoped }) => status === 'changed' && !groupScoped)) {
+      throw new Error(
+        'SECURITY_CONTACT_IDENTITY_CHANGED: Код ранее проверенного участника изменился. Сравните новый код другим способом перед отправкой.',
+      );
+    }
+  }
+
+  protected async participantRoster(chatId: string, targetUserId: string): Promise<ChatRoster> {
+    const rosters = await this.chatRosters(chatId);
+    const roster = rosters.find(({ userId, canRead }) => canRead && userId === targetUserId);
+    if (!roster) throw new Error('SECURITY_CONTACT_ACCOUNT');
+    return roster;
+  }
+
+  /** Accepts the changed identity of a participant who was never verified. */
+  async continueUnverified(chatId: string, targetUserId: string, payload: string): Promise<void> {
+    const roster = await this.participantRoster(chatId, targetUserId);
+    await this.core('contact_accept_unverified', { roster, targetUserId, payload });
+  }
+
+  /** Remembers who is in the group, for telling later whom it has taken. */
+  protected async recordGroupMembers(chatId: string, rosters: readonly ChatRoster[]): Promise<void> {
+    const peerUserId = `group-policy:${chatId}`;
+    const { checkpoint } = await this.core('get_trust', { peerUserId });
+    if (!checkpoint) return;
+    const local = await this.core<LocalCheckpoint>('get_checkpoint', { chatId });
+    if (local.groupId !== checkpoint.groupId) return;
+
+    const members: Record<string, GroupMember> = {};
+    for (const { deviceId, publicKey } of await this.committedMembers(chatId)) {
+      const roster = rosters.find(
+        (candidate) =>
+          candidate.canRead &&
+          activeDevices(candidate).some(
+            ({ id, credentialPublicKey }) => id === deviceId && credentialPublicKey === publicKey,
+          ),
+      );
+      if (!roster) return;
+      const { identityFingerprint } = await verifyRoster(roster);
+      members[deviceId] = { userId: roster.userId, publicKey, identityFingerprint };
+    }
+    const next = { sequence: Number(local.sequence), members };
+    const membership = mergeMemberCheckpoint(checkpoint.membership, next);
+    if (membership === checkpoint.membership) return;
+    await this.core('set_trust', { peerUserId, checkpoint: { ...checkpoint, membership } });
+  }
+}

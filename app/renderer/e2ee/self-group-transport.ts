@@ -1,0 +1,377 @@
+import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
+import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
+import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import { type DeviceRoster, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
+import { isPlainRecord } from '@nadri/shared/values';
+import type { DraftServerState, DraftValue } from '../core/draft-value';
+import {
+  type AllowedDevices,
+  activeDevices,
+  type ChatCryptoState,
+  type CryptoWelcome,
+  memberDevices,
+} from './chat-records';
+import { joinFlight } from './coordination';
+import { isConflict } from './membership-transport';
+import { reconnectingText } from './receiving-transport';
+import { contactSyncConflict } from './self-send-transport';
+import { SendingTransport } from './sending-transport';
+import { errorText } from './transport-errors';
+
+/** A chat's draft as the service keeps it: encrypted for the account's own devices. */
+export interface DraftRow extends Omit<DraftServerState, 'value'> {
+  value: EncryptedDraft | null;
+}
+
+export interface EncryptedDraft {
+  format: string;
+  selfGroupId: string;
+  epoch: number;
+  senderDeviceId: string;
+  clientEventId: string;
+  mlsBytes: string;
+}
+
+/** Awaited between the steps of a synchronisation, so that it can give way to what the user does. */
+export type Pause = () => Promise<void> | void;
+
+const noPause: Pause = () => {};
+
+const MAX_MEMBERSHIP_PASSES = 32;
+const UPDATE_TRIES = 8;
+
+const deviceWaiting =
+  'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.';
+
+const allowedDevices = (roster: DeviceRoster): AllowedDevices =>
+  Object.fromEntries(rosterLeafCredentials(roster));
+
+const bindingsMatch = (roster: DeviceRoster, { credentialBindings }: ChatCryptoState) =>
+  activeDevices(roster).every(
+    ({ id, credentialPublicKey }) => credentialBindings[id] === credentialPublicKey,
+  );
+
+/** The group of the account's own devices, which carries its drafts and the contacts it has verified. */
+export class SelfGroupTransport extends SendingTransport {
+  async roster(): Promise<DeviceRoster> {
+    const roster = { ...(await this.request<DeviceRoster>('GET', '/crypto/devices')), userId: this.userId };
+    await this.checkRoster(roster);
+    return roster;
+  }
+
+  #state(): Promise<ChatCryptoState> {
+    return this.requireGroupState(this.selfChatId);
+  }
+
+  #serialize<T>(step: () => Promise<T>): Promise<T> {
+    return this.serializeMembershipMutation(this.selfChatId, step);
+  }
+
+  /** Brings the group in line with the account's devices and shows them drafts and verified contacts again. */
+  syncSelf(pause: Pause = noPause): Promise<void> {
+    return joinFlight(this.coordination.selfSyncFlights, `${this.baseUrl}:${this.userId}`, (close) => {
+      const ids = { chatId: this.selfChatId };
+      const finishQueueing = startCryptoTimer('self.sync.queue', ids);
+      return this.#serialize(() => {
+        close();
+        finishQueueing();
+        return withCryptoTiming('self.sync.work', ids, () => this.syncSelfUnlocked(pause));
+      });
+    });
+  }
+
+  protected async syncSelfUnlocked(pause: Pause): Promise<void> {
+    await this.registerFirstDevice();
+    await pause();
+    await this.ensureKeyPackage();
+    await pause();
+    const roster = await this.roster();
+    await this.joinSelfWelcomes(roster);
+    await pause();
+    const state = (await this.groupState(this.selfChatId)) ?? (await this.#createGroup());
+    const { groupId } = await this.localCheckpoint(this.selfChatId);
+    if (!groupId) throw new Error(deviceWaiting);
+    if (groupId !== state.groupId) throw new Error('SECURITY_SELF_GROUP_MISMATCH');
+    await this.#deliverPending();
+    await this.applyEvents(roster, pause);
+
+    for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
+      await pause();
+      if (await this.#convergeOnce(pause)) return;
+    }
+    throw new Error('Self group membership did not converge');
+  }
+
+  async #createGroup(): Promise<ChatCryptoState> {
+    const chatId = this.selfChatId;
+    const { groupId } = await this.localCheckpoint(chatId);
+    const created = groupId
+      ? { groupId }
+      : await this.core('create_group', { chatId, identity: (await this.identity()).id });
+    return this.request('POST', '/crypto/self/state', { groupId: created.groupId }, true);
+  }
+
+  async #deliverPending(): Promise<void> {
+    await this.deliverPendingCommit();
+    await this.retryPendingSend();
+  }
+
+  /** One change of the group at a time; true once there is nothing left to change. */
+  async #convergeOnce(pause: Pause): Promise<boolean> {
+    const roster = await this.roster();
+    const state = await this.#state();
+    const me = await this.identity();
+    const members = memberDevices(state);
+    const active = activeDevices(roster).map(({ id }) => id);
+    const extra = [...members].find((id) => !active.includes(id));
+    const missing = active.find((id) => !members.has(id));
+
+    if (!extra && !missing) {
+      if (state.rekeyRequired) throw new Error('Self group rekey incomplete');
+      if (!bindingsMatch(roster, state)) throw new Error('Self credential reconciliation pending');
+      const { rotationRequired } = await this.localCheckpoint(this.selfChatId);
+      const { leafRefresh } = await this.groupStatus(this.selfChatId);
+      if (rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id)) {
+        await this.#commit(roster, state, { membershipAction: 'update', targetDeviceId: me.id });
+        await this.applyEvents(roster, pause);
+        return false;
+      }
+      await this.republish(state.epoch);
+      await pause();
+      await this.republishContacts(state.groupId, state.epoch);
+      return true;
+    }
+    if (!members.has(me.id)) throw new Error(deviceWaiting);
+    if (extra) {
+      await this.#commit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
+    } else {
+      const { id, bytes } = await this.consumeKeyPackage(this.selfChatId, missing!);
+      const offer = { targetDeviceId: missing!, keyPackage: bytes, keyPackageId: id };
+      await this.#commit(roster, state, { membershipAction: 'add', ...offer });
+    }
+    await this.applyEvents(roster, pause);
+    return false;
+  }
+
+  /** Answers whether the service has taken the commit. */
+  async #commit(
+    roster: DeviceRoster,
+    state: ChatCryptoState,
+    offer: Parameters<SendingTransport['prepareCommit']>[1],
+  ): Promise<boolean> {
+    await this.prepareCommit(this.selfChatId, offer, state, { [this.userId]: roster.version });
+    try {
+      await this.retryPendingCommit();
+      return true;
+    } catch (error) {
+      if (isConflict(error)) return false;
+      throw error;
+    }
+  }
+
+  protected async joinSelfWelcomes(roster: DeviceRoster): Promise<void> {
+    const welcomes = await this.request<CryptoWelcome[]>('GET', '/crypto/self/welcomes', undefined, true);
+    if (!welcomes.length) return;
+    const allowed = allowedDevices(roster);
+    for (const welcome of welcomes.sort((first, second) => second.sequence - first.sequence)) {
+      const { groupId, sequence } = await this.localCheckpoint(this.selfChatId);
+      if (!groupId || sequence < welcome.sequence) {
+        if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
+        await this.joinWelcome(this.selfChatId, welcome, allowed);
+      }
+      await this.request('POST', `/crypto/self/welcomes/${welcome.id}/ack`, {}, true);
+    }
+    await this.replenishKeyPackages();
+  }
+
+  /** For a device that is about to change its credential and must be able to say so in the group. */
+  joinForCredentialUpdate(): Promise<void> {
+    return this.#serialize(async () => this.joinSelfWelcomes(await this.roster()));
+  }
+
+  protected async applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
+    const chatId = this.selfChatId;
+    const allowedMembers = allowedDevices(roster);
+    const me = await this.identity();
+    let cursor = (await this.localCheckpoint(chatId)).sequence;
+    for (;;) {
+      await pause();
+      const page = await this.groupEvents(chatId, cursor);
+      if (!page.length) return;
+      for (const event of page) {
+        const { sequence, epoch, bytes, senderDeviceId, clientEventId } = event;
+        if (sequence !== cursor + 1 || !Object.hasOwn(allowedMembers, senderDeviceId)) {
+          throw new Error('SECURITY_SELF_EVENT_GAP');
+        }
+        if (senderDeviceId === me.id) throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
+        const position = { sequence, expectedEpoch: epoch, expectedSenderDeviceId: senderDeviceId };
+        if (event.kind === 'commit') {
+          await this.applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position });
+        } else {
+          await this.core('receive', { chatId, bytes, ...position, expectedClientEventId: clientEventId });
+        }
+        cursor = sequence;
+      }
+    }
+  }
+
+  protected override async syncForUpdate(chatId: string): Promise<unknown> {
+    if (chatId !== this.selfChatId) return super.syncForUpdate(chatId);
+    await this.#deliverPending();
+    return this.applyEvents(await this.roster());
+  }
+
+  protected override async rosterVersionsForUpdate(chatId: string): Promise<Record<string, number>> {
+    if (chatId !== this.selfChatId) return super.rosterVersionsForUpdate(chatId);
+    return { [this.userId]: (await this.roster()).version };
+  }
+
+  /** Renews the group's keys when they are due, so that the next message is safe to write. */
+  protected async rotateBeforeSelfApplication(): Promise<void> {
+    if (!bindingsMatch(await this.roster(), await this.#state())) {
+      throw new Error('Self credential reconciliation pending');
+    }
+    if (!(await this.localCheckpoint(this.selfChatId)).rotationRequired) return;
+    const { id } = await this.identity();
+    for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
+      const roster = await this.roster();
+      await this.applyEvents(roster);
+      const state = await this.#usableState();
+      if (await this.#commit(roster, state, { membershipAction: 'update', targetDeviceId: id })) return;
+    }
+    throw new Error('Self Update concurrency retry exhausted');
+  }
+
+  async #usableState(): Promise<ChatCryptoState> {
+    const state = await this.#state();
+    if (state.rekeyRequired) throw new Error('Self group rekey required');
+    return state;
+  }
+
+  async #publish(state: ChatCryptoState, messageId: string, payload: ApplicationPayload): Promise<void> {
+    await this.core('prepare_send', {
+      chatId: this.selfChatId,
+      payload,
+      messageId,
+      clientEventId: payload.clientEventId,
+      expectedSequence: state.sequence,
+      expectedEpoch: state.epoch,
+    });
+    await this.retryPendingSend();
+  }
+
+  // Verified contacts
+
+  publishContactPins(pins: Record<string, ContactPin>): Promise<void> {
+    return this.#serialize(() => this.publishContactsUnlocked(pins));
+  }
+
+  protected async republishContacts(groupId: string, epoch: number): Promise<void> {
+    const { pins, published } = await this.core('contact_pins');
+    if (!Object.keys(pins).length) return;
+    const isCurrent =
+      published?.groupId === groupId &&
+      published.epoch === epoch &&
+      published.pins === contactPinSnapshot(pins);
+    if (!isCurrent) await this.publishContactsUnlocked(pins);
+  }
+
+  protected async publishContactsUnlocked(pins: Record<string, ContactPin>): Promise<void> {
+    await this.rotateBeforeSelfApplication();
+    const state = await this.#usableState();
+    if ((await this.localCheckpoint(this.selfChatId)).sequence !== state.sequence) {
+      throw new Error(contactSyncConflict);
+    }
+    const clientEventId = crypto.randomUUID();
+    await this.#publish(state, clientEventId, {
+      kind: 'contact-trust',
+      contentVersion: 1,
+      userId: this.userId,
+      selfGroupId: state.groupId,
+      epoch: state.epoch,
+      clientEventId,
+      messageId: clientEventId,
+      pins,
+    });
+  }
+
+  // Drafts
+
+  /** Drafts written before a device came are encrypted again, so that it can read them. */
+  protected async republish(epoch: number): Promise<void> {
+    const rows = await this.request<DraftRow[]>('GET', '/crypto/self/drafts');
+    for (const { chatId, revision, value } of rows) {
+      if (!value || value.epoch >= epoch) continue;
+      const { saved } = await this.core('get_draft_payload', { chatId });
+      if (saved?.clientEventId !== value.clientEventId || !isPlainRecord(saved.payload.value)) continue;
+      try {
+        await this.writePrepared(chatId, revision, crypto.randomUUID(), saved.payload.value);
+      } catch (error) {
+        if (!errorText(error).includes('DRAFT_CONFLICT')) throw error;
+      }
+    }
+  }
+
+  /** The answered row names another mutation when another device has written first. */
+  async writePrepared(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: unknown,
+  ): Promise<DraftRow> {
+    await this.rotateBeforeSelfApplication();
+    const state = await this.#usableState();
+    await this.#publish(state, mutationId, {
+      kind: 'draft',
+      contentVersion: 1,
+      userId: this.userId,
+      chatId,
+      baseRevision,
+      mutationId,
+      clientEventId: crypto.randomUUID(),
+      selfGroupId: state.groupId,
+      value,
+    } as unknown as ApplicationPayload);
+    return this.#draftRow(chatId);
+  }
+
+  #draftRow(chatId: string): Promise<DraftRow> {
+    return this.request('GET', `/chats/${chatId}/draft`);
+  }
+
+  /** Without a value the draft is cleared, which needs no encryption; the service's own answer is then returned. */
+  async write(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: DraftValue | null,
+    pause: Pause = noPause,
+  ): Promise<DraftRow | { accepted: boolean; state: DraftRow }> {
+    await this.syncSelf(pause);
+    await pause();
+    if (value) return this.#serialize(() => this.writePrepared(chatId, baseRevision, mutationId, value));
+    return this.request('PUT', `/chats/${chatId}/draft`, { baseRevision, mutationId, value: null }, true);
+  }
+
+  async read(chatId: string, pause: Pause = noPause): Promise<{ state: DraftRow; value: DraftValue | null }> {
+    await this.syncSelf(pause);
+    await pause();
+    const state = await this.#draftRow(chatId);
+    if (!state.value) return { state, value: null };
+    const { saved } = await this.core('get_draft_payload', { chatId });
+    const payload = saved?.payload;
+    const { clientEventId } = state.value;
+    if (
+      saved?.clientEventId !== clientEventId ||
+      payload.kind !== 'draft' ||
+      payload.userId !== this.userId ||
+      payload.chatId !== chatId ||
+      payload.baseRevision !== state.revision - 1 ||
+      payload.mutationId !== state.mutationId ||
+      payload.clientEventId !== clientEventId
+    ) {
+      throw new Error('Черновик пока недоступен на этом устройстве.');
+    }
+    return { state, value: payload.value };
+  }
+}

@@ -1,0 +1,369 @@
+import { type AttachmentEnvelope, validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
+import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
+import {
+  createDeferredEnvelopes,
+  type DeferredEnvelope,
+  deferredEventDigest,
+} from '@nadri/shared/e2ee/deferred-history';
+import { b64 } from '@nadri/shared/e2ee/encoding';
+import {
+  existingChatKeyWaiting,
+  existingChatPeerWaiting,
+  groupRekeyWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
+import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
+import type { ApplicationPayload, ContentFormat, HistoryMessage } from '@nadri/shared/e2ee/history-types';
+import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
+import { fetchNadriPreview } from '@nadri/shared/e2ee/nadri-link-preview';
+import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
+import { firstPreviewUrl } from '../messages/first-preview-url';
+import { activeDevices, type ChatCryptoState, chatPath, memberDevices } from './chat-records';
+import { runInOrder } from './coordination';
+import { assertEventNotRefused, isConflict } from './membership-transport';
+import { type DraftVersion, type PendingSend, SelfSendTransport } from './self-send-transport';
+
+/** What accompanies a message's text: mentions, reply, forward and link previews. */
+export type MessageData = Record<string, unknown>;
+
+/** Encrypts messages and brings them to the service, each exactly once. */
+export abstract class SendingTransport extends SelfSendTransport {
+  /** Resolves with the message's id once the service has taken it. A repeated call passes the same ids. */
+  send(
+    chatId: string,
+    textSource: string,
+    contentFormat: ContentFormat = 'plain',
+    messageId?: string,
+    draftVersion?: DraftVersion,
+    attachments?: AttachmentEnvelope[],
+    messageData?: MessageData,
+    clientEventId?: string,
+  ): Promise<string> {
+    return this.withMetadataSnapshot(() =>
+      this.sendWithMetadata(
+        chatId,
+        textSource,
+        contentFormat,
+        messageId,
+        draftVersion,
+        attachments,
+        messageData,
+        clientEventId,
+      ),
+    );
+  }
+
+  protected async sendWithMetadata(
+    chatId: string,
+    textSource: string,
+    contentFormat: ContentFormat,
+    givenId?: string,
+    draftVersion?: DraftVersion,
+    attachments: AttachmentEnvelope[] = [],
+    messageData?: MessageData,
+    givenEventId?: string,
+  ): Promise<string> {
+    validateAttachments(chatId, attachments);
+    const ids = { chatId, messageId: givenId };
+    const checks = await Promise.allSettled([
+      withCryptoTiming('send.contacts', ids, () => this.assertContactSend(chatId)),
+      withCryptoTiming('send.prepare-chat', ids, () => this.prepareChatSend(chatId)),
+    ]);
+    for (const check of checks) if (check.status === 'rejected') throw check.reason;
+
+    const { pending } = await this.core('pending_send');
+    const { deferred } = await this.core('deferred_send');
+    if (!pending && !deferred && (await this.currentSendHead(chatId))) {
+      startCryptoTimer('send.sync.head-current', ids)();
+    } else {
+      await withCryptoTiming('send.sync', ids, () => this.sync(chatId));
+    }
+    const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
+      this.reconcileMembership(chatId),
+    );
+    if (isRegrouped) await this.sync(chatId);
+
+    if (givenId && (await this.storedMessage(chatId, givenId))) return givenId;
+    const earlierId = [pending, deferred].find((held) => held?.chatId === chatId)?.messageId;
+    if (earlierId && (!givenId || givenId === earlierId) && !attachments.length) {
+      const earlier = await this.storedMessage(chatId, earlierId);
+      if (earlier?.textSource === textSource && earlier.contentFormat === contentFormat) return earlierId;
+    }
+    await withCryptoTiming('send.rotation', ids, () => this.routineUpdate(chatId));
+
+    const payload: ApplicationPayload = {
+      ...(await this.previewData(textSource, contentFormat, messageData)),
+      chatId,
+      senderUserId: this.userId,
+      contentVersion: 1,
+      kind: 'message',
+      messageId: givenId ?? crypto.randomUUID(),
+      clientEventId: givenEventId ?? crypto.randomUUID(),
+      textSource,
+      contentFormat,
+      ...(attachments.length && { attachments }),
+      ...(draftVersion && { draftVersion }),
+    };
+    await this.serializeSend(async () => {
+      await this.retryPendingSendUnlocked();
+      if (givenId && (await this.storedMessage(chatId, givenId))) return;
+      await this.prepareSend(chatId, payload);
+      await this.retryPendingSendUnlocked(payload.clientEventId);
+    });
+    return payload.messageId;
+  }
+
+  /** The group's own epoch: had the chat moved on meanwhile, the service would refuse the event and it is sent anew. */
+  protected async prepareSend(chatId: string, payload: ApplicationPayload): Promise<void> {
+    const { sequence, epoch } = await this.localCheckpoint(chatId);
+    const { messageId, clientEventId } = payload;
+    const position = { expectedSequence: sequence, expectedEpoch: epoch };
+    await this.core('prepare_send', { chatId, payload, messageId, clientEventId, ...position });
+  }
+
+  protected async storedMessage(chatId: string, messageId: string): Promise<HistoryMessage | undefined> {
+    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', {
+      chatId,
+      messageId,
+    });
+    return messages.find((message) => message.messageId === messageId);
+  }
+
+  /** Tells from what this operation has read already that the group needs no catching up. */
+  protected async currentSendHead(chatId: string): Promise<boolean> {
+    const path = `${chatPath(chatId)}/state`;
+    if (!this.operationMetadata?.has(path)) return false;
+    const [state, local, { pending }] = await Promise.all([
+      this.chatState(chatId),
+      this.localCheckpoint(chatId),
+      this.core('pending_commit'),
+    ]);
+    if (
+      !local.groupId ||
+      pending ||
+      local.rotationRequired ||
+      state?.rekeyRequired !== false ||
+      !Number.isSafeInteger(state.sequence) ||
+      state.sequence !== local.sequence ||
+      state.epoch !== local.epoch
+    ) {
+      return false;
+    }
+    await this.checkChatRosters(chatId);
+    return true;
+  }
+
+  /** Returns once this device can encrypt for the chat; otherwise fails with what it waits for. */
+  protected async prepareChatSend(chatId: string): Promise<void> {
+    await this.ensureCurrentAdmission(chatId);
+    const local = await this.localCheckpoint(chatId);
+    if (local.groupId) {
+      const [state, me] = await Promise.all([this.chatState(chatId), this.identity()]);
+      const isCurrent = state?.epoch === local.epoch && state.rekeyRequired === false;
+      if (isCurrent && memberDevices(state).has(me.id)) return;
+    }
+    await this.joinWelcomes(chatId);
+    if ((await this.localCheckpoint(chatId)).groupId) return;
+    await this.ensureKeyPackage();
+    const { present, needsPeerAdmission } = await this.membershipDifference(chatId);
+    const me = await this.identity();
+    if (present.has(me.id)) await this.request('POST', `${chatPath(chatId)}/rejoin`, {}, true);
+    throw new Error(needsPeerAdmission ? existingChatPeerWaiting : existingChatKeyWaiting);
+  }
+
+  /** Settles the link previews, which only the sender ever fetches. */
+  async previewData(
+    textSource: string,
+    contentFormat: ContentFormat,
+    data: MessageData = {},
+  ): Promise<MessageData> {
+    if (data['linkPreviewDisabled']) return { ...data, linkPreview: null, nadriLinkPreview: null };
+    const url = firstPreviewUrl(textSource, contentFormat);
+    if (url && parsePublicInviteLink(url)) {
+      const nadriLinkPreview =
+        'nadriLinkPreview' in data ? data['nadriLinkPreview'] : await fetchNadriPreview(url, this.baseUrl);
+      return { ...data, linkPreview: null, nadriLinkPreview };
+    }
+    if ('linkPreview' in data) return data;
+    const { runtime } = this;
+    const fetcher =
+      runtime.fetchPreviewResource &&
+      (async (address: string, image: boolean) =>
+        (await runtime.fetchPreviewResource?.(address, image)) ?? null);
+    return { ...data, linkPreview: url ? await fetchLocalLinkPreview(url, fetcher, this.baseUrl) : null };
+  }
+
+  /** One send of the account at a time, in a browser also across its tabs. */
+  protected serializeSend<T>(step: () => Promise<T>): Promise<T> {
+    return runInOrder(this.coordination.sends, this.userId, () => {
+      if (this.runtime.capabilities.kind !== 'web') return step();
+      const { locks } = this.services;
+      if (!locks) throw new Error('Secure crypto mutation lock unavailable');
+      return locks.request(`nadri-e2ee-send-${this.userId}`, step);
+    });
+  }
+
+  protected async pendingSend(): Promise<PendingSend | null> {
+    return (await this.core<{ pending: PendingSend | null }>('pending_send')).pending;
+  }
+
+  async retryPendingSend(clientEventId?: string): Promise<string | null> {
+    if (!(await this.pendingSend())) return null;
+    return this.serializeSend(() => this.retryPendingSendUnlocked(clientEventId));
+  }
+
+  /** `ownEventId` names the caller's own event: giving it up is then the caller's failure. */
+  async retryPendingSendUnlocked(ownEventId?: string): Promise<string | null> {
+    const pending = await this.pendingSend();
+    if (!pending) return null;
+    const { chatId, clientEventId } = pending;
+    if (chatId === this.selfChatId) return this.deliverSelfSend(pending);
+    try {
+      return await this.#deliver(pending);
+    } catch (error) {
+      if (!(await this.isChatLost(chatId, error))) throw error;
+      await this.core('cancel_local_send', { chatId, clientEventId });
+      if (ownEventId === clientEventId) throw error;
+      return null;
+    }
+  }
+
+  async #deliver(pending: PendingSend): Promise<string | null> {
+    const { chatId, messageId, clientEventId } = pending;
+    if (await this.outboxSendPaused(pending)) return this.#reconcilePaused(pending);
+    await this.assertContactSend(chatId);
+    const deferredEnvelopes = await this.#deferredEnvelopes(pending);
+    if (await this.outboxSendPaused(pending)) return this.#reconcilePaused(pending);
+
+    let accepted: { sequence: number; createdAt: string };
+    try {
+      accepted = await this.request(
+        'POST',
+        `${chatPath(chatId)}/events`,
+        eventOf(pending, deferredEnvelopes),
+        true,
+      );
+    } catch (error) {
+      if (!isConflict(error)) throw error;
+      assertEventNotRefused(error);
+      if (await this.reconcileAcceptedSend(pending)) return messageId;
+      await this.#rebase(pending, error);
+      return messageId;
+    }
+    if ((await this.pendingSend())?.clientEventId === clientEventId) {
+      await this.#acknowledge(pending, accepted);
+    } else if ((await this.localCheckpoint(chatId)).sequence < accepted.sequence) {
+      throw new Error('SECURITY_SEND_ACK_STATE');
+    }
+    return messageId;
+  }
+
+  async #acknowledge(
+    { chatId, clientEventId }: PendingSend,
+    { sequence, createdAt }: { sequence: number; createdAt: string },
+  ): Promise<void> {
+    await this.core('ack_send', { chatId, clientEventId, sequence, createdAt });
+  }
+
+  async #reconcilePaused(pending: PendingSend): Promise<string | null> {
+    return (await this.reconcileAcceptedSend(pending)) ? pending.messageId : null;
+  }
+
+  /** Whether the service holds the event already, though its answer was lost. */
+  protected async reconcileAcceptedSend(pending: PendingSend): Promise<boolean> {
+    const own = await this.findOwnEvent(pending, 'application');
+    if (own) await this.#acknowledge(pending, own);
+    return !!own;
+  }
+
+  /** The chat has moved on: the message is encrypted anew after catching up, and goes out under a new event id. */
+  async #rebase({ chatId, messageId, clientEventId }: PendingSend, refusal: unknown): Promise<void> {
+    await this.core('abort_send', { chatId, clientEventId });
+    if (this.rebasingSend) throw refusal;
+    this.rebasingSend = true;
+    try {
+      await this.syncUnlocked(chatId, true);
+    } finally {
+      this.rebasingSend = false;
+    }
+    const { deferred } = await this.core('deferred_send');
+    if (deferred?.chatId === chatId && deferred.messageId === messageId) throw new Error(groupRekeyWaiting);
+  }
+
+  /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
+  async #deferredEnvelopes(pending: PendingSend): Promise<DeferredEnvelope[]> {
+    const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
+    const state = await this.requireGroupState(chatId);
+    const { envelopes: bound } = await this.core('deferred_send_read', { clientEventId });
+    if (bound) return bound;
+    const isCurrent = state.sequence === expectedSequence && state.epoch === expectedEpoch;
+    const envelopes =
+      isCurrent && state.membershipPolicy === DEFERRED_HISTORY_POLICY
+        ? await this.#createDeferredEnvelopes(pending, state)
+        : [];
+    return (await this.core('deferred_send_bind', { chatId, clientEventId, bytes, envelopes }))['envelopes'];
+  }
+
+  async #createDeferredEnvelopes(pending: PendingSend, state: ChatCryptoState): Promise<DeferredEnvelope[]> {
+    const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
+    const rosters = await this.checkedRosters(chatId);
+    const me = await this.identity();
+    const deviceIds = state.deferredHistoryDeviceIds;
+    const recipients = rosters
+      .filter(({ canRead }) => canRead)
+      .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))
+      .filter(({ deviceId }) => deviceIds?.includes(deviceId));
+    if (!Array.isArray(deviceIds) || recipients.length !== deviceIds.length) {
+      throw new Error('SECURITY_DEFERRED_RECIPIENTS');
+    }
+    const context = {
+      chatId,
+      groupId: state.groupId,
+      generation: state.generation,
+      epoch: expectedEpoch,
+      sequence: expectedSequence + 1,
+      clientEventId,
+      eventDigest: await deferredEventDigest(bytes),
+      senderUserId: this.userId,
+      senderDeviceId: me.id,
+    };
+    return createDeferredEnvelopes(
+      context,
+      payload,
+      recipients,
+      rosters,
+      async (text) => (await this.core('sign', { bytes: b64(text) }))['signature'],
+    );
+  }
+
+  async outboxSendPaused({ chatId, messageId }: Pick<PendingSend, 'chatId' | 'messageId'>): Promise<boolean> {
+    if (chatId === this.selfChatId) return false;
+    const { items } = await this.core('outbox_list');
+    if (!Array.isArray(items)) throw new Error('Не удалось проверить сохранённую очередь отправки.');
+    return items.some(
+      (item) =>
+        item.chatId === chatId && item.id === messageId && item.state === 'error' && item.retryable === false,
+    );
+  }
+}
+
+function eventOf(pending: PendingSend, deferredEnvelopes: DeferredEnvelope[]): object {
+  const { payload, bytes, clientEventId, expectedSequence, expectedEpoch, draftVersion } = pending;
+  const routing = payload.chatId && {
+    applicationKind: payload.kind,
+    messageId: payload.messageId,
+    targetMessageId: payload.targetMessageId ?? null,
+    targetSequence: payload.targetSequence ?? null,
+    moderation: !!payload.moderation,
+  };
+  return {
+    kind: 'application',
+    bytes,
+    clientEventId,
+    expectedSequence,
+    expectedEpoch,
+    deferredEnvelopes,
+    ...(draftVersion && { draftVersion }),
+    attachmentObjectIds: pending.attachmentObjectIds ?? [],
+    ...routing,
+  };
+}
