@@ -13,7 +13,7 @@ export interface PreviewResource {
 
 /** What protected chats use of the platform adapter. */
 export interface CryptoRuntime {
-  readonly capabilities: { readonly kind: string };
+  readonly capabilities: { readonly kind: string; readonly standalone?: boolean };
   /** The only road to the account's protected state. */
   invokeCrypto(userId: string, operation: string, input?: Record<string, unknown>): Promise<unknown>;
   getToken(): string | null | undefined;
@@ -32,6 +32,8 @@ export interface TransportServices {
   /** Holds what all transport objects of one device share. */
   readonly scope: CoordinationScope;
   observeClient(): unknown;
+  /** In a browser, forgets what it keeps of the account for reading offline. */
+  endOfflineSession?(userId: string): void;
 }
 
 export const pageServices: TransportServices = {

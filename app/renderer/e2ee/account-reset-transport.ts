@@ -1,0 +1,102 @@
+import type { AccountResetState } from '@nadri/shared/e2ee/crypto-record';
+import { rosterEventText } from '@nadri/shared/e2ee/roster-trust';
+import { activeDevice } from './device-transport';
+import { isConflict } from './membership-transport';
+import { RestoreTransport } from './restore-transport';
+import { encodeSignedText } from './transport-requests';
+
+export interface AccountResetChallenge {
+  operationId: string;
+  /** The place that the reset will take in the roster. */
+  rosterVersion: number;
+  previousHash: string;
+}
+
+interface ResetOperation {
+  operationId: string;
+  deviceId: string;
+  status: string;
+}
+
+/** Gives an account a new identity when neither a device nor a code is left. Its history is lost. */
+export abstract class AccountResetTransport extends RestoreTransport {
+  accountResetAvailability(): Promise<{ enabled: boolean }> {
+    return this.request('GET', '/crypto/account-reset/availability');
+  }
+
+  protected async pendingReset(): Promise<AccountResetState | null> {
+    return (await this.core<{ pending: AccountResetState | null }>('account_reset_status')).pending;
+  }
+
+  /** The password proves whose account it is; it goes into this one request and is kept nowhere. */
+  async prepareAccountReset(password: string): Promise<AccountResetChallenge> {
+    await this.identity();
+    const { id: deviceId, publicKey } = await this.core('account_reset_identity');
+    const { operationId } = (await this.core('account_reset_prepare'))['pending'];
+    const challenge = await this.request<AccountResetChallenge>('POST', '/crypto/account-reset/challenge', {
+      operationId,
+      deviceId,
+      publicKey,
+      password,
+    });
+    await this.core('account_reset_challenge', { challenge });
+    return challenge;
+  }
+
+  /** The user has confirmed that the history is given up. */
+  async completeAccountReset(): Promise<void> {
+    const reset = await this.pendingReset();
+    const challenge = reset?.challenge as AccountResetChallenge | undefined;
+    if (!challenge) throw new Error('Account confirmation required');
+    if (!reset?.body) {
+      const { operationId, rosterVersion, previousHash } = challenge;
+      const { id, publicKey } = await this.core('account_reset_identity');
+      const text = rosterEventText(this.userId, rosterVersion, 'account_reset', id, publicKey, previousHash);
+      const { signature } = await this.core('account_reset_sign', { bytes: encodeSignedText(text) });
+      const body = { operationId, confirmHistoryLoss: true, signature };
+      await this.core('account_reset_confirm', { body });
+    }
+    await this.resumeAccountReset();
+  }
+
+  /** Sends a confirmed reset until its receipt is stored. */
+  async resumeAccountReset(): Promise<void> {
+    const reset = await this.pendingReset();
+    if (!reset?.body || reset.receipt) return;
+    const receipt = await this.request('POST', '/crypto/account-reset/complete', reset.body);
+    const roster = await this.ownRoster();
+    const { id, publicKey } = await this.core('account_reset_identity');
+    const isListed = activeDevice(roster, id)?.credentialPublicKey === publicKey;
+    if (receipt['deviceId'] !== id || !isListed) throw new Error('SECURITY_RESET_RECEIPT');
+    await this.core('account_reset_ack', { receipt, roster });
+  }
+
+  /** Forgets a reset that the service will never complete, so that the password can be given again. */
+  async restartAccountReset(): Promise<void> {
+    const reset = await this.pendingReset();
+    if (!reset) return;
+    const { operationId } = reset;
+    const operation = await this.request<ResetOperation>('GET', `/crypto/account-reset/${operationId}`);
+    const { id } = await this.core('account_reset_identity');
+    const isOver = operation.status === 'expired' || operation.status === 'stale';
+    if (operation.deviceId !== id || !isOver) {
+      throw new Error('Recovery operation may still complete; retry it first');
+    }
+    await this.core('account_reset_restart', { ...operation });
+  }
+
+  /**
+   * For start-up: a reset that was confirmed but not sent in time would else end every start, and the user would never
+   * be asked again.
+   */
+  protected async resumeOrDropAccountReset(): Promise<void> {
+    try {
+      await this.resumeAccountReset();
+    } catch (error) {
+      if (!isConflict(error)) throw error;
+      await this.restartAccountReset().catch(() => {
+        throw error;
+      });
+    }
+  }
+}

@@ -1,0 +1,372 @@
+import { type ArchiveManifest, verifyArchiveManifest } from '@nadri/shared/e2ee/chunked-archive';
+import type { RecoveryChatCheckpoint, RecoverySnapshotUpload } from '@nadri/shared/e2ee/crypto-record';
+import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
+import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
+import { transferChunkDownloadText } from '@nadri/shared/e2ee/device-trust-texts';
+import { decodeJson, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
+import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  type RecoverySnapshot,
+  recoverySnapshotText,
+  verifyRecoverySnapshot,
+} from '@nadri/shared/e2ee/recovery-crypto';
+import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import { runInOrder } from './coordination';
+import { activeDevice, DeviceTransport } from './device-transport';
+import type { GroupWaitingNotice } from './receiving-transport';
+import { recoveryFlights } from './recovery-flights';
+import type { DraftRow } from './self-group-transport';
+import { apiFailureStatus, errorText } from './transport-errors';
+
+export type ArchivePurpose = 'recovery' | 'transfer';
+
+/** A sealed record whose content may lie beside it in chunks. */
+export interface ArchivedPackage {
+  formatVersion: number;
+  /** The transfer's. */
+  id?: string;
+  version?: number;
+  manifest?: ArchiveManifest;
+}
+
+/** A chat whose group an account can bring back. */
+export interface RecoveryChat {
+  chatId: string;
+  groupId: string;
+  generation: number;
+  sequence: number;
+  /** Device ids by leaf. */
+  members: Record<string, string>;
+}
+
+export interface RecoveryStatus {
+  configured: boolean;
+  confirmed: boolean;
+  /** Of the last backup that this device has made or merged. */
+  version: number;
+  pending: RecoverySnapshotUpload | null;
+  checkpoints: Record<string, RecoveryChatCheckpoint>;
+}
+
+export interface BackupRecipients {
+  /** Public keys by device. */
+  keys: Record<string, string>;
+  roster: DeviceRoster;
+}
+
+export interface BackupReceipt {
+  mutationId: string;
+  digest: string;
+  version: number;
+}
+
+interface ChunkReceipt {
+  index: number;
+  digest: string;
+  ciphertextSize: number;
+}
+
+/** What the groups add to a backup. */
+interface GroupProgress {
+  checkpoints: Record<string, RecoveryChatCheckpoint>;
+  /** Absent while the drafts can't be read. */
+  draftRows?: DraftRow[];
+}
+
+const BACKUP_TRIES = 4;
+const CHUNKED_FORMAT = 3;
+
+const isSameChunk = (one: ChunkReceipt | undefined, other: ChunkReceipt): boolean =>
+  one?.index === other.index && one.digest === other.digest && one.ciphertextSize === other.ciphertextSize;
+
+export const newDownloadNonce = (): string => crypto.randomUUID().replaceAll('-', '');
+
+const isIdentityChanged = (error: unknown): boolean =>
+  errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
+
+/** A group that can't go on now though nothing is wrong with it: others must not wait for it. */
+export const isGroupWaiting = (error: unknown): boolean =>
+  isGroupMaterialPending(error) || isIdentityChanged(error);
+
+/** Keeps the account's encrypted backup current. */
+export abstract class BackupTransport extends DeviceTransport {
+  /** Rises whenever a backup of another device has changed the local history. */
+  historyRevision = 0;
+  /** Groups whose newest state was missing from the last backup. */
+  availableHistoryWaiting: GroupWaitingNotice[] = [];
+
+  protected recoveryStatus(): Promise<RecoveryStatus> {
+    return this.core('recovery_status');
+  }
+
+  protected recoveryChats(): Promise<RecoveryChat[]> {
+    return this.request('GET', '/crypto/recovery/chats', undefined, true);
+  }
+
+  /** Undefined before the account's first backup. */
+  protected async latestBackup(): Promise<RecoverySnapshot | undefined> {
+    try {
+      return await this.request<RecoverySnapshot>('GET', '/crypto/recovery');
+    } catch (error) {
+      if (apiFailureStatus(error) !== 404) throw error;
+      return undefined;
+    }
+  }
+
+  async backupRecipients(): Promise<BackupRecipients> {
+    const roster = await this.checkedOwnRoster();
+    const entries = await this.request<
+      { userId: string; deviceId: string; publicKey: string; signature: string }[]
+    >('GET', '/crypto/recovery/device-keys', undefined, true);
+    const keys: Record<string, string> = {};
+    for (const { userId, deviceId, publicKey, signature } of entries) {
+      const device = activeDevice(roster, deviceId);
+      const isCertified =
+        device &&
+        userId === this.userId &&
+        (await verify25519(
+          unb64(device.credentialPublicKey),
+          unb64(signature),
+          utf8(recoveryDeviceCertificateText(userId, deviceId, publicKey)),
+        ));
+      if (!isCertified) throw new Error('SECURITY_RECOVERY_DEVICE_KEY');
+      keys[deviceId] = publicKey;
+    }
+    return { keys, roster };
+  }
+
+  // Archives
+
+  async #requireManifest(
+    purpose: ArchivePurpose,
+    { manifest, version = 1 }: ArchivedPackage,
+    archiveId: string | undefined,
+  ): Promise<ArchiveManifest> {
+    const expected = { formatVersion: 3 as const, purpose, userId: this.userId, version };
+    await verifyArchiveManifest(manifest!, { ...expected, archiveId: String(archiveId) });
+    return manifest!;
+  }
+
+  /** Sends the chunks that the service lacks. The record itself is the caller's to send. */
+  async uploadArchive(ciphertext: string, digest: string, purpose: ArchivePurpose): Promise<void> {
+    const record = decodeJson(ciphertext) as ArchivedPackage & { payload?: string };
+    const sealed = purpose === 'transfer' ? (decodeJson(record.payload) as ArchivedPackage) : record;
+    if (sealed.formatVersion !== CHUNKED_FORMAT) return;
+    const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, sealed.manifest?.archiveId);
+
+    // A device that gets another identity meanwhile must not go on under that.
+    const me = await this.identity();
+    const offer = { purpose, ciphertext, digest };
+    const held = await this.request('POST', '/crypto/archives', offer, true, me);
+    const isReceipt = held['archiveId'] === archiveId && held['digest'] === digest;
+    if (!isReceipt) throw new Error('SECURITY_ARCHIVE_RECEIPT');
+    const stored = new Map<number, ChunkReceipt>(
+      held['chunks'].map((chunk: ChunkReceipt) => [chunk.index, chunk]),
+    );
+    for (const chunk of chunks) {
+      let receipt = stored.get(chunk.index);
+      if (!receipt) {
+        const content = await this.core('archive_chunk_get', { archiveId, chunk });
+        const path = `/crypto/archives/${archiveId}/chunks/${chunk.index}`;
+        const body = { ciphertext: content['ciphertext'] };
+        receipt = await this.request<ChunkReceipt>('PUT', path, body, true, me);
+      }
+      if (!isSameChunk(receipt, chunk)) throw new Error('SECURITY_ARCHIVE_RECEIPT');
+    }
+  }
+
+  /** Brings the chunks that this device lacks. */
+  async downloadArchive(sealed: ArchivedPackage, purpose: ArchivePurpose): Promise<void> {
+    if (sealed.formatVersion !== CHUNKED_FORMAT) return;
+    const expectedId = purpose === 'transfer' ? sealed.id : sealed.manifest?.archiveId;
+    const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, expectedId);
+    for (const chunk of chunks) {
+      const isHeld = await this.core('archive_chunk_get', { archiveId, chunk }).then(
+        () => true,
+        () => false,
+      );
+      if (isHeld) continue;
+      const received = await this.#downloadChunk(archiveId, chunk.index, purpose);
+      if (!isSameChunk(received, chunk)) throw new Error('SECURITY_ARCHIVE_CHUNK');
+      await this.core('archive_chunk_put', { archiveId, chunk, ciphertext: received.ciphertext });
+    }
+  }
+
+  async #downloadChunk(
+    archiveId: string,
+    index: number,
+    purpose: ArchivePurpose,
+  ): Promise<ChunkReceipt & { ciphertext: string }> {
+    const path = `/crypto/archives/${archiveId}/chunks/${index}`;
+    if (purpose === 'recovery') return this.request('GET', path);
+    const nonce = newDownloadNonce();
+    const timestamp = Date.now();
+    const text = transferChunkDownloadText(this.userId, archiveId, index, nonce, timestamp);
+    return this.request('POST', `${path}/download`, { nonce, timestamp, signature: await this.sign(text) });
+  }
+
+  // Merging
+
+  /** Makes a backup ready for the store: verified, with its roster, its chunks at hand. */
+  async metadata<T extends RecoverySnapshot>(snapshot: T): Promise<T & { roster: DeviceRoster }> {
+    const roster = await this.ownRoster();
+    await verifyRecoverySnapshot(this.userId, snapshot, roster);
+    await this.downloadArchive(decodeJson(snapshot.ciphertext) as ArchivedPackage, 'recovery');
+    return { ...snapshot, roster };
+  }
+
+  async mergeHistory(
+    input: RecoverySnapshot & { roster: DeviceRoster },
+  ): Promise<{ merged: true; historyChanged: boolean }> {
+    const answer = await this.core<{ merged: true; historyChanged: boolean }>('recovery_merge', { ...input });
+    if (answer.historyChanged) this.historyRevision++;
+    return answer;
+  }
+
+  async #mergeNewerBackup(knownVersion: number): Promise<void> {
+    const snapshot = await this.latestBackup();
+    if (!snapshot) return;
+    if (snapshot.version < knownVersion) throw new Error('SECURITY_RECOVERY_ROLLBACK');
+    if (snapshot.version > knownVersion) await this.mergeHistory(await this.metadata(snapshot));
+  }
+
+  // Backups
+
+  /** After the account's earlier backups; undefined while there is nothing to make one with. */
+  flush(): Promise<BackupReceipt | { unchanged: true } | undefined> {
+    return this.betweenBackups(() => this.flushUnlocked());
+  }
+
+  protected betweenBackups<T>(step: () => Promise<T>): Promise<T> {
+    return runInOrder(recoveryFlights(this.services.scope).backups, this.userId, step);
+  }
+
+  async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
+    if (!(await this.recoveryStatus()).configured) return undefined;
+    await this.ensureKeyPackage();
+    await this.ensureRecoveryKey();
+    for (let attempt = 0; attempt < BACKUP_TRIES; attempt++) {
+      const { pending, version } = await this.recoveryStatus();
+      if (!pending) await this.#mergeNewerBackup(version);
+      const prepared = await this.#prepareBackup(await this.#followGroups());
+      if (!prepared) return { unchanged: true };
+      const upload = await this.#signBackup(prepared);
+      const receipt = await this.#uploadBackup(upload);
+      if (!receipt) continue;
+      await this.core('recovery_ack', { ...receipt });
+      await this.core('archive_chunk_clear', { archiveId: upload.mutationId });
+      return receipt;
+    }
+    throw new Error('Recovery backup sync conflict');
+  }
+
+  async #followGroups(): Promise<GroupProgress> {
+    const chats = await this.recoveryChats();
+    const { waiting } = await this.joinAvailableWelcomes();
+    if (waiting.some(({ kind }) => kind === 'security' || kind === 'connection')) {
+      throw new Error('SECURITY_RECOVERY_GROUP_SYNC');
+    }
+    this.availableHistoryWaiting = waiting;
+    const draftRows = await this.#readDraftRows();
+    const checkpoints: GroupProgress['checkpoints'] = {};
+    for (const { chatId, groupId, generation } of chats) {
+      if ((await this.localCheckpoint(chatId)).groupId !== groupId) continue;
+      try {
+        await this.sync(chatId);
+      } catch (error) {
+        if (!isGroupWaiting(error)) throw error;
+        waiting.push({
+          chatId,
+          kind: isIdentityChanged(error) ? 'identity' : 'material',
+          message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
+        });
+      }
+      const local = await this.localCheckpoint(chatId);
+      if (local.groupId === groupId) checkpoints[chatId] = { groupId, generation, sequence: local.sequence };
+    }
+    return { checkpoints, draftRows };
+  }
+
+  async #readDraftRows(): Promise<DraftRow[] | undefined> {
+    try {
+      await this.selfGroup.syncSelf();
+    } catch (error) {
+      if (!isGroupMaterialPending(error)) throw error;
+      this.availableHistoryWaiting.push({
+        chatId: this.selfChatId,
+        kind: 'material',
+        message: 'Черновики на других устройствах ещё подключаются; сохранённые черновики остаются в архиве.',
+      });
+      return undefined;
+    }
+    return this.draftRows();
+  }
+
+  protected draftRows(): Promise<DraftRow[]> {
+    return this.request('GET', '/crypto/self/drafts');
+  }
+
+  async #prepareBackup({ checkpoints, draftRows }: GroupProgress): Promise<RecoverySnapshotUpload | null> {
+    const { keys, roster } = await this.backupRecipients();
+    const { identityFingerprint } = await verifyRoster(roster);
+    await this.core('recovery_certify', { identityFingerprint });
+    // The account's first backup brings an event of its own to the roster. A merge may just have found an earlier one.
+    const { version } = await this.recoveryStatus();
+    const { pending } = await this.core<{ pending: RecoverySnapshotUpload | null }>('recovery_prepare', {
+      checkpoints,
+      draftRows,
+      deviceKeys: keys,
+      recipientRosterVersion: roster.version + (version === 0 ? 1 : 0),
+    });
+    return pending;
+  }
+
+  async #signBackup(prepared: RecoverySnapshotUpload): Promise<RecoverySnapshotUpload> {
+    let upload = prepared;
+    const { mutationId } = upload;
+    const attest = async (signatures: Partial<RecoverySnapshotUpload>) => {
+      const { pending } = await this.core('recovery_attest', { mutationId, ...signatures });
+      upload = pending;
+    };
+    if (!upload.snapshotSignature) {
+      const { baseVersion, recipientRosterVersion, digest, formatVersion } = upload;
+      const authorizerDeviceId = (await this.identity()).id;
+      const text = recoverySnapshotText(
+        this.userId,
+        baseVersion + 1,
+        recipientRosterVersion,
+        authorizerDeviceId,
+        digest,
+        formatVersion,
+      );
+      await attest({ authorizerDeviceId, snapshotSignature: await this.sign(text) });
+    }
+    if (upload.baseVersion === 0 && !upload.bindSignature) {
+      const { id } = await this.identity();
+      const key = recoveryBindingText({
+        recoveryVerifier: upload.verifier,
+        recoveryEncryptionPublicKey: upload.encryptionPublicKey,
+        recoverySalt: upload.salt,
+      });
+      const roster = await this.ownRoster();
+      await attest({
+        bindSignature: (await this.signRosterEvent(roster, 'recovery_bind', id, key)).signature,
+      });
+    }
+    return upload;
+  }
+
+  /** Undefined when the service refuses this backup for good: what it has instead is merged, and a new one is due. */
+  async #uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
+    try {
+      await this.uploadArchive(upload.ciphertext, upload.digest, 'recovery');
+      return await this.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
+    } catch (error) {
+      const status = apiFailureStatus(error);
+      if (status !== 409 && status !== 400) throw error;
+      const newer = await this.latestBackup();
+      if (newer) await this.mergeHistory(await this.metadata(newer));
+      return undefined;
+    }
+  }
+}

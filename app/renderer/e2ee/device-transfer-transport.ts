@@ -1,0 +1,308 @@
+import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
+import { transferApprovalText, transferDownloadText } from '@nadri/shared/e2ee/device-trust-texts';
+import { decodeJson, encodeJson, sha, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
+import { parseRecoveryInvitation, type QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
+import { verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import {
+  type TransferOffer,
+  type TransferRequestFields,
+  transferOfferText,
+  transferText,
+} from '@nadri/shared/e2ee/transfer-package';
+import { AccountResetTransport } from './account-reset-transport';
+import { type ArchivedPackage, newDownloadNonce } from './backup-transport';
+import { activeDevice } from './device-transport';
+import type { GroupWaitingNotice } from './receiving-transport';
+import {
+  assertTransferBinding,
+  connectionCode,
+  type TransferRequest,
+  transferConfirmationCode,
+} from './transfer-request';
+import { apiFailureStatus, errorText } from './transport-errors';
+import type { DeviceIdentity } from './transport-requests';
+
+type LocalRequest = Pick<TransferRequestFields, 'id' | 'nonce' | 'ephemeralPublicKey' | 'expiresAt'>;
+
+export interface TransferState {
+  pending: LocalRequest | null;
+  /** The transfer whose history has been taken over though the service doesn't know yet. */
+  restored: string | null;
+  /** Asked for with a scanned code: nothing is typed. */
+  qr?: true;
+}
+
+/** The sealed history, signed by the device that gives it. */
+interface TransferEnvelope {
+  formatVersion: 1;
+  authorizerDeviceId: string;
+  payload: string;
+  signature: string;
+}
+
+export interface FinishedApproval {
+  confirmationCode: string;
+  waiting: GroupWaitingNotice[];
+  qr?: true;
+}
+
+const transferPath = (id: string) => `/crypto/transfers/${id}`;
+
+/** Brings a new device into the account's trust and hands it the history. */
+export abstract class DeviceTransferTransport extends AccountResetTransport {
+  protected transferState(): Promise<TransferState> {
+    return this.core('transfer_pending');
+  }
+
+  protected readTransfer(id: string): Promise<TransferRequest> {
+    return this.request('GET', transferPath(id));
+  }
+
+  /** Undefined when the service doesn't know the request. */
+  protected async findTransfer(id: string): Promise<TransferRequest | undefined> {
+    try {
+      return await this.readTransfer(id);
+    } catch (error) {
+      if (apiFailureStatus(error) !== 404) throw error;
+      return undefined;
+    }
+  }
+
+  protected assertOwnTransfer(
+    received: TransferRequest,
+    local: LocalRequest,
+    { id: deviceId, publicKey }: DeviceIdentity,
+  ): void {
+    assertTransferBinding(this.userId, received, { ...local, deviceId, publicKey });
+  }
+
+  // New device
+
+  /** Asks the trusted devices, with the text of a scanned invitation or without. */
+  async createTransfer(invitationText?: string, qrLoginRequestId?: string): Promise<TransferRequest> {
+    const me = await this.enrollmentIdentity();
+    await this.#discardOldRequest(me);
+    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.userId);
+    const { id: deviceId, publicKey } = me;
+    const { pending } = await this.core<{ pending: LocalRequest }>('transfer_create', {
+      ...(invitation && { qrInvitation: invitation }),
+      deviceId,
+      publicKey,
+    });
+    const request = { ...pending, deviceId, publicKey };
+    const selfSignature = await this.sign(transferText(this.userId, request));
+    const body = { ...request, selfSignature, ...(qrLoginRequestId && { qrLoginRequestId }) };
+    let answer: TransferRequest;
+    try {
+      answer = await this.request<TransferRequest>('POST', '/crypto/transfers', body);
+    } catch (error) {
+      if (errorText(error) === 'Crypto API POST /crypto/transfers 400: Invalid transfer TTL') {
+        await this.core('transfer_discard', { id: pending.id });
+      }
+      throw error;
+    }
+    this.assertOwnTransfer(answer, pending, me);
+    return answer;
+  }
+
+  async #discardOldRequest(me: DeviceIdentity): Promise<void> {
+    const { pending, restored } = await this.transferState();
+    if (!pending || restored) return;
+    const known = await this.findTransfer(pending.id);
+    if (known) this.assertOwnTransfer(known, pending, me);
+    const isOver = known
+      ? known.status === 'declined' || known.status === 'expired'
+      : Date.parse(pending.expiresAt) <= Date.now();
+    if (isOver) await this.core('transfer_discard', { id: pending.id });
+  }
+
+  /** Takes the history as soon as it is ready; else answers what there is to wait for. */
+  async consumeTransfer(
+    code?: string,
+  ): Promise<{ completed: true } | (TransferRequest & { confirmationRequired?: true })> {
+    const { pending, restored, qr } = await this.transferState();
+    const id = pending?.id ?? restored;
+    if (!id) throw new Error('No transfer request');
+    const request = await this.readTransfer(id);
+    if (pending) this.assertOwnTransfer(request, pending, await this.identity());
+    const isRestored = restored === id;
+    if (request.status === 'completed' && isRestored) return this.#forgetTransfer(id);
+    const { envelopeDigest } = request;
+    if (request.status !== 'accepted' || !envelopeDigest) return request;
+
+    if (!isRestored) {
+      if (!code && !qr) return { ...request, confirmationRequired: true };
+      const binding = transferText(this.userId, request);
+      if (!qr && code !== (await transferConfirmationCode(binding, envelopeDigest))) {
+        throw new Error('SECURITY_TRANSFER_CONFIRMATION');
+      }
+      const payload = await this.#receiveOffer(request, binding, !!qr);
+      await this.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
+      await this.core('transfer_open', { id, ciphertext: payload, binding });
+    }
+    await this.request('POST', `${transferPath(id)}/complete`, {}, true);
+    return this.#forgetTransfer(id);
+  }
+
+  async #forgetTransfer(id: string): Promise<{ completed: true }> {
+    await this.core('transfer_complete', { id });
+    await this.core('archive_chunk_clear', { archiveId: id });
+    return { completed: true };
+  }
+
+  /** The sealed history, once it is sure who gives it. */
+  async #receiveOffer(
+    { id, envelopeDigest, authorizerDeviceId }: TransferRequest,
+    binding: string,
+    isQr: boolean,
+  ): Promise<string> {
+    const nonce = newDownloadNonce();
+    const timestamp = Date.now();
+    const signature = await this.sign(transferDownloadText(this.userId, id, nonce, timestamp));
+    const { ciphertext } = await this.request('POST', `${transferPath(id)}/download`, {
+      nonce,
+      timestamp,
+      signature,
+    });
+    if ((await sha(unb64(ciphertext))) !== envelopeDigest) throw new Error('SECURITY_TRANSFER_DIGEST');
+
+    const envelope = decodeJson(ciphertext) as TransferEnvelope | null | undefined;
+    const roster = await this.ownRoster();
+    await verifyRoster(roster);
+    const authorizer = authorizerDeviceId && activeDevice(roster, authorizerDeviceId);
+    const isOffer =
+      authorizer &&
+      envelope?.formatVersion === 1 &&
+      envelope.authorizerDeviceId === authorizerDeviceId &&
+      typeof envelope.payload === 'string';
+    if (!isOffer) throw new Error('SECURITY_TRANSFER_AUTHORIZER');
+
+    const { payload } = envelope;
+    const isSigned = await verify25519(
+      unb64(authorizer.credentialPublicKey),
+      unb64(envelope.signature),
+      utf8(transferOfferText(binding, await sha(unb64(payload)))),
+    );
+    if (!isSigned) throw new Error('SECURITY_TRANSFER_SIGNATURE');
+    if (isQr) {
+      const offer = { id, binding, roster, authorizerDeviceId, payload, signature: envelope.signature };
+      await this.core('qr_offer_verify', offer);
+    }
+    return payload;
+  }
+
+  // Trusted device
+
+  /** The requests that the account's devices wait with. */
+  async pending(): Promise<TransferRequest[]> {
+    const requests = await this.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
+    const { removed } = await this.core<{ removed: string[] }>('transfer_cleanup', {
+      activeIds: requests.map(({ id }) => id),
+    });
+    for (const archiveId of removed) await this.core('archive_chunk_clear', { archiveId });
+    return requests;
+  }
+
+  fingerprint(request: TransferRequestFields): Promise<string> {
+    return connectionCode(this.userId, request);
+  }
+
+  /** `code` is the connection code that the user reads off the new device. */
+  async decide(
+    request: TransferRequest,
+    accept: boolean,
+    code?: string,
+    viaQr = false,
+  ): Promise<TransferRequest> {
+    if (accept && !viaQr && code !== (await this.fingerprint(request))) {
+      throw new Error('SECURITY_TRANSFER_FINGERPRINT');
+    }
+    if (!accept && viaQr) await this.cancelQrInvitation();
+    const { id, version } = request;
+    const binding = transferText(this.userId, request);
+    if (transferText(this.userId, await this.readTransfer(id)) !== binding) {
+      throw new Error('SECURITY_TRANSFER_CHANGED');
+    }
+    const roster = await this.checkedOwnRoster();
+    const rosterVersion = roster.version + 1;
+    const decision = accept ? 'accepted' : 'declined';
+    const signatures: { signature?: string; approvalSignature?: string } = {};
+    if (accept) {
+      const { deviceId, publicKey, ephemeralPublicKey } = request;
+      signatures.signature = (await this.signRosterEvent(roster, 'add', deviceId, publicKey)).signature;
+      const approval = { id, binding, ephemeralPublicKey, request };
+      await this.core(viaQr ? 'qr_request_approve' : 'transfer_approve', approval);
+      if (activeDevice(roster, deviceId)) {
+        const me = await this.identity();
+        const text = transferApprovalText(this.userId, me.id, request, decision, version);
+        signatures.approvalSignature = await this.sign(text);
+      }
+    }
+    const body = { decision, version, rosterVersion, ...signatures };
+    return this.request('POST', `${transferPath(id)}/decision`, body, true);
+  }
+
+  /** Lays the history ready for a device that this one has accepted. */
+  async finishAccepted(request: TransferRequest): Promise<FinishedApproval> {
+    const me = await this.identity();
+    if (request.authorizerDeviceId !== me.id) throw new Error('Transfer belongs to another authorizer');
+    const { id, deviceId, ephemeralPublicKey } = request;
+    const binding = transferText(this.userId, request);
+    const { qr } = await this.core<{ qr?: true }>('transfer_check', { id, binding, ephemeralPublicKey });
+    const { keys } = await this.backupRecipients();
+    if (!Object.hasOwn(keys, deviceId)) throw new Error('Transfer awaits the new device backup key');
+    await this.flush();
+
+    const offer = await this.core<TransferOffer>('transfer_seal', { ...request, binding });
+    const envelope: TransferEnvelope = {
+      formatVersion: 1,
+      authorizerDeviceId: me.id,
+      payload: offer.ciphertext,
+      signature: await this.sign(transferOfferText(binding, offer.digest)),
+    };
+    const ciphertext = encodeJson(envelope);
+    const digest = await sha(unb64(ciphertext));
+    await this.uploadArchive(ciphertext, digest, 'transfer');
+    await this.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
+    return {
+      confirmationCode: await transferConfirmationCode(binding, digest),
+      waiting: this.availableHistoryWaiting,
+      ...(qr && { qr }),
+    };
+  }
+
+  // Codes to scan
+
+  protected async inviteDevice(loginRequestId?: string): Promise<{ invitation: QrInvitation }> {
+    const roster = await this.checkedOwnRoster();
+    const { id: deviceId, publicKey } = await this.identity();
+    const invitation = { roster, deviceId, publicKey, ...(loginRequestId && { loginRequestId }) };
+    return this.core('qr_invitation_create', invitation);
+  }
+
+  createQrInvitation(): Promise<{ invitation: QrInvitation }> {
+    return this.inviteDevice();
+  }
+
+  qrInvitation(): Promise<{ invitation: QrInvitation | null }> {
+    return this.core('qr_invitation_read');
+  }
+
+  async cancelQrInvitation(): Promise<void> {
+    await this.core('qr_invitation_cancel');
+  }
+
+  /** Whether the device that scanned this one's code has its history. */
+  async qrCompletion(): Promise<boolean> {
+    const { requestId } = await this.core<{ requestId: string | null }>('qr_invitation_progress');
+    return !!requestId && (await this.readTransfer(requestId)).status === 'completed';
+  }
+
+  async matchesQr(request: TransferRequest): Promise<boolean> {
+    try {
+      return (await this.core('qr_request_check', { request }))['matched'] === true;
+    } catch {
+      return false;
+    }
+  }
+}

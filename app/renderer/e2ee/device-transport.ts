@@ -1,0 +1,134 @@
+import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
+import {
+  type DeviceRoster,
+  type RosterAction,
+  type RosterDevice,
+  rosterEventText,
+} from '@nadri/shared/e2ee/roster-trust';
+import { activeDevices } from './chat-records';
+import { CryptoTransport } from './crypto-transport';
+import { SelfGroupTransport } from './self-group-transport';
+import type { DeviceIdentity } from './transport-requests';
+
+export interface DeviceList extends DeviceRoster {
+  /** This device. */
+  currentId: string;
+}
+
+/** The place of the next event in a roster. */
+export interface RosterPlace {
+  version: number;
+  previousHash: string;
+}
+
+export const nextPlace = ({ version, events }: DeviceRoster): RosterPlace => ({
+  version: version + 1,
+  previousHash: events.at(-1)?.eventHash ?? 'genesis',
+});
+
+export const activeDevice = (roster: DeviceRoster, deviceId: string): RosterDevice | undefined =>
+  activeDevices(roster).find(({ id }) => id === deviceId);
+
+const PLATFORM_NAMES: [sign: (browser: Navigator) => boolean, name: string][] = [
+  [({ userAgent }) => /iPhone|iPad/.test(userAgent), 'iPhone / iPad'],
+  [({ userAgent }) => userAgent.includes('Android'), 'Android'],
+  [({ platform }) => platform?.includes('Win'), 'Windows'],
+  [({ platform }) => platform?.includes('Mac'), 'Mac'],
+];
+
+function platformName(): string {
+  const browser = globalThis.navigator as Navigator | undefined;
+  if (!browser?.userAgent) return 'Desktop';
+  return PLATFORM_NAMES.find(([fits]) => fits(browser))?.[1] ?? 'Браузер';
+}
+
+/** The account's devices and this one's place among them. */
+export abstract class DeviceTransport extends CryptoTransport {
+  protected get selfGroup(): SelfGroupTransport {
+    return new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
+  }
+
+  /** As the service tells it; not yet verified. */
+  protected async ownRoster(): Promise<DeviceRoster> {
+    const roster = await this.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
+    return { ...roster, userId: this.userId };
+  }
+
+  protected async checkedOwnRoster(): Promise<DeviceRoster> {
+    const roster = await this.ownRoster();
+    await this.checkRoster(roster);
+    return roster;
+  }
+
+  async devices(): Promise<DeviceList> {
+    const roster = await this.ownRoster();
+    if (roster.version > 0) await this.checkRoster(roster);
+    return { ...roster, currentId: (await this.identity()).id };
+  }
+
+  /** The identity to ask for trust with: a fresh one when the present one was revoked, since no roster takes it back. */
+  async enrollmentIdentity(): Promise<DeviceIdentity> {
+    const identity = await this.identity();
+    const roster = await this.ownRoster();
+    const listed = roster.devices.find(({ id }) => id === identity.id);
+    if (listed?.status !== 'revoked') return identity;
+    const renewed = await this.core('prepare_reenrollment', {
+      expectedId: identity.id,
+      expectedPublicKey: identity.publicKey,
+      roster,
+    });
+    return { id: renewed['id'], publicKey: renewed['publicKey'] };
+  }
+
+  nameCurrentDevice(): Promise<unknown> {
+    const { kind, standalone } = this.runtime.capabilities;
+    const client = kind !== 'web' ? 'Desktop' : standalone ? 'PWA' : 'Web';
+    const displayName = `Nadri ${client} · ${platformName()}`;
+    return this.request('POST', '/crypto/devices/name', { displayName }, true);
+  }
+
+  /** This device's signature of the roster's next event. */
+  protected async signRosterEvent(
+    roster: DeviceRoster,
+    action: RosterAction,
+    targetDeviceId: string,
+    key: string,
+  ): Promise<RosterPlace & { signature: string }> {
+    const place = nextPlace(roster);
+    const { version, previousHash } = place;
+    const text = rosterEventText(this.userId, version, action, targetDeviceId, key, previousHash);
+    return { ...place, signature: await this.sign(text) };
+  }
+
+  protected async postRevocation(
+    roster: DeviceRoster,
+    { id, credentialPublicKey }: RosterDevice,
+  ): Promise<void> {
+    const event = await this.signRosterEvent(roster, 'revoke', id, credentialPublicKey);
+    await this.request('POST', `/crypto/devices/${id}/revoke`, event, true);
+  }
+
+  async revokeDevice(deviceId: string): Promise<DeviceList> {
+    const before = await this.devices();
+    const device = activeDevice(before, deviceId);
+    if (!device) throw new Error('Устройство уже отозвано. Обновите список.');
+    await this.postRevocation(before, device);
+    const after = await this.devices();
+    if (activeDevice(after, deviceId)) throw new Error('Не удалось подтвердить отзыв устройства.');
+    if (deviceId === after.currentId) this.services.endOfflineSession?.(this.userId);
+    return after;
+  }
+
+  /** Publishes the key that backups and earlier history are sealed for on this device. */
+  async ensureRecoveryKey(): Promise<unknown> {
+    const { id } = await this.identity();
+    const { publicKey } = await this.core('recovery_device_key', { deviceId: id });
+    const signature = await this.sign(recoveryDeviceCertificateText(this.userId, id, publicKey));
+    return this.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
+  }
+
+  /** The user has written the recovery code down; it is never shown again. */
+  confirmSaved(): Promise<{ confirmed: true }> {
+    return this.core('recovery_confirm');
+  }
+}

@@ -1,0 +1,183 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
+import { b64, encodeJson, hex, randomBytes, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
+import { matches } from '@nadri/shared/e2ee/identifiers';
+import { parseRecoveryInvitation, type QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
+import { pageServices } from './transport-services';
+
+/** A computer's request to be let into an account, as the service keeps it. */
+export interface QrLoginRequest {
+  id: string;
+  status: 'pending' | 'approved' | 'consumed' | 'completed' | 'declined' | 'cancelled';
+  /** Both screens compute their code from this very text. */
+  expiresAt: string;
+  /** The computer's, for this request alone. */
+  publicKey: string;
+  deviceLabel: string;
+  /** The account of a computer that is signed in and only lacks the history. */
+  targetUserId?: string;
+  confirmedByThisSession?: boolean;
+  ciphertext?: string;
+}
+
+type EnvelopeTerms = Pick<QrLoginRequest, 'id' | 'publicKey' | 'expiresAt'>;
+
+/** The phone's answer, readable by the computer alone. */
+interface LoginEnvelope {
+  publicKey: string;
+  iv: string;
+  ciphertext: string;
+}
+
+export type QrLoginAction = 'create' | 'create-history' | 'poll' | 'poll-history' | 'consume' | 'cancel';
+
+const FORMAT = 'nadri-login-v1';
+const RANDOM_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+const MAX_QR_CHARS = 200;
+const MAX_ENVELOPE_CHARS = 8192;
+const CODE_BYTES = 4;
+const IV_BYTES = 12;
+const KEY_BITS = 256;
+const TAG_BITS = 128;
+const CURVE = { name: 'ECDH', namedCurve: 'P-256' };
+const BINDING_BYTES = 32;
+const REQUEST_TIMEOUT_MS = 15_000;
+
+// The code on the computer's screen
+
+export function loginQrText(id: string): string {
+  if (!matches(RANDOM_UUID, id)) throw new Error('INVALID_LOGIN_QR');
+  return JSON.stringify({ format: FORMAT, id });
+}
+
+export function parseLoginQr(text: string): string {
+  const value = text.length <= MAX_QR_CHARS ? JSON.parse(text) : undefined;
+  const isLogin =
+    value?.format === FORMAT && matches(RANDOM_UUID, value.id) && Object.keys(value).length === 2;
+  if (!isLogin) throw new Error('INVALID_LOGIN_QR');
+  return value.id;
+}
+
+// The phone's answer
+
+export const loginEnvelopeText = ({ id, publicKey, expiresAt }: EnvelopeTerms): string =>
+  ['nadri-login-envelope-v1', id, publicKey, expiresAt].join('\n');
+
+/** What the user compares on both screens. */
+export async function loginEnvelopeCode(request: EnvelopeTerms): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', utf8(loginEnvelopeText(request)));
+  return hex(new Uint8Array(digest, 0, CODE_BYTES)).replace(/^.{4}/, '$& ');
+}
+
+export const generateLoginKeyPair = (): Promise<CryptoKeyPair> =>
+  crypto.subtle.generateKey(CURVE, false, ['deriveBits']);
+
+export const exportLoginPublicKey = async ({ publicKey }: CryptoKeyPair): Promise<string> =>
+  b64(new Uint8Array(await crypto.subtle.exportKey('raw', publicKey)));
+
+export async function deriveLoginEnvelopeKey(
+  privateKey: CryptoKey,
+  peerPublicKey: string,
+  request: EnvelopeTerms,
+): Promise<CryptoKey> {
+  const peer = await crypto.subtle.importKey('raw', unb64(peerPublicKey), CURVE, false, []);
+  const secret = new Uint8Array(
+    await crypto.subtle.deriveBits({ name: 'ECDH', public: peer }, privateKey, KEY_BITS),
+  );
+  try {
+    const material = await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveKey']);
+    const terms = { salt: utf8(request.id), info: utf8(loginEnvelopeText(request)) };
+    return await crypto.subtle.deriveKey(
+      { name: 'HKDF', hash: 'SHA-256', ...terms },
+      material,
+      { name: 'AES-GCM', length: KEY_BITS },
+      false,
+      ['encrypt', 'decrypt'],
+    );
+  } finally {
+    secret.fill(0);
+  }
+}
+
+const cipherTerms = (request: EnvelopeTerms, iv: Uint8Array<ArrayBuffer>) => ({
+  name: 'AES-GCM',
+  iv,
+  additionalData: utf8(loginEnvelopeText(request)),
+  tagLength: TAG_BITS,
+});
+
+/** On the phone. */
+export async function sealLoginEnvelope(request: EnvelopeTerms, payload: unknown): Promise<string> {
+  const pair = await generateLoginKeyPair();
+  const iv = randomBytes(IV_BYTES);
+  const key = await deriveLoginEnvelopeKey(pair.privateKey, request.publicKey, request);
+  const plaintext = utf8(JSON.stringify(payload));
+  const ciphertext = await crypto.subtle.encrypt(cipherTerms(request, iv), key, plaintext);
+  const envelope: LoginEnvelope = {
+    publicKey: await exportLoginPublicKey(pair),
+    iv: b64(iv),
+    ciphertext: b64(new Uint8Array(ciphertext)),
+  };
+  return encodeJson(envelope);
+}
+
+/** On the computer. */
+export async function openLoginEnvelope(
+  request: EnvelopeTerms,
+  pair: CryptoKeyPair,
+  envelope: string,
+): Promise<QrInvitation> {
+  const isForUs =
+    (await exportLoginPublicKey(pair)) === request.publicKey &&
+    envelope.length <= MAX_ENVELOPE_CHARS &&
+    Date.parse(request.expiresAt) > Date.now();
+  if (!isForUs) throw new Error('INVALID_LOGIN_ENVELOPE');
+  const decoder = new TextDecoder();
+  const { publicKey, iv, ciphertext } = JSON.parse(decoder.decode(unb64(envelope))) as LoginEnvelope;
+  const key = await deriveLoginEnvelopeKey(pair.privateKey, publicKey, request);
+  const plaintext = await crypto.subtle.decrypt(cipherTerms(request, unb64(iv)), key, unb64(ciphertext));
+  const invitation = JSON.parse(decoder.decode(plaintext));
+  return parseRecoveryInvitation(invitation, invitation?.userId);
+}
+
+// The computer's requests
+
+const bindings = new WeakMap<object, string>();
+
+/**
+ * Ties everything that the computer asks for to the page that began: the code on its screen can be seen by others.
+ * Browsers have a cookie for that.
+ */
+export function qrBindingHeaders(page: object = pageServices.scope): Record<string, string> {
+  if (!('desktopApi' in page)) return {};
+  let binding = bindings.get(page);
+  if (!binding) {
+    binding = b64(randomBytes(BINDING_BYTES)).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
+    bindings.set(page, binding);
+  }
+  return { 'X-Nadri-Platform': 'desktop', 'X-Nadri-QR-Binding': binding };
+}
+
+export async function postQrLogin<Answer>(
+  action: QrLoginAction,
+  body: object,
+  token?: string | null,
+  services: Pick<typeof pageServices, 'fetch' | 'scope'> = pageServices,
+): Promise<Answer> {
+  const response = await services.fetch(`${API_ORIGIN}/crypto/qr-login/${action}`, {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      ...qrBindingHeaders(services.scope),
+      ...(token && { Authorization: `Bearer ${token}` }),
+    },
+    credentials: 'include',
+    cache: 'no-store',
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+  });
+  if (!response.ok) {
+    const { status } = response;
+    throw Object.assign(new Error(status === 404 ? 'QR_EXPIRED' : 'QR_LOGIN_UNAVAILABLE'), { status });
+  }
+  return (await response.json()) as Answer;
+}

@@ -1,0 +1,144 @@
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
+import { lastReset } from './chat-records';
+import { DeviceTransferTransport } from './device-transfer-transport';
+import { errorText } from './transport-errors';
+
+/** What a start leaves the screens to show. */
+export interface StartResult {
+  /** The account's recovery code is new, or not yet known to be written down. */
+  created: boolean;
+  code?: string;
+  verifier?: string;
+  salt?: string;
+  /** This device waits for a trusted one. */
+  transferPending?: true;
+}
+
+export interface MaintenanceNotice {
+  chatId: string;
+  message: string;
+}
+
+/** Beginnings of the texts that tell the user what a group waits for. */
+const TELLING_TEXTS = ['Группа ждёт', 'Одно из доверенных устройств'];
+
+/** Everything that changes which devices an account trusts. */
+export class RecoveryTransport extends DeviceTransferTransport {
+  /** Brings this device into a trusted and recoverable state; may be run again at any time. */
+  async initialize(): Promise<StartResult> {
+    // On a fresh installation this makes the store of the account.
+    await this.identity();
+    await this.resumeOrDropAccountReset();
+    if ((await this.pendingReset())?.receipt) await this.#stopOldMessages();
+    const result = await this.initializeNormal();
+    const reset = await this.pendingReset();
+    if (reset?.receipt) {
+      const { operationId } = reset;
+      await this.ensureKeyPackage();
+      await this.resumeLostGroups(operationId);
+      await this.core('account_reset_finish', { operationId });
+    }
+    return result;
+  }
+
+  /** They were written under the identity that the reset has ended. */
+  async #stopOldMessages(): Promise<void> {
+    const { items } = (await this.runtime.invokeCrypto(this.userId, 'outbox_list', {})) as {
+      items: OutboxItem[];
+    };
+    const patch = {
+      state: 'error',
+      retryable: false,
+      error: 'После аварийного восстановления отправьте сообщение заново.',
+    };
+    for (const { id, state } of items) {
+      if (state !== 'accepted') await this.runtime.invokeCrypto(this.userId, 'outbox_patch', { id, patch });
+    }
+  }
+
+  async initializeNormal(): Promise<StartResult> {
+    if (await this.#awaitsTransfer()) return { created: false, transferPending: true };
+    const { pending: rotation } = await this.core('credential_rotation');
+    if (rotation) await this.rotateSigningCredential();
+    await this.registerFirstDevice();
+    await this.ensureRecoveryKey();
+    const { pending: restore } = await this.core('restore_pending');
+    if (restore?.operationId) return { created: false };
+
+    const { configured, confirmed } = await this.recoveryStatus();
+    if (configured && confirmed) return { created: false };
+    if (!configured && (await this.#adoptRecoveryKeys())) return { created: false };
+    const result = await this.core<StartResult>('recovery_init');
+    if (result.created) await this.flush();
+    return result;
+  }
+
+  /** Helps a trusted device to hand the history over, as long as it has not come. */
+  async #awaitsTransfer(): Promise<boolean> {
+    const me = await this.identity();
+    const { pending, restored } = await this.transferState();
+    if (!pending || restored) return false;
+    const request = await this.findTransfer(pending.id);
+    // It was never sent or has ended: the screens offer to ask again.
+    if (!request) return true;
+    this.assertOwnTransfer(request, pending, me);
+    if (request.status === 'accepted') {
+      await this.ensureRecoveryKey();
+      await this.ensureKeyPackage();
+    }
+    return true;
+  }
+
+  /** Takes over the public keys of the account's recovery code; false when it has none yet. */
+  async #adoptRecoveryKeys(): Promise<boolean> {
+    const record = await this.latestBackup();
+    if (!record) return false;
+    const roster = await this.checkedOwnRoster();
+    const resetVersion = lastReset(roster)?.version ?? 0;
+    // A reset has cancelled the code from before, whatever the service still offers.
+    const bound = roster.events.findLast(
+      ({ action, version }) => action === 'recovery_bind' && version > resetVersion,
+    );
+    const isBound =
+      bound?.recoveryVerifier === record.verifier &&
+      bound.recoveryEncryptionPublicKey === record.encryptionPublicKey &&
+      bound.recoverySalt === record.salt;
+    if (!isBound) throw new Error('SECURITY_RECOVERY_BIND');
+    await verifyRecoverySnapshot(this.userId, record, roster);
+    await this.core('recovery_public_setup', { ...record });
+    return true;
+  }
+
+  /** Keeps the keys of all groups fresh. `pause` lets the user's own work go first. */
+  async maintainGroups(
+    pause: () => Promise<unknown> = async () => {},
+  ): Promise<{ waiting: MaintenanceNotice[] }> {
+    const chats = await this.recoveryChats();
+    const waiting: MaintenanceNotice[] = [];
+    try {
+      await this.selfGroup.maintainGroupMaterial(this.selfChatId);
+    } catch {
+      waiting.push({
+        chatId: this.selfChatId,
+        message:
+          'Ожидаем обновления ключей ваших устройств. Откройте Nadri на другом доверенном устройстве; попытка повторится автоматически.',
+      });
+    }
+    for (const { chatId, groupId } of chats) {
+      await pause();
+      try {
+        if ((await this.localCheckpoint(chatId)).groupId === groupId)
+          await this.maintainGroupMaterial(chatId);
+        await this.resumeEnrollment(chatId);
+      } catch (error) {
+        const text = errorText(error);
+        const message = TELLING_TEXTS.some((beginning) => text.startsWith(beginning))
+          ? text
+          : 'Подготовка защищённой группы будет повторена при подключении.';
+        waiting.push({ chatId, message });
+      }
+    }
+    return { waiting };
+  }
+}

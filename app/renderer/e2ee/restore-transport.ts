@@ -1,0 +1,286 @@
+import { type RecoveryChallenge, recoveryProofText } from '@nadri/shared/e2ee/device-trust-texts';
+import { type EmergencyCodeSet, parseEmergencyCode } from '@nadri/shared/e2ee/emergency-codes';
+import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
+import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
+import { rosterEventHash, rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import { isGroupWaiting, type RecoveryChat } from './backup-transport';
+import { activeDevices, type ChatRoster, memberDevices } from './chat-records';
+import { shareRun } from './coordination';
+import { activeDevice, nextPlace } from './device-transport';
+import { recoveryFlights } from './recovery-flights';
+import { RotationTransport } from './rotation-transport';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
+import type { DeviceIdentity } from './transport-requests';
+
+export interface EmergencyCodeList {
+  codes: string[] | null;
+}
+
+export interface RestoreResult extends DeviceIdentity {
+  /** The account is restored; its closing backup is still to be made. */
+  backupPending?: true;
+}
+
+interface StoredRestore {
+  version: number;
+  operationId?: string;
+  body?: object;
+  phase?: 'imported';
+}
+
+interface PostedRestore extends StoredRestore {
+  operationId: string;
+  body: object;
+}
+
+const isPosted = (restore: StoredRestore | null): restore is PostedRestore => !!restore?.operationId;
+
+const EMERGENCY_PREFIX = 'NADRI2';
+const RETRYABLE_REFUSALS = new Set([408, 425, 429]);
+
+function isFinalRefusal(error: unknown): boolean {
+  const status = apiFailureStatus(error);
+  return status !== undefined && status < 500 && !RETRYABLE_REFUSALS.has(status);
+}
+
+/** The way back into the account for who has a code and no trusted device. */
+export abstract class RestoreTransport extends RotationTransport {
+  // Emergency codes
+
+  emergencyCodes(): Promise<EmergencyCodeList> {
+    return this.core('emergency_codes');
+  }
+
+  async #publishedCodes(): Promise<EmergencyCodeSet | null> {
+    const { set } = await this.request<{ set: EmergencyCodeSet | null }>(
+      'GET',
+      '/crypto/recovery/emergency-set',
+    );
+    return set;
+  }
+
+  async generateEmergencyCodes(code: string, replace = false): Promise<EmergencyCodeList> {
+    type Prepared = { set: EmergencyCodeSet | null; previousId?: string };
+    let { set, previousId } = await this.core<Prepared>('emergency_pending');
+    if (!set) {
+      previousId = (await this.#publishedCodes())?.id;
+      ({ set, previousId } = await this.core<Prepared>('emergency_prepare', { code, replace, previousId }));
+    }
+    const { id } = set!;
+    try {
+      await this.request(
+        'PUT',
+        '/crypto/recovery/emergency-set',
+        { set, ...(previousId && { previousId }) },
+        true,
+      );
+    } catch (error) {
+      if (!errorText(error).includes(' 409: Emergency set changed')) throw error;
+      // It may have been this very set that came between.
+      if ((await this.#publishedCodes())?.id !== id) {
+        await this.core('emergency_discard', { id });
+        throw new Error('EMERGENCY_SET_CHANGED');
+      }
+    }
+    await this.core('emergency_ack', { id });
+    return this.emergencyCodes();
+  }
+
+  // Restore
+
+  restore(code?: string): Promise<RestoreResult> {
+    const { restores } = recoveryFlights(this.services.scope);
+    return shareRun(restores, this.userId, () => this.restoreUnlocked(code));
+  }
+
+  async restoreUnlocked(code?: string): Promise<RestoreResult> {
+    const present = code ? await this.enrollmentIdentity() : await this.identity();
+    await this.core('recovery_device_key', { deviceId: present.id });
+    const { pending } = await this.core<{ pending: StoredRestore | null }>('restore_pending');
+    const begun = isPosted(pending) ? pending : await this.#beginRestore(code);
+    const { operationId } = begun.phase === 'imported' ? begun : await this.#takeAccount(begun, code);
+
+    await this.ensureRecoveryKey();
+    await this.ensureKeyPackage();
+    await this.selfGroup.syncSelf();
+    await this.resumeLostGroups(operationId);
+    await this.restoreDrafts();
+    const me = await this.identity();
+    try {
+      await this.flush();
+    } catch (error) {
+      if (isCryptoNetworkError(error)) return { ...me, backupPending: true };
+      throw error;
+    }
+    await this.core('restore_finish', { operationId });
+    return me;
+  }
+
+  /** Opens the backup and signs this device into the roster, up to what is to be posted. */
+  async #beginRestore(code: string | undefined): Promise<PostedRestore> {
+    if (!code) throw new Error('Recovery material required');
+    let version = await this.#openBackup(code);
+    let me = await this.identity();
+    const roster = await this.ownRoster();
+    const listed = activeDevice(roster, me.id);
+    if (listed) {
+      // No roster takes a device twice: the code is good, so this one leaves and comes back under a new identity.
+      await verifyRoster(roster);
+      await this.postRevocation(roster, listed);
+      me = await this.enrollmentIdentity();
+      await this.core('recovery_device_key', { deviceId: me.id });
+      version = await this.#openBackup(code);
+    }
+
+    const { id: deviceId, publicKey } = me;
+    const challenge = await this.request<RecoveryChallenge>('POST', '/crypto/recovery/challenge', {
+      deviceId,
+      publicKey,
+    });
+    if (challenge.envelopeVersion !== version) throw new Error('SECURITY_RECOVERY_VERSION');
+    const isOwn =
+      challenge.userId === this.userId &&
+      challenge.deviceId === deviceId &&
+      challenge.publicKey === publicKey;
+    if (!isOwn) throw new Error('SECURITY_RECOVERY_OPERATION');
+    const text = recoveryProofText(challenge);
+    const { id: operationId } = challenge;
+    const body = {
+      challengeId: operationId,
+      proof: await this.#signWithCode(text),
+      deviceProof: await this.sign(text),
+      rosterEvents: await this.#signTakeover(me),
+    };
+    await this.core('restore_set_pending', { operationId, body });
+    return { version, operationId, body };
+  }
+
+  /** Puts the account's backup aside for the restore; answers its version. */
+  async #openBackup(code: string): Promise<number> {
+    const snapshot = await this.request<RecoverySnapshot>('GET', '/crypto/recovery');
+    const isEmergency = code.trim().toUpperCase().startsWith(EMERGENCY_PREFIX);
+    if (!isEmergency) {
+      await this.core('recovery_decrypt', { ...(await this.metadata(snapshot)), code });
+      return snapshot.version;
+    }
+    const { setId, secret } = await parseEmergencyCode(code);
+    secret.fill(0);
+    const set = await this.#publishedCodes();
+    if (set?.id !== setId) throw new Error('SECURITY_EMERGENCY_SET');
+    await this.core('emergency_open', { envelope: await this.metadata(snapshot), code, set });
+    return snapshot.version;
+  }
+
+  async #signWithCode(message: string): Promise<string> {
+    return (await this.core('recovery_sign', { message }))['signature'];
+  }
+
+  /** Every trusted device leaves, then this one comes in. */
+  async #signTakeover(me: DeviceIdentity): Promise<{ signature: string }[]> {
+    const roster = await this.ownRoster();
+    await verifyRoster(roster);
+    const leaving = activeDevices(roster)
+      .map(({ id, credentialPublicKey }) => ({ action: 'revoke' as const, id, key: credentialPublicKey }))
+      .sort((one, other) => (one.id < other.id ? -1 : 1));
+    let { version, previousHash } = nextPlace(roster);
+    const signed: { signature: string }[] = [];
+    for (const { action, id, key } of [
+      ...leaving,
+      { action: 'add' as const, id: me.id, key: me.publicKey },
+    ]) {
+      const text = rosterEventText(this.userId, version, action, id, key, previousHash);
+      const signature = await this.#signWithCode(text);
+      signed.push({ signature });
+      version++;
+      previousHash = await rosterEventHash(text, signature);
+    }
+    return signed;
+  }
+
+  /** Has the service accept the restore, then takes the history over. */
+  async #takeAccount(begun: PostedRestore, code: string | undefined): Promise<PostedRestore> {
+    let restore = begun;
+    const post = () => this.request('POST', '/crypto/recovery/restore', restore.body);
+    try {
+      await post();
+    } catch (error) {
+      if (!isFinalRefusal(error)) throw error;
+      const { id } = await this.identity();
+      if (!activeDevice(await this.ownRoster(), id)) {
+        // Its challenge has expired or the roster has moved on: these signatures will never do.
+        restore = await this.#beginRestore(code);
+        await post();
+      }
+    }
+    await this.core('restore_complete', { operationId: restore.operationId });
+    return restore;
+  }
+
+  /** Begins anew the groups that no device can let this one into. */
+  async resumeLostGroups(operationId: string): Promise<void> {
+    const chats = await this.recoveryChats();
+    const { checkpoints } = await this.recoveryStatus();
+    for (const chat of chats) {
+      const known = checkpoints[chat.chatId];
+      const isRolledBack =
+        known &&
+        (chat.generation < known.generation ||
+          (chat.generation === known.generation && chat.sequence < known.sequence));
+      if (isRolledBack) throw new Error('SECURITY_RECOVERY_CHAT_ROLLBACK');
+      if (await this.#hasLiveMember(chat)) continue;
+      await this.#resetGroup(operationId, chat);
+    }
+  }
+
+  async #hasLiveMember(chat: RecoveryChat): Promise<boolean> {
+    const members = memberDevices(chat);
+    const rosters = await this.chatRosters(chat.chatId);
+    for (const roster of rosters) await this.#checkParticipant(roster);
+    return rosters.some((roster) => activeDevices(roster).some(({ id }) => members.has(id)));
+  }
+
+  async #checkParticipant(roster: ChatRoster): Promise<void> {
+    try {
+      await this.checkRoster(roster);
+    } catch (error) {
+      // Somebody who has no device yet is no reason to leave the account half restored.
+      if (!isGroupMaterialPending(error)) throw error;
+    }
+  }
+
+  async #resetGroup(
+    operationId: string,
+    { chatId, groupId: previousGroupId, sequence }: RecoveryChat,
+  ): Promise<void> {
+    let local = await this.localCheckpoint(chatId);
+    if (!local.groupId) {
+      await this.core('create_group', { chatId, identity: (await this.identity()).id });
+      local = await this.localCheckpoint(chatId);
+    }
+    if (local.sequence !== sequence) {
+      await this.core('checkpoint', { chatId, sequence, recoveryBootstrap: true });
+    }
+    const reset = { operationId, groupId: local.groupId, previousGroupId, sequence };
+    await this.request('POST', `/crypto/chats/${chatId}/recovery-reset`, reset, true);
+    try {
+      await this.reconcileMembership(chatId);
+    } catch (error) {
+      // The others are let in as soon as they can be, like after any other change.
+      if (!isGroupWaiting(error)) throw error;
+    }
+  }
+
+  /** Writes the drafts of the backup for the new group of the account's devices. */
+  async restoreDrafts(): Promise<void> {
+    const rows = await this.draftRows();
+    const { plan } = await this.core<{ plan: { chatId: string; revision: number; mutationId: string }[] }>(
+      'restore_draft_plan',
+      { rows },
+    );
+    for (const { chatId, revision, mutationId } of plan) {
+      const { saved } = await this.core('get_draft_payload', { chatId });
+      const value = saved?.payload?.value;
+      if (value) await this.selfGroup.write(chatId, revision, mutationId, value);
+    }
+  }
+}

@@ -1,0 +1,105 @@
+import type { CredentialRotation } from '@nadri/shared/e2ee/credential-rotation';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
+import { BackupTransport } from './backup-transport';
+import { type ChatCryptoState, memberDevices } from './chat-records';
+import { shareRun } from './coordination';
+import { activeDevice, nextPlace } from './device-transport';
+import { isConflict } from './membership-transport';
+import { recoveryFlights } from './recovery-flights';
+import type { DeviceIdentity } from './transport-requests';
+
+type PendingRotation = { pending: CredentialRotation | null };
+
+const POST_TRIES = 8;
+
+/** Replaces this device's signing key, in the roster and then in every group. */
+export abstract class RotationTransport extends BackupTransport {
+  rotateSigningCredential(): Promise<{ completed: true }> {
+    const { rotations } = recoveryFlights(this.services.scope);
+    return shareRun(rotations, this.userId, () => this.rotateSigningCredentialUnlocked());
+  }
+
+  async rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
+    const stored = await this.core<PendingRotation>('credential_rotation');
+    const rotation = stored.pending ?? (await this.#prepareRotation());
+    const me = await this.identity();
+    const { publicKey } = rotation.body;
+    // No backup may be made for a roster with the old key and signed with the new one.
+    if (rotation.phase === 'prepared') await this.betweenBackups(() => this.#activate(me, rotation));
+
+    await this.retryPendingCommit();
+    const chats = await this.recoveryChats();
+    await this.joinWelcomes();
+    const { selfGroup } = this;
+    await selfGroup.joinForCredentialUpdate();
+    const lacksKey = (state: ChatCryptoState | undefined) =>
+      state && memberDevices(state).has(me.id) && state.credentialBindings[me.id] !== publicKey;
+    const selfState = await this.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
+    if (lacksKey(selfState)) await selfGroup.updateLeaf(this.selfChatId);
+    for (const { chatId } of chats) {
+      if (lacksKey(await this.chatState(chatId))) await this.updateLeaf(chatId);
+    }
+
+    await this.ensureRecoveryKey();
+    await this.ensureKeyPackage();
+    await selfGroup.syncSelf();
+    await this.flush();
+    await this.core('finish_credential_rotation');
+    return { completed: true };
+  }
+
+  async #prepareRotation(): Promise<CredentialRotation> {
+    await this.retryPendingCommit();
+    await this.retryPendingSend();
+    await this.ensureKeyPackage();
+    await this.flush();
+    const place = nextPlace(await this.checkedOwnRoster());
+    return (await this.core<{ pending: CredentialRotation }>('prepare_credential_rotation', { ...place }))
+      .pending;
+  }
+
+  async #activate(me: DeviceIdentity, prepared: CredentialRotation): Promise<void> {
+    const { rotation, roster } = await this.#postRotation(me, prepared);
+    const { eventHash, body } = rotation;
+    const isListed = activeDevice(roster, me.id)?.credentialPublicKey === body.publicKey;
+    if (!isRecorded(roster, me.id, rotation) || !isListed) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
+    await this.core('activate_credential_rotation', { eventHash, publicKey: body.publicKey });
+  }
+
+  /** Answers the rotation as the service has taken it, with the roster that follows. */
+  async #postRotation(
+    { id }: DeviceIdentity,
+    prepared: CredentialRotation,
+  ): Promise<{ rotation: CredentialRotation; roster: DeviceRoster }> {
+    let rotation = prepared;
+    for (let attempt = 0; attempt < POST_TRIES; attempt++) {
+      try {
+        await this.request('POST', `/crypto/devices/${id}/rotate`, rotation.body);
+        return { rotation, roster: await this.checkedOwnRoster() };
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+      }
+      const roster = await this.checkedOwnRoster();
+      // Taken before, and only the answer was lost.
+      if (isRecorded(roster, id, rotation)) return { rotation, roster };
+      const listedKey = activeDevice(roster, id)?.credentialPublicKey;
+      if (listedKey !== rotation.oldPublicKey) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
+      const { pending } = await this.core<{ pending: CredentialRotation }>('rebase_credential_rotation', {
+        ...nextPlace(roster),
+      });
+      if (pending.body.publicKey !== rotation.body.publicKey)
+        throw new Error('SECURITY_CREDENTIAL_TRANSITION');
+      rotation = pending;
+    }
+    throw new Error('Credential rotation concurrency retry exhausted');
+  }
+}
+
+function isRecorded(
+  roster: DeviceRoster,
+  deviceId: string,
+  { body, eventHash }: CredentialRotation,
+): boolean {
+  const event = roster.events[body.version - 1];
+  return event?.eventHash === eventHash && event.targetDeviceId === deviceId;
+}
