@@ -1,4 +1,131 @@
-import { EnrollmentTransport } from './enrollment-transport';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
+import { ActionTransport } from './action-transport';
+import { type CryptoEvent, chatPath, lastReset } from './chat-records';
+import type { ReadableMessage } from './history-transport';
+import { SelfGroupTransport } from './self-group-transport';
+import { contactSyncConflict } from './self-send-transport';
+import { errorText } from './transport-errors';
 
-/** The client of the protected-chat protocol. */
-export class CryptoTransport extends EnrollmentTransport {}
+export interface CryptoNotificationPolicy {
+  enabled: boolean;
+  mentionsOnly: boolean;
+  suppressMassMentions: boolean;
+  suppressRoleMentions: boolean;
+  /** The user's roles in the chat's community. */
+  roleIds: string[];
+  communityId?: string;
+  channelId?: string;
+}
+
+export interface MessageNotification {
+  eventId: string;
+  chatId: string;
+  title: string;
+  body: string;
+  kind: 'message';
+}
+
+/**
+ * The client of the protected-chat protocol. Each class that it is built on adds one concern: requests, rosters, group
+ * policy, membership, receiving, sending, enrolment, attachments, history, actions.
+ */
+export class CryptoTransport extends ActionTransport {
+  // Decisions on participants
+
+  /** The user has compared the safety number with the participant. */
+  async verifyContact(
+    chatId: string,
+    targetUserId: string,
+    payload: string,
+    revision: number,
+  ): Promise<void> {
+    const own = new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
+    await own.syncSelf();
+    const roster = await this.participantRoster(chatId, targetUserId);
+    const { pins } = await this.core('contact_payload', { roster, targetUserId, payload, revision });
+    try {
+      await own.publishContactPins(pins);
+    } catch (error) {
+      if (errorText(error) === contactSyncConflict) await own.syncSelf();
+      throw error;
+    }
+  }
+
+  /** Lets a participant back in who has reset the account and whose new code the user has verified. */
+  async approveGroupReset(chatId: string, targetUserId: string): Promise<void> {
+    const rosters = await this.checkedRosters(chatId);
+    if ((await this.contactView(targetUserId)).status !== 'verified') {
+      throw new Error('SECURITY_CONTACT_VERIFICATION_REQUIRED');
+    }
+    const roster = rosters.find(({ userId, canRead }) => canRead && userId === targetUserId);
+    const event = roster && lastReset(roster);
+    if (!event) throw new Error('SECURITY_RESET_ADMISSION_TARGET');
+    const { groupId } = await this.requireGroupState(chatId);
+    await this.postResetAdmission(chatId, groupId, { roster, event }, await this.identity());
+    await this.reconcileMembership(chatId);
+    await this.sync(chatId);
+  }
+
+  // Notifications
+
+  notificationContext(chatId: string): Promise<CryptoNotificationPolicy> {
+    return this.request('GET', `${chatPath(chatId)}/notification-policy`);
+  }
+
+  bindPushInstallation(installationId: string): Promise<unknown> {
+    const body = { transport: 'WEB_PUSH', installationId };
+    return this.request('POST', '/crypto/push-installation', body, true);
+  }
+
+  /** What to show of a new event; only this device can tell, since the service reads no messages. */
+  async notification(
+    chatId: string,
+    sequence: number,
+    showText: boolean,
+  ): Promise<MessageNotification | undefined> {
+    const policy = await this.notificationContext(chatId);
+    if (!policy.enabled) return undefined;
+    const events = await this.request<CryptoEvent[]>(
+      'GET',
+      `${chatPath(chatId)}/events?afterSequence=${sequence - 1}`,
+    );
+    const event = events.find((one) => one.sequence === sequence);
+    const isMessage = event?.kind === 'application' && (event.applicationKind ?? 'message') === 'message';
+    if (!isMessage) return undefined;
+    const { devices } = await this.request<DeviceRoster>('GET', '/crypto/devices');
+    if (devices.some(({ id }) => id === event.senderDeviceId)) return undefined;
+
+    const notify = (text = ''): MessageNotification => ({
+      eventId: event.clientEventId,
+      chatId,
+      title: 'Nadri',
+      body: (showText && text) || 'Новое сообщение',
+      kind: 'message',
+    });
+    try {
+      const message = await this.#messageAt(chatId, sequence);
+      if (!message || message.deletedAt || message.senderUserId === this.userId) return undefined;
+      if (policy.mentionsOnly && !this.#isMentioned(message, policy)) return undefined;
+      return notify(message.textSource);
+    } catch {
+      return policy.mentionsOnly ? undefined : notify();
+    }
+  }
+
+  async #messageAt(chatId: string, sequence: number): Promise<ReadableMessage | undefined> {
+    const isIt = (message: ReadableMessage) => message.sequence === sequence;
+    const local = await this.localHistory(chatId).catch(() => []);
+    return local.find(isIt) ?? (await this.history(chatId)).find(isIt);
+  }
+
+  #isMentioned({ mentions = [] }: ReadableMessage, policy: CryptoNotificationPolicy): boolean {
+    return (mentions as { type: string; userId?: string; roleId?: string }[]).some(
+      ({ type, userId, roleId }) => {
+        if (type === 'user') return userId === this.userId;
+        if (type === 'role')
+          return !policy.suppressRoleMentions && !!roleId && policy.roleIds.includes(roleId);
+        return !policy.suppressMassMentions && ['all', 'everyone', 'here'].includes(type);
+      },
+    );
+  }
+}

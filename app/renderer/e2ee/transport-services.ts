@@ -1,4 +1,10 @@
+import {
+  type AttachmentItem,
+  type PreparedAttachment,
+  prepareEncryptedAttachment,
+} from '../attachments/prepare-encrypted-attachment';
 import { clientObservation } from '../core/client-observation';
+import { isPageOnline } from '../core/page-environment';
 import type { CoordinationScope } from './coordination';
 
 /** A record as the protected store answers it; each caller names the fields it reads. */
@@ -32,6 +38,9 @@ export interface TransportServices {
   /** Holds what all transport objects of one device share. */
   readonly scope: CoordinationScope;
   observeClient(): unknown;
+  isOnline(): boolean;
+  /** Measures and encrypts a file, for which it needs the page's media elements. */
+  prepareAttachment(chatId: string, item: AttachmentItem): Promise<PreparedAttachment>;
   /** In a browser, forgets what it keeps of the account for reading offline. */
   endOfflineSession?(userId: string): void;
 }
@@ -43,4 +52,6 @@ export const pageServices: TransportServices = {
   },
   scope: globalThis as CoordinationScope,
   observeClient: clientObservation,
+  isOnline: isPageOnline,
+  prepareAttachment: prepareEncryptedAttachment,
 };

@@ -1,0 +1,109 @@
+/** Kinds and sizes of picked files, and how pictures are re-encoded before they are sent as media. */
+
+interface Dimensions {
+  width: number;
+  height: number;
+}
+
+export const AUDIO_TYPES: Readonly<Record<string, string>> = {
+  mp3: 'audio/mpeg',
+  m4a: 'audio/mp4',
+  aac: 'audio/aac',
+  ogg: 'audio/ogg',
+  oga: 'audio/ogg',
+  opus: 'audio/opus',
+  wav: 'audio/wav',
+  flac: 'audio/flac',
+  weba: 'audio/webm',
+};
+
+export const VIDEO_TYPES: Readonly<Record<string, string>> = {
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+  avi: 'video/x-msvideo',
+  mkv: 'video/x-matroska',
+};
+
+const IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp', 'image/gif'];
+const RE_ENCODED_TYPES = ['image/jpeg', 'image/png', 'image/webp'];
+const LONGEST_SIDE = 1920;
+const WEBP_QUALITY = 0.95;
+
+const reEncodedDimensions = new WeakMap<Blob, Dimensions>();
+
+export const fileExtension = (name: string): string => name.split('.').at(-1)!.toLowerCase();
+
+const typeOf = (types: Readonly<Record<string, string>>, name: string): string | undefined => {
+  const extension = fileExtension(name);
+  return Object.hasOwn(types, extension) ? types[extension] : undefined;
+};
+
+const withType = (file: File, type: string): File =>
+  new File([file], file.name, { type, lastModified: file.lastModified });
+
+export const isImageMimeType = (type: string): boolean => IMAGE_TYPES.includes(type.toLowerCase());
+
+export function fixAudioFileType(file: File): File {
+  const type = typeOf(AUDIO_TYPES, file.name);
+  return type && !file.type ? withType(file, type) : file;
+}
+
+export function fixVideoFileType(file: File): File {
+  const type = typeOf(VIDEO_TYPES, file.name);
+  return type && file.type !== type ? withType(file, type) : file;
+}
+
+export const webpFileName = (name: string): string => `${name.replace(/\.[^./\\]*$/, '') || 'image'}.webp`;
+
+export function fitWithin(width: number, height: number, longestSide = LONGEST_SIDE): Dimensions {
+  const scale = Math.min(1, longestSide / Math.max(width, height));
+  return { width: Math.round(width * scale), height: Math.round(height * scale) };
+}
+
+export function drawOnCanvas(source: CanvasImageSource, { width, height }: Dimensions): HTMLCanvasElement {
+  const canvas = document.createElement('canvas');
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('Canvas 2D context is unavailable');
+  context.drawImage(source, 0, 0, width, height);
+  return canvas;
+}
+
+export const encodeCanvas = (
+  canvas: HTMLCanvasElement,
+  type: string,
+  quality: number,
+): Promise<Blob | null> => new Promise((resolve) => canvas.toBlob(resolve, type, quality));
+
+const decodeUpright = (file: Blob) => createImageBitmap(file, { imageOrientation: 'from-image' });
+
+export async function compressImageToWebp(file: File): Promise<File> {
+  if (!RE_ENCODED_TYPES.includes(file.type.toLowerCase())) return file;
+  const bitmap = await decodeUpright(file);
+  try {
+    const size = fitWithin(bitmap.width, bitmap.height);
+    const blob = await encodeCanvas(drawOnCanvas(bitmap, size), 'image/webp', WEBP_QUALITY);
+    if (!blob) throw new Error('WebP encoding failed');
+    const { lastModified } = file;
+    const encoded = new File([blob], webpFileName(file.name), { type: 'image/webp', lastModified });
+    reEncodedDimensions.set(encoded, size);
+    return encoded;
+  } finally {
+    bitmap.close();
+  }
+}
+
+export async function imageDimensions(file: Blob): Promise<Dimensions | undefined> {
+  const known = reEncodedDimensions.get(file);
+  if (known) return known;
+  try {
+    const bitmap = await decodeUpright(file);
+    const { width, height } = bitmap;
+    bitmap.close();
+    return width > 0 && height > 0 ? { width, height } : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,204 @@
+import { type AttachmentEnvelope, E2EE_ATTACHMENT_LIMIT } from '@nadri/shared/e2ee/attachment-envelope';
+import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
+import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
+import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
+import type { AttachmentItem } from '../attachments/prepare-encrypted-attachment';
+import { chatPath } from './chat-records';
+import { runInOrder } from './coordination';
+import { EnrollmentTransport } from './enrollment-transport';
+import type { DraftVersion } from './self-send-transport';
+import type { MessageData } from './sending-transport';
+
+const MAX_FILES = 10;
+const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
+
+/** Sends messages with files. What is being uploaded survives a restart. */
+export abstract class AttachmentTransport extends EnrollmentTransport {
+  sendAttachments(
+    chatId: string,
+    textSource: string,
+    contentFormat: ContentFormat,
+    items: readonly AttachmentItem[],
+    draftVersion?: DraftVersion,
+    messageId?: string,
+    messageData?: MessageData,
+  ): Promise<string> {
+    return this.#serializeUpload((signal) =>
+      this.sendAttachmentsUnlocked(
+        signal,
+        chatId,
+        textSource,
+        contentFormat,
+        items,
+        draftVersion,
+        messageId,
+        messageData,
+      ),
+    );
+  }
+
+  /** Goes on with an upload that was interrupted; answers its message's id. */
+  resumeAttachmentUpload(): Promise<string | null> {
+    return this.#serializeUpload(async (signal) => {
+      const upload = await this.pendingUpload();
+      if (!upload) return null;
+      try {
+        return await this.resumeAttachmentUploadUnlocked(signal, upload);
+      } catch (error) {
+        const { chatId, messageId } = upload;
+        if (!(await this.isChatLost(chatId, error))) throw error;
+        const { clientEventId } = await this.#bindUpload(messageId);
+        await this.core('cancel_local_send', { chatId, clientEventId });
+        return null;
+      }
+    });
+  }
+
+  protected serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
+    return runInOrder(this.coordination.attachments, this.userId, step);
+  }
+
+  /** The registered controller lets a cancellation end the upload and its requests. */
+  #serializeUpload<T>(step: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    return this.serializeAttachments(async () => {
+      const { uploads } = this.coordination;
+      const controller = new AbortController();
+      uploads.set(this.userId, controller);
+      try {
+        return await step(controller.signal);
+      } finally {
+        if (uploads.get(this.userId) === controller) uploads.delete(this.userId);
+      }
+    });
+  }
+
+  /** With the ciphertext of every object. */
+  protected async pendingUpload(): Promise<PendingAttachmentUpload | null> {
+    return (await this.core('attachment_upload_get'))['pending'];
+  }
+
+  /** Gives the upload an event id, unless it has one, and answers the one it keeps. */
+  #bindUpload(
+    messageId: string,
+    clientEventId: string = crypto.randomUUID(),
+  ): Promise<{ clientEventId: string }> {
+    return this.core('attachment_upload_bind', { messageId, clientEventId });
+  }
+
+  protected async sendAttachmentsUnlocked(
+    signal: AbortSignal,
+    chatId: string,
+    textSource: string,
+    contentFormat: ContentFormat,
+    items: readonly AttachmentItem[],
+    draftVersion?: DraftVersion,
+    givenId?: string,
+    givenData?: MessageData,
+  ): Promise<string> {
+    if (givenId && (await this.storedMessage(chatId, givenId))) return givenId;
+    const earlier = await this.pendingUpload();
+    if (earlier) {
+      if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
+        throw new Error('Сначала завершите предыдущую отправку вложения.');
+      }
+      return this.resumeAttachmentUploadUnlocked(signal, earlier);
+    }
+    const total = items.reduce((sum, { file }) => sum + file.size, 0);
+    if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
+      throw new Error('За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.');
+    }
+
+    const attachments: AttachmentEnvelope[] = [];
+    const objects: PendingAttachmentUpload['objects'] = [];
+    for (const item of items) {
+      const prepared = await this.services.prepareAttachment(chatId, item);
+      attachments.push(prepared.envelope);
+      for (const { envelope, ciphertext } of prepared.objects) {
+        objects.push({ envelope, ciphertext: b64(new Uint8Array(await ciphertext.arrayBuffer())) });
+      }
+    }
+    const messageId = givenId ?? crypto.randomUUID();
+    const upload: PendingAttachmentUpload = {
+      chatId,
+      messageId,
+      clientEventId: crypto.randomUUID(),
+      messageData: await this.previewData(textSource, contentFormat, givenData),
+      textSource,
+      contentFormat,
+      attachments,
+      objects,
+      ...(draftVersion && { draftVersion }),
+    };
+    const { pending } = await this.core('attachment_upload_set', { pending: upload });
+    if (pending.messageId !== messageId) {
+      throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
+    }
+    return this.resumeAttachmentUploadUnlocked(signal, upload);
+  }
+
+  protected async resumeAttachmentUploadUnlocked(
+    signal: AbortSignal,
+    upload: PendingAttachmentUpload,
+  ): Promise<string> {
+    const { chatId, messageId, clientEventId } = upload;
+    if (!(await this.storedMessage(chatId, messageId))) {
+      await this.assertContactSend(chatId);
+      await this.sync(chatId);
+      const isRegrouped = await this.reconcileMembership(chatId);
+      await this.assertContactSend(chatId);
+      if (isRegrouped) await this.sync(chatId);
+      for (const { envelope, ciphertext } of upload.objects) {
+        if (signal.aborted) throw new Error(interruptedText);
+        await this.#uploadObject(signal, envelope, ciphertext, clientEventId);
+      }
+      if (signal.aborted) throw new Error(interruptedText);
+      await this.send(
+        chatId,
+        upload.textSource,
+        upload.contentFormat,
+        messageId,
+        upload.draftVersion,
+        upload.attachments,
+        upload.messageData as MessageData | undefined,
+        clientEventId,
+      );
+    }
+    await this.core('attachment_upload_clear', { messageId });
+    return messageId;
+  }
+
+  async #uploadObject(
+    signal: AbortSignal,
+    { chatId, objectId, ciphertextSize, ciphertextSha256 }: AttachmentEnvelope,
+    ciphertext: string,
+    clientEventId: string | undefined,
+  ): Promise<void> {
+    const reservation = {
+      objectId,
+      ciphertextSize,
+      ciphertextDigest: ciphertextSha256,
+      formatVersion: 1,
+      ...(clientEventId && { clientEventId }),
+    };
+    const { status } = await this.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
+    if (status !== 'reserved') return;
+
+    const path = `${chatPath(chatId)}/attachments/${objectId}`;
+    const form = new FormData();
+    form.append(
+      'ciphertext',
+      new Blob([unb64(ciphertext)], { type: 'application/octet-stream' }),
+      'ciphertext',
+    );
+    // The form's own content type names its boundary.
+    const { 'Content-Type': _, ...headers } = await this.proofHeaders('PUT', path);
+    const response = await this.services.fetch(this.baseUrl + path, {
+      method: 'PUT',
+      headers,
+      body: form,
+      credentials: 'include',
+      signal,
+    });
+    await this.readResponse(response, 'PUT', path);
+  }
+}

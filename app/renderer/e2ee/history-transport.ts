@@ -1,0 +1,220 @@
+import type { SharedContentCategory } from '@nadri/shared/chat/message-content';
+import { validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
+import type { DeferredContext, DeferredEnvelope } from '@nadri/shared/e2ee/deferred-history';
+import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
+import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
+import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
+import { registerEncryptedAttachment } from '../attachments/register-encrypted-attachment';
+import {
+  groupSharedMedia,
+  type LocalMessage,
+  type MessageSearchResult,
+  type SharedContentItem,
+  searchMessageFragments,
+} from '../messages/local-content';
+import { AttachmentTransport } from './attachment-transport';
+import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './chat-records';
+import { errorText, isCryptoNetworkError } from './transport-errors';
+
+export interface ReadableMessage extends HistoryMessage {
+  senderUserId: string;
+}
+
+/** Marked as pending when this device can't catch up with the chat for now. */
+export type ChatHistory = ReadableMessage[] & { pendingMaterial?: true };
+
+type Alive = () => boolean;
+
+interface DeferredItem {
+  context: DeferredContext;
+  envelope: DeferredEnvelope;
+  event: CryptoEvent;
+}
+
+const MAX_DEFERRED_PAGES = 10_000;
+
+const always: Alive = () => true;
+
+/** Reads what this device has of its chats. Nobody else keeps their history. */
+export abstract class HistoryTransport extends AttachmentTransport {
+  async localHistory(chatId: string): Promise<ChatHistory> {
+    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', { chatId });
+    return readable(chatId, messages, ({ senderUserId }) => senderUserId);
+  }
+
+  async #localPending(chatId: string): Promise<ChatHistory> {
+    return Object.assign(await this.localHistory(chatId), { pendingMaterial: true } as const);
+  }
+
+  /** Each chat's last message that is not deleted; chats whose history can't be trusted are left out. */
+  async localPreviews(chatIds: readonly string[]): Promise<Record<string, HistoryMessage | null>> {
+    const { previews } = await this.core('get_history', { previewChatIds: chatIds });
+    if (previews) return previews;
+    const found: Record<string, HistoryMessage | null> = {};
+    for (const chatId of chatIds) {
+      const history = await this.localHistory(chatId).catch(() => undefined);
+      if (history) found[chatId] = history.findLast(({ deletedAt }) => !deletedAt) ?? null;
+    }
+    return found;
+  }
+
+  /** The quick reload of a chat that was loaded before. */
+  async incrementalHistory(chatId: string): Promise<ChatHistory> {
+    if (!this.services.isOnline()) return this.#localPending(chatId);
+    if (!(await this.localCheckpoint(chatId)).groupId) return this.history(chatId);
+    try {
+      await this.sync(chatId);
+      return await this.localHistory(chatId);
+    } catch (error) {
+      const isWaiting =
+        isGroupMaterialPending(error) || errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
+      if (isWaiting) return this.history(chatId);
+      if (await this.#isDeliveryInterrupted(error)) return this.#localPending(chatId);
+      throw error;
+    }
+  }
+
+  /** `alive` tells whether anybody still waits for the result. */
+  async history(chatId: string, alive: Alive = always): Promise<ChatHistory> {
+    try {
+      await this.importDeferredHistory(chatId, alive);
+      return await this.onlineHistory(chatId, alive);
+    } catch (error) {
+      if (isGroupMaterialPending(error) || (await this.#isDeliveryInterrupted(error))) {
+        return this.#localPending(chatId);
+      }
+      throw error;
+    }
+  }
+
+  /** A failure of the network in the middle of a send or commit, which will go on by itself. */
+  async #isDeliveryInterrupted(error: unknown): Promise<boolean> {
+    if (!isCryptoNetworkError(error) || errorText(error).includes('SECURITY_')) return false;
+    return !!(await this.pendingSend()) || !!(await this.core('pending_commit'))['pending'];
+  }
+
+  /** Takes over what was written for this device before it was let into the group. */
+  protected async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
+    if (!alive() || !this.services.isOnline()) return;
+    const state = await this.chatState(chatId);
+    if (state?.membershipPolicy !== DEFERRED_HISTORY_POLICY) return;
+    try {
+      await this.#importDeferredPages(chatId, state, alive);
+    } catch (error) {
+      // A participant's identity has changed: what is here can still be read, and says so.
+      if (!errorText(error).includes('SECURITY_DEFERRED_TRUST')) throw error;
+    }
+  }
+
+  async #importDeferredPages(chatId: string, state: ChatCryptoState, alive: Alive): Promise<void> {
+    const rosters = await this.checkedRosters(chatId);
+    const { groupId, generation } = state;
+    const path = `${chatPath(chatId)}/deferred-history`;
+    for (let page = 0; page < MAX_DEFERRED_PAGES && alive(); page++) {
+      let cursor: number = (await this.core('deferred_cursor', { chatId, groupId, generation }))['sequence'];
+      const items = await this.request<DeferredItem[]>(
+        'GET',
+        `${path}?afterSequence=${cursor}`,
+        undefined,
+        true,
+      );
+      if (!items.length) break;
+      for (const item of items) {
+        if (!alive()) return;
+        if (item.context.sequence <= cursor) throw new Error('SECURITY_DEFERRED_CURSOR');
+        const { context, envelope, event } = item;
+        const current = await this.chatState(chatId);
+        await this.core('deferred_import', { context, envelope, event, chatId, state: current, rosters });
+        cursor = context.sequence;
+      }
+    }
+    if (alive()) await this.acknowledgeDeferredHistory(chatId, state);
+  }
+
+  protected async acknowledgeDeferredHistory(
+    chatId: string,
+    { groupId, generation }: Pick<ChatCryptoState, 'groupId' | 'generation'>,
+  ): Promise<void> {
+    const { pending } = await this.core('deferred_ack_pending', { chatId, groupId, generation });
+    if (!pending) return;
+    await this.request('POST', `${chatPath(chatId)}/deferred-history/ack`, pending, true);
+    await this.core('deferred_ack', { chatId, ...pending });
+  }
+
+  protected async onlineHistory(chatId: string, alive: Alive): Promise<ChatHistory> {
+    if (!this.services.isOnline()) return this.#localPending(chatId);
+    const contacts = await this.contactStates(chatId, alive);
+    if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
+      return this.#localPending(chatId);
+    }
+    await this.resumeAttachmentUpload();
+    await this.deliverPendingCommit();
+    await this.retryPendingSend();
+    if (!alive()) return this.#localPending(chatId);
+    const [local, state, me] = await Promise.all([
+      this.localCheckpoint(chatId),
+      this.chatState(chatId),
+      this.identity(),
+    ]);
+    if (!alive()) return this.#localPending(chatId);
+
+    const isMember = memberDevices(state).has(me.id);
+    const isCurrent = local.groupId && local.epoch === state?.epoch && !state.rekeyRequired && isMember;
+    if (!isCurrent) await this.joinWelcomes(chatId);
+    if (!isMember || state?.rekeyRequired) {
+      const { present, ready } = await this.membershipDifference(chatId);
+      if (!present.has(me.id)) return this.#outsiderHistory(chatId);
+      if (!ready) await this.reconcileMembership(chatId);
+    }
+    await this.sync(chatId);
+    return this.localHistory(chatId);
+  }
+
+  /** Who is no longer in the group keeps what was received before. */
+  async #outsiderHistory(chatId: string): Promise<ChatHistory> {
+    const owners = new Map<string, string>();
+    for (const roster of await this.chatRosters(chatId)) {
+      await this.checkRoster(roster);
+      if (roster.canRead && (await this.contactView(roster.userId)).status === 'changed') {
+        throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
+      }
+      for (const { id } of roster.devices) owners.set(id, roster.userId);
+    }
+    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', { chatId });
+    return readable(chatId, messages, ({ senderDeviceId }) => owners.get(senderDeviceId));
+  }
+
+  async localContent(chatId: string): Promise<LocalMessage[]> {
+    const history = await this.localHistory(chatId);
+    return history.map(({ messageId, textSource, senderUserId, createdAt, deletedAt, attachments }) => ({
+      id: messageId,
+      text: textSource,
+      senderId: senderUserId,
+      createdAt,
+      isDeleted: !!deletedAt,
+      attachments: attachments?.map((envelope) =>
+        registerEncryptedAttachment(chatId, envelope, this.baseUrl),
+      ),
+    }));
+  }
+
+  async searchLocal(chatId: string, query: string): Promise<MessageSearchResult[]> {
+    return searchMessageFragments(await this.localContent(chatId), query);
+  }
+
+  async sharedLocal(chatId: string, category: SharedContentCategory): Promise<SharedContentItem[]> {
+    return groupSharedMedia(await this.localContent(chatId), category);
+  }
+}
+
+function readable(
+  chatId: string,
+  messages: readonly HistoryMessage[],
+  senderOf: (message: HistoryMessage) => string | undefined,
+): ChatHistory {
+  return messages.map((message) => {
+    const senderUserId = senderOf(message);
+    if (!senderUserId) throw new Error('SECURITY_UNTRUSTED_SENDER');
+    return { ...message, senderUserId, attachments: validateAttachments(chatId, message.attachments) };
+  });
+}

@@ -1,0 +1,88 @@
+import {
+  extractLinks,
+  type FoundLink,
+  type SharedContentCategory,
+  searchFragment,
+  sharedCategoryOf,
+} from '@nadri/shared/chat/message-content';
+import type { MessageAttachment } from '../attachments/register-encrypted-attachment';
+
+/** Searches messages that only this device can read, in the forms in which the service answers for plain chats. */
+export interface LocalMessage {
+  id: string;
+  text: string;
+  senderId: string;
+  senderDisplayName?: string;
+  createdAt: string;
+  isDeleted?: boolean;
+  attachments?: MessageAttachment[];
+}
+
+export interface MessageSearchResult {
+  messageId: string;
+  fragment: string;
+  author: { id: string; displayName: string };
+  createdAt: string;
+}
+
+interface SharedItemSource {
+  messageId: string;
+  authorId: string;
+  authorDisplayName: string;
+  createdAt: string;
+}
+
+export type SharedContentItem = SharedItemSource & (MessageAttachment | (FoundLink & { id: string }));
+
+const NAMELESS = 'Пользователь';
+
+function newestFirst(messages: readonly LocalMessage[]): LocalMessage[] {
+  return messages
+    .filter(({ isDeleted, createdAt }) => !isDeleted && createdAt)
+    .sort(
+      (first, second) => second.createdAt.localeCompare(first.createdAt) || second.id.localeCompare(first.id),
+    );
+}
+
+export function searchMessageFragments(
+  messages: readonly LocalMessage[],
+  query: string,
+): MessageSearchResult[] {
+  const needle = query.trim().toLocaleLowerCase();
+  if (!needle) return [];
+  const matches = (text: string) => text.toLocaleLowerCase().includes(needle);
+  return newestFirst(messages).flatMap(
+    ({ id, text, attachments, senderId, senderDisplayName, createdAt }) => {
+      const names = attachments?.map(({ originalName }) => originalName) ?? [];
+      const source = [text, ...names].find(matches);
+      if (source === undefined) return [];
+      const author = { id: senderId, displayName: senderDisplayName || NAMELESS };
+      return [{ messageId: id, fragment: searchFragment(source, needle), author, createdAt }];
+    },
+  );
+}
+
+export function groupSharedMedia(
+  messages: readonly LocalMessage[],
+  category: SharedContentCategory,
+): SharedContentItem[] {
+  return newestFirst(messages).flatMap((message): SharedContentItem[] => {
+    const source: SharedItemSource = {
+      messageId: message.id,
+      authorId: message.senderId,
+      authorDisplayName: message.senderDisplayName || NAMELESS,
+      createdAt: message.createdAt,
+    };
+    if (category === 'links') {
+      return extractLinks(message.text).map((link, index) => ({
+        ...link,
+        id: `${message.id}:${index}`,
+        ...source,
+      }));
+    }
+    const attachments = message.attachments?.filter(
+      (attachment) => sharedCategoryOf(attachment) === category,
+    );
+    return (attachments ?? []).map((attachment) => ({ ...attachment, ...source }));
+  });
+}
