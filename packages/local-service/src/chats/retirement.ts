@@ -10,6 +10,8 @@ export const retirementSchema = ['CREATE TABLE retirement (retiredAt INTEGER NOT
 const PLAIN_HISTORY =
   /^(?:\/chats\/[^/?]+\/(?:messages|pinned-messages|shared-content)|\/attachments|\/chats\/link-preview)(?:[/?]|$)/;
 
+const OF_PLAIN_CHATS = `chatId IN (SELECT id FROM chats WHERE cryptoMode = 'legacy_plain')`;
+
 /**
  * The end of plain chats, for everybody and for good. Clients that are told of it delete their plain caches, so it
  * happens only when the operator asks for it.
@@ -33,11 +35,12 @@ export class Retirement {
     if (this.#isRetired) return;
     this.database.write(() => {
       this.attachments.removeAll();
-      this.database.run(`DELETE FROM timeline WHERE kind = 'message'`);
+      this.database.run(`DELETE FROM timeline WHERE kind = 'message' AND ${OF_PLAIN_CHATS}`);
       this.database.run('DELETE FROM messages');
       // Clients know the revision; it must not begin again.
       this.database.run(
-        'UPDATE drafts SET value = NULL, revision = revision + 1, mutationId = lower(hex(randomblob(16)))',
+        `UPDATE drafts SET value = NULL, revision = revision + 1, mutationId = lower(hex(randomblob(16)))
+         WHERE ${OF_PLAIN_CHATS}`,
       );
       this.database.run(`UPDATE chatStates SET unread = (
         SELECT count(*) FROM timeline

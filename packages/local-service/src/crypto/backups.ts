@@ -150,16 +150,13 @@ export function registerBackupRoutes(
 
   http.get('/crypto/recovery/chats', async (request) => {
     const { userId } = proofs.require(request);
-    return groups
-      .all()
-      .filter(({ key }) => groups.readers(key).includes(userId))
-      .map(({ key, groupId, generation, sequence }) => ({
-        chatId: key,
-        groupId,
-        generation,
-        sequence,
-        members: membersByLeaf(groups.members(key)),
-      }));
+    return groups.ofReader(userId).map(({ key, groupId, generation, sequence }) => ({
+      chatId: key,
+      groupId,
+      generation,
+      sequence,
+      members: membersByLeaf(groups.members(key)),
+    }));
   });
 }
 

@@ -91,6 +91,7 @@ export const crypto: Family = {
     registerTransferRoutes(http, database, clock, realtime, proofs, rosters, archives, transfers, qrLogins);
     registerAccountResetRoutes(service, rosters, renewal);
     registerQrLoginRoutes(http, database, sessions, proofs, qrLogins);
+    encrypted.removeOrphans();
     return undefined;
   },
 };

@@ -55,7 +55,7 @@ export class EncryptedObjects {
   }
 
   reserve(chatId: string, device: Device, wanted: Pick<ObjectRow, 'objectId' | 'size' | 'digest'>) {
-    this.removeForgotten();
+    this.database.write(() => this.#removeExpired());
     return this.database.write(() => {
       const known = this.find(chatId, wanted.objectId);
       if (!known) {
@@ -122,25 +122,30 @@ export class EncryptedObjects {
     }
   }
 
-  /** Files of given-up uploads and of deleted chats. The rows of the former stay, to tell their senders. */
-  removeForgotten(): void {
+  /** Files of chats that have been deleted. */
+  removeOrphans(): void {
     this.database.write(() => {
       const orphans = this.database.all<ObjectRow>(
         'DELETE FROM encryptedObjects WHERE chatId NOT IN (SELECT id FROM chats) RETURNING *',
       );
-      const givenUp = this.database.all<ObjectRow>(
-        'SELECT * FROM encryptedObjects WHERE sequence IS NULL AND reservedAt < ? AND objectName IS NOT NULL',
-        this.clock() - RESERVATION_LIFETIME,
-      );
-      for (const { chatId, objectId } of givenUp) {
-        this.database.run(
-          'UPDATE encryptedObjects SET objectName = NULL WHERE chatId = ? AND objectId = ?',
-          chatId,
-          objectId,
-        );
-      }
-      for (const object of [...orphans, ...givenUp]) this.#removeFile(object);
+      for (const object of orphans) this.#removeFile(object);
     });
+  }
+
+  /** The rows stay, to tell the senders. */
+  #removeExpired(): void {
+    const expired = this.database.all<ObjectRow>(
+      'SELECT * FROM encryptedObjects WHERE sequence IS NULL AND reservedAt < ? AND objectName IS NOT NULL',
+      this.clock() - RESERVATION_LIFETIME,
+    );
+    for (const object of expired) {
+      this.database.run(
+        'UPDATE encryptedObjects SET objectName = NULL WHERE chatId = ? AND objectId = ?',
+        object.chatId,
+        object.objectId,
+      );
+      this.#removeFile(object);
+    }
   }
 
   #requireCurrent({ sequence, reservedAt }: ObjectRow): void {

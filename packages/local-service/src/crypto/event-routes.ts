@@ -55,6 +55,7 @@ export function registerEventRoutes(
         const { sequence, createdAt } = acceptance(event);
         return { status: 'accepted', bytes: event.bytes, sequence, createdAt };
       }
+      groups.open(chat.id);
       log.cancel(chat.id, device.id, clientEventId);
       objects.discard(chat.id, device, objectIds);
       return { status: 'cancelled' };

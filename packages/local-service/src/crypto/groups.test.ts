@@ -11,10 +11,13 @@ import { recoveryDeviceKey } from '@nadri/shared/e2ee/recovery-crypto';
 import { sha256, signText } from '@nadri/shared/e2ee/roster-fixture';
 import { verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { parseUpdateRequirement } from '@nadri/shared/e2ee/update-requirement';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startTestService, TestClient } from '../../test/client';
 import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../../test/crypto-device';
 import type { LocalService } from '../index';
+
+// Accounts take their time: passwords are hashed slowly on purpose.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let service: LocalService;
 let clockOffset = 0;
@@ -256,7 +259,7 @@ describe('the order of events', () => {
     expect(chats[0]).toMatchObject({ unreadCount: 0 });
   });
 
-  it('clears the draft that was sent', async () => {
+  it('keeps encrypted drafts until they are sent', async () => {
     const { chatId, own } = await protectDirectChat(anna, boris);
     const self = new GroupDevice(anna, '/crypto/self');
     const selfGroupId = randomUUID();
@@ -286,6 +289,12 @@ describe('the order of events', () => {
     expect((await anna.put(path, stale)).body).toMatchObject({ accepted: false, state: { revision: 1 } });
     const { body: events } = await anna.client.get('/crypto/self/events');
     expect(events).toMatchObject([{ sequence: 1, bytes: draft.value.mlsBytes, kind: 'application' }]);
+
+    // The end of plain chats takes nothing from protected ones.
+    await inChat(boris, chatId).post(await own.message());
+    service.service.retirement.retirePlainChats(Date.now());
+    expect((await anna.client.get(path)).body).toMatchObject({ revision: 1, value: draft.value });
+    expect((await anna.client.get('/chats')).body.chats[0]).toMatchObject({ unreadCount: 1 });
 
     await own.post(await own.message({ draftVersion: { revision: 1, mutationId: draft.mutationId } }));
     expect((await anna.client.get(path)).body).toMatchObject({ revision: 2, value: null });

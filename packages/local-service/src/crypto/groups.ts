@@ -1,6 +1,6 @@
 import type { MembershipPolicy, MembershipPolicyProof } from '@nadri/shared/e2ee/group-membership-policy';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import type { ChatDirectory, ChatRow } from '../chats/chat-directory';
+import type { ChatDirectory, ChatRow, ChatType } from '../chats/chat-directory';
 import type { Database } from '../core/database';
 import { type Clock, MINUTE } from '../core/time';
 import type { Device, Rosters } from './rosters';
@@ -71,10 +71,15 @@ export class Groups {
     return row && { ...row, policyProof: row.policyProof === null ? null : JSON.parse(row.policyProof) };
   }
 
-  /** Of chats only. */
-  all(): Group[] {
+  /** Of all chats that the user may read. */
+  ofReader(userId: string): Group[] {
     return this.database
-      .all<{ id: string }>('SELECT id FROM cryptoGroups WHERE chatId IS NOT NULL AND groupId IS NOT NULL')
+      .all<{ id: string; type: ChatType }>(
+        `SELECT chats.id, type FROM cryptoGroups JOIN chats ON chats.id = chatId WHERE groupId IS NOT NULL
+         AND (type = 'channel' OR chatId IN (SELECT chatId FROM chatMembers WHERE userId = ?))`,
+        userId,
+      )
+      .filter(({ id, type }) => type !== 'channel' || this.chats.mayRead(userId, id))
       .map(({ id }) => this.find(id)!);
   }
 
@@ -144,7 +149,7 @@ export class Groups {
   /** A new group of one device. The numbering of the events goes on, whatever group they belong to. */
   begin(key: string, groupId: string, creator: Device): void {
     this.database.write(() => {
-      this.#open(key);
+      this.open(key);
       this.database.run('DELETE FROM groupMembers WHERE groupKey = ?', key);
       this.database.run(
         `UPDATE cryptoGroups SET groupId = ?, generation = generation + 1, epoch = 0, policyProof = NULL
@@ -219,7 +224,7 @@ export class Groups {
   }
 
   claim(chatId: string, deviceId: string): void {
-    this.#open(chatId);
+    this.open(chatId);
     this.database.run(
       'UPDATE cryptoGroups SET claimDeviceId = ?, claimedUntil = ? WHERE id = ?',
       deviceId,
@@ -245,7 +250,8 @@ export class Groups {
     this.database.run('UPDATE cryptoGroups SET claimDeviceId = NULL, claimedUntil = 0 WHERE id = ?', chatId);
   }
 
-  #open(key: string): void {
+  /** Everything that is kept of a group needs its row, also before there is a group. */
+  open(key: string): void {
     this.database.run(
       'INSERT OR IGNORE INTO cryptoGroups (id, chatId) VALUES (?, ?)',
       key,

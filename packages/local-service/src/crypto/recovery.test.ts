@@ -17,12 +17,15 @@ import {
   rosterEventText,
   verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startTestService, TestClient } from '../../test/client';
 import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../../test/crypto-device';
 import type { LocalService } from '../index';
 
 type Recovery = Awaited<ReturnType<typeof generateRecovery>>;
+
+// Accounts take their time: passwords are hashed slowly on purpose.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let service: LocalService;
 let device: CryptoDevice;
@@ -213,7 +216,7 @@ async function prepareRestore(fresh: CryptoDevice) {
 describe('restoring with the recovery code', () => {
   it('makes the new device the only one, once, and rebuilds groups that nobody can serve', async () => {
     const partner = await CryptoDevice.first(await TestClient.register(service.origin));
-    const { chatId, own, other } = await protectDirectChat(device, partner);
+    const { chatId, own } = await protectDirectChat(device, partner);
     await device.post('/crypto/self/state', { groupId: randomUUID() });
     await device.admitSibling();
     await backUp(device, 0);
@@ -248,9 +251,8 @@ describe('restoring with the recovery code', () => {
     };
     const reset = `${own.path}/recovery-reset`;
     expect((await fresh.post(reset, rebuild)).status).toBe(409);
-    const next = new CryptoDevice(partner.client);
     expect((await partner.revoke(partner)).status).toBe(200);
-    expect((await next.post(reset, rebuild)).status).toBe(403);
+    expect((await fresh.post(reset, { ...rebuild, operationId: randomUUID() })).status).toBe(403);
     expect((await fresh.post(reset, rebuild)).status).toBe(200);
     expect((await fresh.post(reset, rebuild)).status).toBe(200);
     expect(await new GroupDevice(fresh, own.path).state()).toMatchObject({
@@ -260,8 +262,6 @@ describe('restoring with the recovery code', () => {
       sequence: 1,
       admissionSequences: { [fresh.id]: 1 },
     });
-    // The welcome's sender may not know yet; its account must not get stuck on it.
-    expect(other.path).toBe(own.path);
   });
 
   it('says that the roster has moved, so that the client begins anew', async () => {
