@@ -9,7 +9,7 @@ import type { Device } from './rosters';
 export interface Participant {
   userId: string;
   chat: ChatRow;
-  /** Has left the chat; such a client still asks for it once to learn that. */
+  /** Has left the chat, perhaps while its client was posting there. */
   isFormer: boolean;
 }
 

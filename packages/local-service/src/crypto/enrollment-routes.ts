@@ -29,7 +29,8 @@ export function registerEnrollmentRoutes(
 ): void {
   const path = '/crypto/chats/:chatId';
 
-  http.get(`${path}/rosters`, async (request) => groups.chatRosters(access.participant(request).chat));
+  // A client whose chat is lost learns it here, and then drops what it had prepared for the chat.
+  http.get(`${path}/rosters`, async (request) => groups.chatRosters(access.reader(request).chat));
 
   http.get(`${path}/state`, async (request, reply) => {
     const { chat } = access.reader(request);

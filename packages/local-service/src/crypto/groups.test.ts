@@ -320,7 +320,7 @@ describe('members', () => {
     expect((await own.remove(boris)).status).toBe(409);
 
     const left = inChat(vera, chatId);
-    expect((await vera.client.get(`${left.path}/rosters`)).status).toBe(200);
+    expect((await vera.client.get(`${left.path}/rosters`)).status).toBe(403);
     expect((await vera.client.get(`${left.path}/events`)).body).toEqual([]);
     const late = { ...prepared, kind: 'commit' };
     expect((await left.post(late)).status).toBe(409);
