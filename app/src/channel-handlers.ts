@@ -82,10 +82,7 @@ export function createChannelHandlers(shell: Shell): ChannelHandlers {
     'input-settings:set-activation-mode': (mode) =>
       applyInputSettings(inputSettings.setMicrophoneActivationMode(mode)),
     'keybindings:set': (action, binding) => applyInputSettings(inputSettings.setBinding(action, binding)),
-    'keybindings:capture-start': (action) => {
-      globalInput.startCapture(action);
-      return true;
-    },
+    'keybindings:capture-start': (action) => globalInput.startCapture(action),
     'keybindings:capture-cancel': () => globalInput.cancelCapture(),
 
     'app-settings:get-close-behavior': () => settings.get().closeBehavior,

@@ -98,7 +98,8 @@ export interface GlobalInputService {
   /** Ignores what is held down until it is released, and ends a held push-to-talk. */
   reset(): void;
   updateSettings(settings: DeviceInputSettings): void;
-  startCapture(action: KeybindingAction): void;
+  /** Answers false while the hook does not run, since no key could come. */
+  startCapture(action: KeybindingAction): boolean;
   cancelCapture(): void;
 }
 

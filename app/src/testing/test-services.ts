@@ -50,7 +50,7 @@ export function createTestServices(viewer: { image: PlatformWindow | null; strea
       stop: note('globalInput.stop'),
       reset: note('globalInput.reset'),
       updateSettings: note('globalInput.updateSettings'),
-      startCapture: note('globalInput.startCapture'),
+      startCapture: note('globalInput.startCapture', true),
       cancelCapture: note('globalInput.cancelCapture'),
     },
     notifications: { show: later('notifications.show', true) },
