@@ -1,0 +1,162 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { type DeviceRoster, rosterEventText } from '@nadri/shared/e2ee/roster-trust';
+import { transferText } from '@nadri/shared/e2ee/transfer-package';
+import type { TestClient } from '../../../packages/local-service/test/client';
+import type { CoordinationScope } from '../../renderer/e2ee/coordination';
+import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
+import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
+import {
+  type CryptoRuntime,
+  pageServices,
+  type StoreAnswer,
+  type TransportServices,
+} from '../../renderer/e2ee/transport-services';
+import { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
+import { TestCipher } from '../../src/e2ee/testing/test-cipher';
+
+type TransportClass<T> = new (
+  runtime: CryptoRuntime,
+  userId: string,
+  baseUrl: string,
+  services: TransportServices,
+) => T;
+
+/** A call of the protected store, such as "core.send", or a request, such as "POST /crypto/chats/…/events". */
+export type StepWatcher = (step: string) => 'go on' | 'die before' | 'die after';
+
+const dead = () => new Promise<never>(() => {});
+
+/** One installed application: its protected store on the disk and the page's side of protected chats. */
+export class Installation {
+  transport!: CryptoTransport;
+  selfGroup!: SelfGroupTransport;
+  runtime!: CryptoRuntime;
+  services!: TransportServices;
+  /** Decides before every step whether the application ends there. */
+  watch: StepWatcher = () => 'go on';
+  /** Changes what the service answers, as a lying one would. */
+  falsify: (path: string, answer: unknown) => unknown = (_, answer) => answer;
+  isOnline = true;
+  #store!: DesktopCryptoStore;
+  #died!: () => void;
+  /** Settles when the application was ended by `watch`. */
+  death!: Promise<void>;
+
+  constructor(
+    private readonly folder: string,
+    private readonly program: string,
+    readonly client: TestClient,
+  ) {
+    this.#launch();
+  }
+
+  get userId(): string {
+    return this.client.id;
+  }
+
+  /** Everything that was under way is lost; what is on the disk stays. */
+  restart(): void {
+    this.#store.close();
+    this.#launch();
+  }
+
+  close(): void {
+    this.#store.close();
+  }
+
+  open<T>(type: TransportClass<T>): T {
+    return new type(this.runtime, this.userId, this.client.origin, this.services);
+  }
+
+  run(op: string, input: StoreAnswer = {}): Promise<StoreAnswer> {
+    return this.#store.invoke(this.userId, op, input);
+  }
+
+  #launch(): void {
+    const store = new DesktopCryptoStore(this.folder, this.program, new TestCipher());
+    this.#store = store;
+    this.watch = () => 'go on';
+    let isAlive = true;
+    this.death = new Promise((resolve) => {
+      this.#died = resolve;
+    });
+    const perform = async <T>(name: string, step: () => Promise<T>): Promise<T> => {
+      if (!isAlive) return dead();
+      const fate = this.watch(name);
+      const end = () => {
+        isAlive = false;
+        this.#died();
+        return dead();
+      };
+      if (fate === 'die before') return end();
+      const result = await step();
+      return fate === 'die after' || !isAlive ? end() : result;
+    };
+
+    this.runtime = {
+      capabilities: { kind: 'electron' },
+      getToken: () => this.client.accessToken,
+      // Between page and host everything travels as a copy.
+      invokeCrypto: (userId, op, input = {}) =>
+        perform(`core.${op}`, async () =>
+          structuredClone(await store.invoke(userId, op, JSON.parse(JSON.stringify(input)))),
+        ),
+      fetchPreviewResource: async () => null,
+    };
+    this.services = {
+      ...pageServices,
+      scope: {} as CoordinationScope,
+      isOnline: () => this.isOnline,
+      fetch: (url, init) => {
+        const { pathname } = new URL(url);
+        return perform(`${init.method} ${pathname}`, async () => this.#answer(pathname, await fetch(url, init)));
+      },
+    };
+    this.transport = this.open(CryptoTransport);
+    this.selfGroup = this.open(SelfGroupTransport);
+  }
+
+  async #answer(path: string, response: Response): Promise<Response> {
+    const isJson = response.headers.get('content-type')?.startsWith('application/json');
+    if (!response.ok || !isJson) return response;
+    const { status, headers } = response;
+    return new Response(JSON.stringify(this.falsify(path, await response.json())), { status, headers });
+  }
+
+  /** Texts of the chat as this device has them, after catching up. */
+  async read(chatId: string): Promise<string[]> {
+    const history = await this.transport.history(chatId);
+    if (history.pendingMaterial) throw new Error('The history is not up to date');
+    return history.filter(({ deletedAt }) => !deletedAt).map(({ textSource }) => textSource);
+  }
+
+  /** Lets another device of the account in without giving it the history. */
+  async approve(sibling: Installation): Promise<void> {
+    const { id: deviceId, publicKey } = await sibling.transport.identity();
+    const request = {
+      id: randomUUID(),
+      deviceId,
+      publicKey,
+      ephemeralPublicKey: randomBytes(65).toString('base64'),
+      nonce: randomBytes(32).toString('base64'),
+      expiresAt: new Date(Date.now() + 570_000).toISOString(),
+    };
+    const selfSignature = await sibling.transport.sign(transferText(this.userId, request));
+    await sibling.transport.request('POST', '/crypto/transfers', { ...request, selfSignature });
+    const { version, events } = await this.transport.request<DeviceRoster>('GET', '/crypto/devices');
+    const previousHash = events.at(-1)!.eventHash;
+    const text = rosterEventText(this.userId, version + 1, 'add', deviceId, publicKey, previousHash);
+    const decision = {
+      decision: 'accepted',
+      version: 1,
+      rosterVersion: version + 1,
+      signature: await this.transport.sign(text),
+    };
+    await this.transport.request('POST', `/crypto/transfers/${request.id}/decision`, decision, true);
+    await sibling.transport.registerFirstDevice();
+    await sibling.transport.ensureKeyPackage();
+  }
+}
+
+export const installationFolder = (root: string) => join(root, randomUUID());
