@@ -2,6 +2,9 @@ import type { CancellableEvent, DesktopPlatform, PlatformWindow } from '@nadri/d
 import { showMainWindow } from './app-lifecycle';
 import type { EventPayload, EventTo } from './bridge/contract';
 
+/** Keeps a page that crashes at once from taking the whole processor. */
+const CRASH_RELOAD_MS = 1000;
+
 export interface MainWindowOptions {
   platform: DesktopPlatform;
   bridgeScript: string;
@@ -72,6 +75,8 @@ export class MainWindow {
     window.on('crashed', () => {
       console.error('[Main] The page crashed');
       this.forgetPage();
+      // The title bar is the page's: without it the window could not even be closed.
+      setTimeout(() => window.reload().catch(() => {}), CRASH_RELOAD_MS);
     });
     window.on('closed', () => this.handleClosed(window));
 

@@ -125,6 +125,15 @@ it('holds a quit up for the recovery kit, but not the end of the system session'
   expect(await application.quit()).toBe(0);
 });
 
+it('brings a crashed page back, whatever it showed', async () => {
+  const application = await installation.start();
+  await application.api('setCloseBehavior', 'quit');
+  await application.api('setRecoveryScreenActive', true);
+  await application.crash();
+  await application.clickClose();
+  expect(await application.ended).toBe(0);
+});
+
 it('runs with a damaged settings file and a full disk', async () => {
   const path = join(installation.folder, 'desktop-settings.json');
   writeFileSync(path, '{"closeBehavior":"qu');

@@ -69,6 +69,7 @@ export class RunningApplication {
   log = '';
   #browser: Browser | undefined;
   #page: Page | undefined;
+  #address = '';
   readonly #ended: Promise<number | null>;
 
   constructor(private readonly child: ChildProcess) {
@@ -80,15 +81,22 @@ export class RunningApplication {
     this.#ended = once(child, 'exit').then(([code]) => code);
   }
 
-  async connect(address: string): Promise<void> {
+  async connect(address: string, patienceMs = START_MS): Promise<void> {
+    this.#address = address;
     const browser = await chromium.connectOverCDP(address);
     this.#browser = browser;
-    this.#page = await waitUntil('the main page has loaded', async () => {
-      for (const page of browser.contexts().flatMap((context) => context.pages())) {
-        if (await page.evaluate(() => 'desktopApi' in globalThis).catch(() => false)) return page;
-      }
-      return undefined;
-    });
+    this.#page = await waitUntil(
+      'the main page has loaded',
+      async () => {
+        for (const page of browser.contexts().flatMap((context) => context.pages())) {
+          const hasApi = page.evaluate(() => 'desktopApi' in globalThis).catch(() => false);
+          const timeIsUp = new Promise<false>((resolve) => setTimeout(resolve, patienceMs, false));
+          if (await Promise.race([hasApi, timeIsUp])) return page;
+        }
+        return undefined;
+      },
+      patienceMs,
+    );
     await this.#page.waitForLoadState();
   }
 
@@ -102,6 +110,22 @@ export class RunningApplication {
     const loaded = this.page.waitForEvent('load');
     this.play('reload-pages');
     await loaded;
+  }
+
+  /** Ends the page's process and waits for the new page. */
+  async crash(): Promise<void> {
+    const crashed = this.page.waitForEvent('crash');
+    const session = await this.page.context().newCDPSession(this.page);
+    session.send('Page.crash').catch(() => {});
+    await crashed;
+    // A crashed page stays dead for a connection that saw it die, or saw it dead.
+    await waitUntil('the crashed page is back', async () => {
+      await this.#browser?.close();
+      return this.connect(this.#address, 2000).then(
+        () => true,
+        () => false,
+      );
+    });
   }
 
   /** Calls a member of the page's `desktopApi`. */
@@ -168,8 +192,9 @@ export class RunningApplication {
 export async function waitUntil<T>(
   what: string,
   check: () => Promise<T | undefined | false> | T | undefined | false,
+  patienceMs = START_MS,
 ): Promise<T> {
-  const deadline = Date.now() + START_MS;
+  const deadline = Date.now() + patienceMs;
   while (Date.now() < deadline) {
     const answer = await check();
     if (answer) return answer;
