@@ -293,7 +293,7 @@ export class MemoryPlatform implements DesktopPlatform {
   readonly input = { startHook: async () => ({ stop: () => {} }) };
   readonly telemetry = {
     processes: async () => [],
-    gpuInfo: async () => ({ devices: [], featureStatus: {}, engineVersion: '' }),
+    gpuInfo: async () => ({ devices: [], featureStatus: {}, engineVersion: '', enabledFeatures: [] }),
   };
   async openExternal(url: string): Promise<void> {
     this.openedUrls.push(url);

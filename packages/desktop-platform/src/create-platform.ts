@@ -171,7 +171,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
     tray: system.tray,
     notifications: system.notifications,
     dialogs: {
-      save: ({ title, defaultPath }) => system.showSaveDialog({ title, defaultPath }),
+      save: ({ parent: _, ...options }) => system.showSaveDialog(options),
       message: (options) => messageBoxes.show(options),
     },
     clipboard: {

@@ -270,9 +270,16 @@ export interface PlatformNotifications {
   isSupported(): Promise<boolean>;
 }
 
+export interface SaveDialogOptions {
+  title: string;
+  defaultPath: string;
+  /** The only kind of file that the dialog lists. */
+  fileType?: { name: string; extension: string };
+}
+
 export interface PlatformDialogs {
-  /** null when cancelled; rejects when no dialog can be shown. */
-  save(options: { title: string; defaultPath: string; parent?: PlatformWindow }): Promise<string | null>;
+  /** null when cancelled; rejects when no dialog can be shown. `defaultPath` is a full path. */
+  save(options: SaveDialogOptions & { parent?: PlatformWindow }): Promise<string | null>;
   /** Index of the pressed button; `cancelId` when the box was closed. */
   message(options: {
     title: string;
@@ -318,8 +325,17 @@ export interface PlatformTelemetry {
   processes(): Promise<ProcessUsage[]>;
   /** The page engine's own description of GPU and features, as far as it gives one. */
   gpuInfo(): Promise<{
-    devices: { vendorId: number; deviceId: number; vendor: string; device: string; driverVersion: string }[];
+    devices: {
+      vendorId: number;
+      deviceId: number;
+      vendor: string;
+      device: string;
+      driverVendor: string;
+      driverVersion: string;
+    }[];
     featureStatus: Record<string, string>;
     engineVersion: string;
+    /** Features that are switched on beyond the engine's own choice. */
+    enabledFeatures: string[];
   }>;
 }

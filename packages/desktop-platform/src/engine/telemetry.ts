@@ -28,7 +28,7 @@ export async function readProcesses(devTools: DevTools): Promise<ProcessUsage[]>
 }
 
 export async function readGpuInfo(devTools: DevTools): ReturnType<PlatformTelemetry['gpuInfo']> {
-  const [{ gpu }, { product }] = await Promise.all([
+  const [{ gpu, commandLine }, { product }] = await Promise.all([
     devTools.send('SystemInfo.getInfo'),
     devTools.send('Browser.getVersion'),
   ]);
@@ -38,9 +38,11 @@ export async function readGpuInfo(devTools: DevTools): ReturnType<PlatformTeleme
       deviceId: device.deviceId,
       vendor: device.vendorString,
       device: device.deviceString,
+      driverVendor: device.driverVendor,
       driverVersion: device.driverVersion,
     })),
     featureStatus: gpu.featureStatus ?? {},
     engineVersion: product,
+    enabledFeatures: /--enable-features=(\S*)/.exec(commandLine)?.[1]?.split(',') ?? [],
   };
 }

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { SaveDialogOptions } from '../platform';
 import { runProgram } from './programs';
 
 /** Some openers end only with the program they opened. */
@@ -9,7 +10,7 @@ const openerTimeLimit = 3_000;
 const externalProtocols = ['http:', 'https:', 'mailto:'];
 
 export async function showSaveDialog(
-  options: { title: string; defaultPath: string },
+  { title, defaultPath, fileType }: SaveDialogOptions,
   signal: AbortSignal,
 ): Promise<string | null> {
   const { code, stdout, stderr } = await runProgram(
@@ -18,8 +19,9 @@ export async function showSaveDialog(
       '--file-selection',
       '--save',
       '--confirm-overwrite',
-      `--title=${options.title}`,
-      `--filename=${options.defaultPath}`,
+      `--title=${title}`,
+      `--filename=${defaultPath}`,
+      ...(fileType ? [`--file-filter=${fileType.name} | *.${fileType.extension}`] : []),
     ],
     { signal },
   );

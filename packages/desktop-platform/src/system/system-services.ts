@@ -4,6 +4,7 @@ import type {
   PlatformInput,
   PlatformNotifications,
   PlatformTray,
+  SaveDialogOptions,
   SecretStore,
   TrayMenuItem,
   Unsubscribe,
@@ -18,7 +19,7 @@ export interface SystemServices {
   readonly singleInstance: SingleInstance;
   readonly capture: SystemCapture;
   /** null when cancelled; rejects when no dialog can be shown. `defaultPath` is a full path. */
-  showSaveDialog(options: { title: string; defaultPath: string }): Promise<string | null>;
+  showSaveDialog(options: SaveDialogOptions): Promise<string | null>;
   /** For when no page has the focus; rejects where the system offers no clipboard. */
   writeClipboard(text: string): Promise<void>;
   /** Opens a web or mail address in the user's program; rejects for others and when no program takes it. */
@@ -87,7 +88,7 @@ export interface HeadlessControl {
   readonly notifications: HeadlessNotification[];
   /** Answers of the next save dialogs, first come first served; without one the dialog is cancelled. */
   readonly saveDialogAnswers: (string | null | Error)[];
-  readonly saveDialogs: { title: string; defaultPath: string }[];
+  readonly saveDialogs: SaveDialogOptions[];
   clipboard: string;
   readonly openedUrls: string[];
   readonly urlSchemes: Map<string, { executable: string; args: string[] }>;
