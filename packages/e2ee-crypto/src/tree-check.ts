@@ -2,7 +2,7 @@ import type { AuthenticationService } from 'ts-mls/authenticationService.js';
 import type { CiphersuiteImpl } from 'ts-mls/crypto/ciphersuite.js';
 import type { GroupContext } from 'ts-mls/groupContext.js';
 import { verifyLeafNodeSignature } from 'ts-mls/leafNode.js';
-import { verifyParentHashes } from 'ts-mls/parentHash.js';
+import { calculateParentHash } from 'ts-mls/parentHash.js';
 import { getHpkePublicKey, type RatchetTree } from 'ts-mls/ratchetTree.js';
 import { treeHashRoot } from 'ts-mls/treeHash.js';
 import {
@@ -37,6 +37,30 @@ function checkUnmergedLeaves(tree: RatchetTree, parentIndex: number, unmergedLea
   }
 }
 
+/**
+ * Every filled parent has been made by a commit of one member below it, and a chain of hashes leads from
+ * that member's leaf to it. Leaves that never committed vouch for nothing, and hashing for them takes most
+ * of the time in a young group.
+ */
+async function checkParentHashes(tree: RatchetTree, suite: CiphersuiteImpl): Promise<void> {
+  const vouched = new Map<number, number>();
+  for (const [position, node] of tree.entries()) {
+    if (node?.nodeType !== 'leaf' || node.leaf.leafNodeSource !== 'commit') continue;
+    let index = toNodeIndex(position);
+    let claimed = node.leaf.parentHash;
+    while (true) {
+      const [hash, above] = await calculateParentHash(tree, index, suite.hash);
+      const parent = above === undefined ? undefined : tree[above];
+      if (above === undefined || parent?.nodeType !== 'parent' || !constantTimeEqual(hash, claimed)) break;
+      vouched.set(above, (vouched.get(above) ?? 0) + 1);
+      index = above;
+      claimed = parent.parent.parentHash;
+    }
+  }
+  const complete = tree.every((node, index) => node?.nodeType !== 'parent' || vouched.get(index) === 1);
+  ensure(complete, 'tree_parent_hash');
+}
+
 /** Refuses a group's tree that a joining device was given unless it is sound and the one that was signed. */
 export async function checkRatchetTree(
   tree: RatchetTree,
@@ -67,6 +91,6 @@ export async function checkRatchetTree(
       'tree_leaf_signature',
     );
   }
-  ensure(await verifyParentHashes(tree, suite.hash), 'tree_parent_hash');
+  await checkParentHashes(tree, suite);
   ensure(constantTimeEqual(await treeHashRoot(tree, suite.hash), context.treeHash), 'tree_hash');
 }
