@@ -246,7 +246,7 @@ function react(
 function isArchivable(value: unknown, depth: number): boolean {
   if (typeof value === 'number') return Number.isFinite(value);
   if (typeof value !== 'object' || value === null) return true;
-  if (depth > MAX_PAYLOAD_DEPTH) return false;
+  if (depth >= MAX_PAYLOAD_DEPTH) return false;
   if (Array.isArray(value)) return value.every((item) => isArchivable(item, depth + 1));
   return Object.entries(value).every(
     ([name, member]) => isArchivableName(name) && isArchivable(member, depth + 1),
