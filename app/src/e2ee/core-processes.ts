@@ -1,4 +1,4 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { type CoreReply, type CoreRequest, coreReadOps } from '@nadri/shared/e2ee/store/store-operation';
 
 const MAX_REPLY_BYTES = 16 * 1024 * 1024;
@@ -15,7 +15,7 @@ const LAST_LIFETIME_MS = 10 * 60_000;
  * are started ahead and wait for their one request, as most of the time goes into starting.
  */
 export class CoreProcesses {
-  readonly #waiting: ChildProcessWithoutNullStreams[] = [];
+  readonly #waiting: ChildProcess[] = [];
   #recentRequests: number[] = [];
   #retirement: NodeJS.Timeout | undefined;
   #isClosed = false;
@@ -33,10 +33,8 @@ export class CoreProcesses {
     const now = performance.now();
     this.#recentRequests = [...this.#recentRequests.filter((time) => time > now - BURST_MS), now];
     const readOnly = coreReadOps.includes(request.op) || undefined;
-    const reply = readReply(core);
-    core.stdin.end(JSON.stringify({ ...request, readOnly }));
     try {
-      return await reply;
+      return await exchange(core, JSON.stringify({ ...request, readOnly }));
     } finally {
       // Starting a process holds this one up: better while the caller waits for the disk than for the core.
       setImmediate(() => this.#startWaiting(Math.min(this.#recentRequests.length, MAX_WAITING)));
@@ -50,19 +48,26 @@ export class CoreProcesses {
     this.#retire(0);
   }
 
-  #start(): ChildProcessWithoutNullStreams {
+  /** When the system has no more files to give, the process comes without pipes and reports an error soon after. */
+  #start(): ChildProcess {
     const core = spawn(this.program, [], { stdio: 'pipe', windowsHide: true });
     // Read or not, it must not fill the pipe.
-    core.stderr.resume();
+    core.stderr?.resume();
     // It may end without having read the whole request; its exit code tells.
-    core.stdin.on('error', () => {});
+    core.stdin?.on('error', () => {});
     return core;
   }
 
   #startWaiting(count: number): void {
     if (this.#isClosed) return;
     while (this.#waiting.length < count) {
-      const core = this.#start();
+      let core: ChildProcess;
+      try {
+        core = this.#start();
+      } catch {
+        // The request that needs it will start its own, or tell why it can't.
+        break;
+      }
       const forget = () => {
         const index = this.#waiting.indexOf(core);
         if (index >= 0) this.#waiting.splice(index, 1);
@@ -92,11 +97,11 @@ export class CoreProcesses {
   }
 }
 
-function readReply(core: ChildProcessWithoutNullStreams): Promise<CoreReply> {
+function exchange(core: ChildProcess, request: string): Promise<CoreReply> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = [];
     let size = 0;
-    core.stdout.on('data', (chunk: Buffer) => {
+    core.stdout?.on('data', (chunk: Buffer) => {
       size += chunk.length;
       if (size <= MAX_REPLY_BYTES) {
         chunks.push(chunk);
@@ -118,5 +123,6 @@ function readReply(core: ChildProcessWithoutNullStreams): Promise<CoreReply> {
         reject(new Error('Crypto core returned invalid response'));
       }
     });
+    core.stdin?.end(request);
   });
 }
