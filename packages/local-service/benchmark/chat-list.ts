@@ -65,6 +65,7 @@ async function measure(): Promise<void> {
     const { accessToken } = sessions.open(reader);
     const times: number[] = [];
     let size = 0;
+    const before = process.cpuUsage();
     for (let read = 0; read < READS; read++) {
       const start = performance.now();
       const response = await fetch(`${origin}/chats`, {
@@ -73,10 +74,14 @@ async function measure(): Promise<void> {
       size = (await response.arrayBuffer()).byteLength;
       times.push(performance.now() - start);
     }
+    const { user, system } = process.cpuUsage(before);
     times.sort((first, second) => first - second);
     const at = (part: number) => `${(times[Math.floor(times.length * part)] ?? 0).toFixed(1)} ms`;
     console.log(`GET /chats with ${CHATS} chats of ${MESSAGES} messages, ${Math.round(size / 1024)} KiB`);
     console.log(`median ${at(0.5)}, 95 % ${at(0.95)}, slowest ${at(0.999)}`);
+    // On a busy machine the times above tell more about its other work.
+    const processorTime = (user + system) / 1000 / READS;
+    console.log(`processor time for each, asking and answering: ${processorTime.toFixed(1)} ms`);
   } finally {
     await close();
     rmSync(dataFolder, { recursive: true, force: true });

@@ -7,7 +7,7 @@ import type { Database } from '../core/database';
 import type { Realtime } from '../core/realtime';
 import { type Clock, DAY, isoTime } from '../core/time';
 import type { ChatDirectory, ChatRole, ChatRow } from './chat-directory';
-import type { MessageStore } from './message-store';
+import { type MessageStore, PREVIEW_SOURCE_LENGTH } from './message-store';
 
 const RECENTLY = 7 * DAY;
 
@@ -23,6 +23,8 @@ interface ListedChat extends ChatRow {
   lastEntryId: string | null;
   lastEntryKind: 'message' | 'call' | 'event' | null;
   lastEntryAt: number | null;
+  /** The beginning of the last entry's text, when that is a message that still stands. */
+  lastText: string | null;
 }
 
 /** `state` is one user's row of the chat; `partner` the other side of a direct one. */
@@ -31,9 +33,11 @@ const LISTED_CHATS = `
     unread, pinnedAt, scrollPinnedAt, mutedUntil, muteIndefinitely,
     CASE type WHEN 'direct' THEN (
       SELECT userId FROM chatMembers WHERE chatId = chats.id AND userId <> ?1
-    ) END AS partnerId, lastEntryId, lastEntryKind, lastEntryAt
+    ) END AS partnerId, lastEntryId, lastEntryKind, lastEntryAt,
+    substr(last.text, 1, ${PREVIEW_SOURCE_LENGTH}) AS lastText
   FROM chats
-  LEFT JOIN chatStates AS state ON state.chatId = chats.id AND state.userId = ?1`;
+  LEFT JOIN chatStates AS state ON state.chatId = chats.id AND state.userId = ?1
+  LEFT JOIN messages AS last ON last.id = lastEntryId`;
 
 export interface NotificationState {
   mutedUntil: number | null;
@@ -125,13 +129,15 @@ export class ChatViews {
     };
   }
 
-  #preview(viewerId: string, { id, cryptoMode, lastEntryId, lastEntryKind }: ListedChat): string | null {
+  #preview(viewerId: string, row: ListedChat): string | null {
+    const { id, cryptoMode, lastEntryId, lastEntryKind, lastText } = row;
     if (cryptoMode !== 'legacy_plain' || !lastEntryId) return null;
     if (lastEntryKind === 'call') {
       const call = findCall(this.database, lastEntryId);
       return call ? callHistoryLabel(presentCall(call), viewerId) : null;
     }
-    const message = this.messages.findNewest(id, lastEntryId);
+    if (lastText?.trim()) return messagePreviewText(lastText);
+    const message = this.messages.findNewest(id);
     if (!message) return null;
     if (message.text.trim()) return messagePreviewText(message.text);
     return messagePreviewText(
@@ -150,8 +156,8 @@ export class ChatViews {
   #lastSeen(viewerId: string, partner: UserRow) {
     const at = this.realtime.isUserConnected(partner.id) ? this.clock() : partner.lastSeenAt;
     if (at === null) return { kind: 'unavailable' };
-    if (this.people.allows(partner, 'lastSeenVisibility', viewerId))
-      return { kind: 'exact', at: isoTime(at) };
+    const isShown = this.people.allows(partner, 'lastSeenVisibility', viewerId);
+    if (isShown) return { kind: 'exact', at: isoTime(at) };
     return { kind: at > this.clock() - RECENTLY ? 'recent' : 'long_ago' };
   }
 }

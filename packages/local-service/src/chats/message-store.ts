@@ -5,6 +5,9 @@ import { notFound } from '../core/http-error';
 import type { Clock } from '../core/time';
 import type { Timeline } from './timeline';
 
+/** As much of a text as the first line in the chat list can need. */
+export const PREVIEW_SOURCE_LENGTH = 500;
+
 export const CONTENT_FORMATS = ['plain', 'markdown'] as const;
 
 export interface Mention {
@@ -99,18 +102,12 @@ export class MessageStore {
     return message;
   }
 
-  /** The beginning of the newest message that still stands, which most often is the chat's last entry. */
-  findNewest(chatId: string, lastEntryId: string): { id: string; text: string } | undefined {
-    return (
-      this.database.get(
-        'SELECT id, substr(text, 1, 500) AS text FROM messages WHERE id = ? AND isDeleted = 0',
-        lastEntryId,
-      ) ??
-      this.database.get(
-        `SELECT id, substr(text, 1, 500) AS text FROM messages
-         WHERE chatId = ? AND isDeleted = 0 ORDER BY createdAt DESC LIMIT 1`,
-        chatId,
-      )
+  /** The beginning of the newest message that still stands. */
+  findNewest(chatId: string): { id: string; text: string } | undefined {
+    return this.database.get(
+      `SELECT id, substr(text, 1, ${PREVIEW_SOURCE_LENGTH}) AS text FROM messages
+       WHERE chatId = ? AND isDeleted = 0 ORDER BY createdAt DESC LIMIT 1`,
+      chatId,
     );
   }
 
