@@ -178,6 +178,11 @@ export class RunningApplication {
     return this.#ended;
   }
 
+  /** As a power cut ends it. */
+  kill(): void {
+    this.child.kill('SIGKILL');
+  }
+
   /** Ends the process whatever state it is in; gently first, so that its page engine ends with it. */
   async end(): Promise<void> {
     await this.#browser?.close().catch(() => {});

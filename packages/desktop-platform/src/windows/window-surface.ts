@@ -52,12 +52,15 @@ export class EngineSurface implements WindowSurface {
   }
 
   async show(): Promise<void> {
-    await this.#setState(this.parts.state.fullScreen ? 'fullscreen' : 'normal');
+    await this.#setState('normal');
+    if (this.parts.state.fullScreen) await this.#setState('fullscreen');
     await this.focus();
   }
 
-  hide(): Promise<void> {
-    return this.#setState('minimized');
+  async hide(): Promise<void> {
+    // The engine changes between two states only by way of the normal one.
+    if (this.parts.state.fullScreen) await this.#setState('normal');
+    await this.#setState('minimized');
   }
 
   async focus(): Promise<void> {
@@ -65,7 +68,7 @@ export class EngineSurface implements WindowSurface {
   }
 
   async minimize(): Promise<void> {
-    await this.#setState('minimized');
+    await this.hide();
     this.parts.state.minimized = true;
   }
 
