@@ -36,18 +36,26 @@ const unavailableText = 'Сообщение недоступно.';
 /** Changes messages, passes them on and takes unsent ones back. */
 export abstract class ActionTransport extends HistoryTransport {
   /** Resolves once the service has taken the action. */
-  async action(
+  action(
     chatId: string,
     kind: MessageActionKind,
     targetMessageId: string,
     fields: Record<string, unknown> = {},
   ): Promise<void> {
+    return this.withMetadataSnapshot(() => this.#act(chatId, kind, targetMessageId, fields));
+  }
+
+  async #act(
+    chatId: string,
+    kind: MessageActionKind,
+    targetMessageId: string,
+    fields: Record<string, unknown>,
+  ): Promise<void> {
     await this.assertContactSend(chatId);
     await this.prepareChatSend(chatId);
     const pending = await this.pendingSend();
     await this.sync(chatId);
-    await this.reconcileMembership(chatId);
-    await this.sync(chatId);
+    if (await this.reconcileMembership(chatId)) await this.sync(chatId);
     const isUnderWay =
       pending?.chatId === chatId &&
       pending.payload.kind === kind &&

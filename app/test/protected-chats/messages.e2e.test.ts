@@ -1,4 +1,8 @@
+import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { fetchAttachmentBlob } from '../../renderer/attachments/fetch-attachment-blob';
+import { registerEncryptedAttachment } from '../../renderer/attachments/register-encrypted-attachment';
+import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
 import type { Installation } from './installation';
 import { World } from './world';
 
@@ -9,15 +13,92 @@ let chatId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  anna = await world.register('Анна');
-  boris = await world.register('Борис');
+  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  const messageId = crypto.randomUUID();
+  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
 });
 afterAll(() => world.close());
 
-test('a first message opens a protected chat, and the other side answers', async () => {
-  const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
-  chatId = begun.chatId;
-  expect(await boris.read(chatId)).toEqual(['привет']);
-  await boris.transport.send(chatId, 'и тебе привет');
-  expect(await anna.read(chatId)).toEqual(['привет', 'и тебе привет']);
+/** What either side sees; both must see the same. */
+async function seen(): Promise<ReadableMessage[]> {
+  const [own, other] = await Promise.all([anna, boris].map((one) => one.transport.history(chatId)));
+  expect(other).toEqual(own);
+  return own!;
+}
+
+const texts = async () => (await seen()).map(({ textSource }) => textSource);
+
+test('the first message opens the chat and the other side answers', async () => {
+  const messageId = await boris.transport.send(chatId, 'и тебе *привет*', 'markdown');
+  // A repeat, as after a lost confirmation, sends nothing.
+  await boris.transport.send(chatId, 'и тебе *привет*', 'markdown', messageId);
+  expect(await texts()).toEqual(['привет', 'и тебе *привет*']);
+});
+
+test('messages are edited, reacted to, pinned and deleted on both sides', async () => {
+  const [first, second] = (await seen()) as [ReadableMessage, ReadableMessage];
+  await anna.transport.action(chatId, 'edit', first.messageId, {
+    textSource: 'привет!',
+    contentFormat: 'plain',
+  });
+  await boris.transport.action(chatId, 'reaction', first.messageId, { emoji: '👍', operation: 'toggle' });
+  await anna.transport.action(chatId, 'pin', second.messageId);
+  expect(await seen()).toMatchObject([
+    { textSource: 'привет!', reactionUsers: { '👍': [boris.userId] } },
+    { pinned: { userId: anna.userId } },
+  ]);
+  await anna.transport.action(chatId, 'unpin', second.messageId);
+  await anna.transport.action(chatId, 'delete', second.messageId);
+  const after = await seen();
+  expect(after[1]!.pinned).toBeUndefined();
+  expect(after[1]!.deletedAt).toBeDefined();
+  await expect(anna.transport.action(chatId, 'pin', crypto.randomUUID())).rejects.toThrow(
+    'Сообщение недоступно.',
+  );
+});
+
+test('a picture arrives as it was sent, and is encrypted anew when it is forwarded', async () => {
+  const bytes = new Uint8Array(randomBytes(1_500_000));
+  const file = new File([bytes], 'Закат.png', { type: 'image/png' });
+  const item = { file, displayMode: 'file', kind: 'image' } as const;
+  const messageId = await anna.transport.sendAttachments(chatId, 'смотри', 'plain', [item]);
+  const received = (await boris.transport.history(chatId)).at(-1)!;
+  expect(received).toMatchObject({ messageId, attachments: [{ originalName: 'Закат.png', type: 'image' }] });
+  const download = async ({ attachments }: ReadableMessage, inChat: string, by: Installation) => {
+    const { url } = registerEncryptedAttachment(inChat, attachments![0]!, world.service.origin);
+    const blob = await fetchAttachmentBlob(url, by.client.accessToken);
+    return Buffer.compare(Buffer.from(await blob.arrayBuffer()), bytes);
+  };
+  expect(await download(received, chatId, boris)).toBe(0);
+
+  const clara = await world.register('Клара');
+  const groupId = await world.createGroup([boris, clara]);
+  await boris.transport.forward(chatId, messageId, groupId, { senderId: anna.userId });
+  const copy = (await clara.transport.history(groupId)).at(-1)!;
+  expect(copy).toMatchObject({
+    textSource: 'смотри',
+    senderUserId: boris.userId,
+    forward: { attribution: { senderId: anna.userId }, snapshot: { sourceMessageId: messageId } },
+  });
+  expect(copy.attachments![0]!.fileKey).not.toBe(received.attachments![0]!.fileKey);
+  expect(await download(copy, groupId, clara)).toBe(0);
+});
+
+test('an unsent message is taken back, a sent one is not', async () => {
+  expect(await anna.transport.cancelPending(chatId)).toBe('empty');
+  const before = await texts();
+  const clientEventId = crypto.randomUUID();
+  world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });
+  const send = () =>
+    anna.transport.send(chatId, 'передумала', 'plain', undefined, undefined, [], {}, clientEventId);
+  await expect(send()).rejects.toThrow('503');
+  expect(await anna.transport.pendingStatus(chatId)).toEqual({ pending: true });
+  expect(await anna.transport.cancelPending(chatId)).toBe('cancelled');
+  await expect(send()).rejects.toThrow('SEND_CANCELLED');
+  expect(await texts()).toEqual(before);
+
+  world.service.faults!.add({ method: 'POST', path: '/events$', dropAnswer: true });
+  await expect(anna.transport.send(chatId, 'уже там')).rejects.toThrow('Не удалось связаться');
+  expect(await anna.transport.cancelPending(chatId)).toBe('accepted');
+  expect(await texts()).toEqual([...before, 'уже там']);
 });
