@@ -59,8 +59,7 @@ export class RecoveryTransport extends DeviceTransferTransport {
 
   async initializeNormal(): Promise<StartResult> {
     if (await this.#awaitsTransfer()) return { created: false, transferPending: true };
-    const { pending: rotation } = await this.core('credential_rotation');
-    if (rotation) await this.rotateSigningCredential();
+    if (await this.#isRotating()) await this.rotateSigningCredential();
     await this.registerFirstDevice();
     await this.ensureRecoveryKey();
     const { pending: restore } = await this.core('restore_pending');
@@ -72,6 +71,12 @@ export class RecoveryTransport extends DeviceTransferTransport {
     const result = await this.core<StartResult>('recovery_init');
     if (result.created) await this.flush();
     return result;
+  }
+
+  async #isRotating(): Promise<boolean> {
+    // A device that is not registered yet has no key to replace, and its store wouldn't answer.
+    if ((await this.core('bootstrap_status'))['pending']) return false;
+    return !!(await this.core('credential_rotation'))['pending'];
   }
 
   /** Helps a trusted device to hand the history over, as long as it has not come. */

@@ -1,0 +1,44 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
+import { TestClient } from '../../../packages/local-service/test/client';
+import type { CoordinationScope } from '../../renderer/e2ee/coordination';
+import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
+import { RecoveryTransport } from '../../renderer/e2ee/recovery-transport';
+import type { TransportServices } from '../../renderer/e2ee/transport-services';
+import type { Installation } from './installation';
+import type { World } from './world';
+
+export const trustOf = (device: Installation): RecoveryTransport => device.open(RecoveryTransport);
+
+/** The application's own address stands for wherever the service of the test listens. */
+export function pageOf({ services, client }: Installation): TransportServices {
+  const scope = Object.assign(services.scope, { desktopApi: {} }) as CoordinationScope;
+  return {
+    ...services,
+    scope,
+    fetch: (url, init) => services.fetch(url.replace(API_ORIGIN, client.origin), init),
+  };
+}
+
+export const qrLoginOf = (device: Installation): QrLoginTransport =>
+  new QrLoginTransport(device.runtime, device.userId, pageOf(device));
+
+/** A new account whose first device has made its backup, and the code that opens it. */
+export async function begin(world: World, name: string): Promise<{ device: Installation; code: string }> {
+  const device = world.install(await TestClient.register(world.service.origin, name));
+  const { code } = await trustOf(device).initialize();
+  await trustOf(device).confirmSaved();
+  return { device, code: String(code) };
+}
+
+/** Another installation where the account signs in. */
+export async function signIn(world: World, account: Installation): Promise<Installation> {
+  return world.install(await new TestClient(world.service.origin, account.client.email).login());
+}
+
+/** What a trusted device does by itself every few seconds. */
+export async function maintain(device: Installation): Promise<void> {
+  const trust = trustOf(device);
+  await trust.maintainGroups();
+  await trust.joinAvailableWelcomes();
+  await trust.flush();
+}
