@@ -65,6 +65,8 @@ function MainArea({ view }: { view: SessionView }) {
   if (view.legalStatus) {
     return (
       <LegalReconsentScreen
+        // Other documents are another acceptance, with a request id of its own.
+        key={view.legalStatus.missingRequiredCodes.join()}
         client={authApi}
         status={view.legalStatus}
         onAccepted={session.handleLegalAccepted}

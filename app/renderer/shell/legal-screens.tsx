@@ -74,13 +74,14 @@ export function LegalReconsentScreen({ client, status, onAccepted, onLogout }: L
   const [error, setError] = useState<string | null>(null);
   /** One id for every retry on this screen: the service recognises the repeat. */
   const [requestId] = useState(() => crypto.randomUUID());
-  const left = useRef(false);
-  useEffect(() => {
-    left.current = false;
-    return () => {
-      left.current = true;
-    };
-  }, []);
+  /** Names the submission whose answer still counts; leaving the screen moves it. */
+  const current = useRef(0);
+  useEffect(
+    () => () => {
+      current.current += 1;
+    },
+    [],
+  );
 
   const documents = status.documents.filter((document) =>
     status.missingRequiredCodes.includes(document.code),
@@ -89,24 +90,28 @@ export function LegalReconsentScreen({ client, status, onAccepted, onLogout }: L
   const complete = codes.length > 0 && codes.every((code) => checked.includes(code));
 
   async function submit() {
+    current.current += 1;
+    const submission = current.current;
     setSubmitting(true);
     setError(null);
     try {
       const accepted = await client.acceptLegalDocuments(codes, requestId);
-      if (!left.current) onAccepted(accepted);
+      if (submission === current.current) onAccepted(accepted);
     } catch (failure) {
-      if (left.current) return;
+      if (submission !== current.current) return;
       setError(
         (failure instanceof Error && failure.message) ||
           'Не удалось сохранить подтверждение. Повторите попытку.',
       );
     } finally {
-      if (!left.current) setSubmitting(false);
+      if (submission === current.current) setSubmitting(false);
     }
   }
 
   function leave() {
-    left.current = true;
+    current.current += 1;
+    // A sign-out that the service does not confirm leaves the screen in place and usable.
+    setSubmitting(false);
     onLogout();
   }
 
@@ -130,7 +135,11 @@ export function LegalReconsentScreen({ client, status, onAccepted, onLogout }: L
             >
               {document.title}
             </CheckField>
-            <Button look="link" onClick={() => openExternal(document.versionedUrl)}>
+            <Button
+              look="link"
+              className={styles.version}
+              onClick={() => openExternal(document.versionedUrl)}
+            >
               Версия {document.currentVersion}
             </Button>
           </div>
