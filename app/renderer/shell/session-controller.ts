@@ -2,6 +2,7 @@ import type { AuthClient, LegalStatus, User } from '@nadri/api-client';
 import { ApiError } from '@nadri/api-client';
 import { isUserRecord } from '../core/chat-list';
 import type { SessionRefresher } from '../core/session-refresh';
+import { genericActionFailureText, userErrorMessage } from '../core/user-error-message';
 
 export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
 
@@ -191,6 +192,7 @@ export class SessionController {
       if (!isUserRecord(user)) {
         console.warn('[auth] invalid /auth/me response on login');
         this.services.removeToken();
+        this.set({ sessionMessage: genericActionFailureText });
         return;
       }
       this.set({ currentUser: user });
@@ -199,7 +201,8 @@ export class SessionController {
       if (epoch !== this.epoch) return;
       console.warn('[auth] session validation failed', error);
       this.services.removeToken();
-      this.close(null);
+      // Without a word the screen would look as if nothing had been sent.
+      this.close(userErrorMessage(error));
     }
   };
 

@@ -81,6 +81,18 @@ it('lets a sign-in win over a restore under way', async () => {
   expect(session.getSnapshot().currentUser).toEqual(anna);
 });
 
+it('tells why a sign-in led nowhere', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { session, authApi, services } = controller(stored);
+  authApi.me.mockRejectedValueOnce(new ApiError('Request failed with status 500', 500));
+  await session.handleAuthSuccess('access');
+  expect(session.getSnapshot()).toMatchObject({
+    authState: 'unauthenticated',
+    sessionMessage: 'Сервис временно недоступен. Попробуйте ещё раз позже.',
+  });
+  expect(services.getSession()).toBeNull();
+});
+
 it('holds the workspace back until the documents are accepted', async () => {
   const { session, authApi, realtime } = controller(stored);
   const waiting = { ...allowed, canUseAuthenticatedRuntime: false };
@@ -130,6 +142,14 @@ it.each([
   const { refresh, stop } = schedule(() => Date.now() + life);
   await vi.advanceTimersByTimeAsync(10 * MINUTE);
   expect(refresh.mock.calls.length).toBeLessThanOrEqual(most);
+  stop();
+});
+
+it('leaves a token alone that another refresh has just brought, whatever the clock says', async () => {
+  const { refresh, stop } = schedule(() => Date.now() - 180 * MINUTE);
+  window.dispatchEvent(new Event('nadri:session-refreshed'));
+  await vi.advanceTimersByTimeAsync(MINUTE - 1);
+  expect(refresh).not.toHaveBeenCalled();
   stop();
 });
 

@@ -34,13 +34,16 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
     else clearTimeout(timer);
   }
 
+  function scheduleFresh() {
+    const token = services.accessToken();
+    if (token) arm(refreshDelayMs(token) || CLOCK_AHEAD_RETRY_MS);
+  }
+
   async function refreshNow(reason: string) {
     clearTimeout(timer);
     const outcome = await services.refresh(reason);
-    const token = services.accessToken();
-    if (signal.aborted || !token) return;
-    if (outcome === 'transient-failure' && !services.realtime.connected) return arm(CONNECTION_RETRY_MS);
-    arm(refreshDelayMs(token) || CLOCK_AHEAD_RETRY_MS);
+    if (outcome === 'transient-failure' && !services.realtime.connected) arm(CONNECTION_RETRY_MS);
+    else scheduleFresh();
   }
 
   function onVisibilityChange() {
@@ -57,7 +60,7 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
 
   window.addEventListener('online', () => void refreshNow('online'), { signal });
   document.addEventListener('visibilitychange', onVisibilityChange, { signal });
-  window.addEventListener('nadri:session-refreshed', schedule, { signal });
+  window.addEventListener('nadri:session-refreshed', scheduleFresh, { signal });
   services.realtime.on('realtime:refused', onRefusedHandshake);
   const unbind = bindRealtimeSessionEvents({
     realtime: services.realtime,
