@@ -1,4 +1,5 @@
 import { type InputHTMLAttributes, type ReactNode, type Ref, useId } from 'react';
+import { InputGroupControl } from '../core/input-group-control';
 import styles from './field.module.css';
 
 interface FieldProps extends InputHTMLAttributes<HTMLInputElement> {
@@ -19,10 +20,9 @@ export function Field({ label, leading, trailing, error, errorHidden, ref, ...in
       <label htmlFor={id}>{label}</label>
       <div className={styles.group} data-invalid={error ? true : undefined}>
         {leading}
-        <input
+        <InputGroupControl
           ref={ref}
           id={id}
-          data-slot="input-group-control"
           aria-invalid={error ? true : undefined}
           aria-describedby={error ? errorId : undefined}
           {...input}
