@@ -15,7 +15,7 @@ export const voidMarkupTagNames: ReadonlySet<string> = new Set('br hr img input 
 
 /** The trimmed text before the "{" of a rule. */
 export const cssSelectorRule =
-  /^(?:[.#][\w-]+|(?:body|html|header|div|span|a|button|p|main|section|:root)\b)[\w\t .#:>+~*,()[\]="'|-]*$/;
+  /^(?:[.#][\w-]|(?:body|html|header|div|span|a|button|p|main|section|:root)\b)[\w\t .#:>+~*,()[\]="'|-]*$/;
 
 export const cssPropertyRule = new RegExp(
   `^(?:--[\\w-]+|(?:-webkit-)?user-select|z-index|(?:border|background|flex|padding|margin|font)(?:-[\\w-]+)?|${[
