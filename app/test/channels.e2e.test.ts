@@ -113,7 +113,7 @@ async function call(from: keyof typeof pages, name: ChannelName, args: unknown[]
 }
 
 it('refuses every channel to the wrong window and to bad arguments, each in its own way', async () => {
-  for (const name of Object.keys(REFUSALS) as ChannelName[]) {
+  const check = async (name: ChannelName) => {
     const permitted = (channels[name] as Channel).from ?? 'main';
     const { stranger, malformed = [] } = REFUSALS[name];
     for (const from of ['main', 'stranger', 'image-viewer', 'stream-viewer'] as const) {
@@ -121,7 +121,8 @@ it('refuses every channel to the wrong window and to bad arguments, each in its 
       expect(await call(from, name, SOUND_ARGUMENTS[name] ?? []), `${name} from ${from}`).toEqual(stranger);
     }
     for (const [args, answer] of malformed) expect(await call(permitted, name, args), name).toEqual(answer);
-  }
+  };
+  await Promise.all((Object.keys(REFUSALS) as ChannelName[]).map(check));
   // One-way messages have arrived when a later request of the same page is answered.
   for (const from of ['main', 'stranger', 'image-viewer', 'stream-viewer'] as const) {
     await call(from, 'updater:get-state', []);
