@@ -40,6 +40,11 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
     request.caller = identify(request, sessions);
   });
 
+  // Measuring a long Russian text takes Node many times longer than encoding it.
+  http.addHook('onSend', async (_request, _reply, payload) =>
+    typeof payload === 'string' ? Buffer.from(payload) : payload,
+  );
+
   // Clients name the JSON type on requests without a body too.
   http.removeContentTypeParser('application/json');
   http.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
