@@ -1,6 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { App } from '../shell/app';
 import { installViewportEnvironment } from '../shell/viewport-environment';
+import { installFormTexts } from './form-texts';
 import { connectionTelemetry } from './page-services';
 
 function logGlobalErrors(): void {
@@ -23,6 +24,7 @@ function showFailure(root: HTMLElement, error: unknown): void {
 
 export function boot(): void {
   installViewportEnvironment();
+  installFormTexts();
   connectionTelemetry.initialize();
   logGlobalErrors();
   const element = document.getElementById('root');

@@ -18,6 +18,7 @@ export function CheckField({ id, children, onChange, ...input }: CheckFieldProps
       <input
         id={id ?? ownId}
         type="checkbox"
+        title=""
         className={styles.box}
         onChange={(event) => onChange(event.target.checked)}
         {...input}

@@ -23,6 +23,8 @@ export function Field({ label, leading, trailing, error, errorHidden, ref, ...in
         <InputGroupControl
           ref={ref}
           id={id}
+          // Without one the page engine shows its own hint on an empty field, in its own language.
+          title=""
           aria-invalid={error ? true : undefined}
           aria-describedby={error ? errorId : undefined}
           {...input}
