@@ -1,18 +1,19 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { DesktopApi } from '../src/bridge/desktop-api';
 import { Installation, type RunningApplication, waitUntil } from './support/application';
 
 /** What the tests use of the pages' global scope. */
 interface PageScope {
   desktopApi: DesktopApi;
+  Audio: new (url: string) => { duration: number; oncanplaythrough: unknown; onerror: unknown };
   closedStreams: string[];
   frames: number[];
   imageViewer: { close(): void };
@@ -127,37 +128,57 @@ it('brings every picture of a stream to its viewer in order, ten a second', asyn
   );
 });
 
-describe('a file that is being saved', () => {
-  it('is whole, and the old one is untouched when the application dies on the way', async () => {
-    const path = join(installation.folder, 'photo.png');
-    writeFileSync(path, 'old');
-    let began = () => {};
-    const beginning = new Promise<void>((resolve) => {
-      began = resolve;
+it('lets the page play its sounds and tells it what the application uses', async () => {
+  const application = await installation.start();
+  const duration = await application.page.evaluate(async () => {
+    const page = globalThis as unknown as PageScope;
+    const sound = new page.Audio(await page.desktopApi.getNotificationSoundUrl());
+    await new Promise((resolve, reject) => {
+      sound.oncanplaythrough = resolve;
+      sound.onerror = reject;
     });
-    const application = await startSignedIn((request, response) => {
-      if (request.url === '/attachments/whole') return void response.end(PICTURE);
-      response.write(PICTURE);
-      began();
-    });
+    return sound.duration;
+  });
+  expect(duration).toBeGreaterThan(0);
+  const { process_cpu_percent: cpu, process_memory_mb: memory } = await application.api('getResourceMetrics');
+  expect(cpu).toBeGreaterThan(0);
+  expect(memory).toBeGreaterThan(100);
+  expect((await application.api('getTelemetryDiagnostics')).chromium_version).toMatch(/^\d+\./);
+});
+
+it('saves a file whole, and leaves the old one untouched when the application ends on the way', async () => {
+  const path = join(installation.folder, 'photo.png');
+  const unfinished = () => readdirSync(installation.folder).filter((name) => name.endsWith('.part'));
+  writeFileSync(path, 'old');
+  const serve = (request: IncomingMessage, response: ServerResponse) => {
+    if (request.url === '/attachments/endless') response.write(PICTURE);
+    else response.end(PICTURE);
+  };
+  const beginEndlessSave = async (application: RunningApplication) => {
     application.play({ answerSaveDialog: path });
     application.api('saveAttachment', '/attachments/endless', 'photo.png').catch(() => {});
-    await beginning;
     await waitUntil('the first bytes are on the disk', () =>
-      execFileSync('find', [installation.folder, '-name', '*.part', '-size', '+0'], { encoding: 'utf8' }),
+      unfinished().some((name) => statSync(join(installation.folder, name)).size > 0),
     );
-    application.kill();
-    await application.ended;
-    expect(readFileSync(path, 'utf8')).toBe('old');
+  };
 
-    const next = await startSignedIn((_, response) => response.end(PICTURE));
-    next.play({ answerSaveDialog: path });
-    expect(await next.api('saveAttachment', '/attachments/whole', 'photo.png')).toEqual({
-      saved: true,
-      filePath: path,
-    });
-    expect(readFileSync(path).equals(PICTURE)).toBe(true);
-  });
+  let application = await startSignedIn(serve);
+  await beginEndlessSave(application);
+  await application.quit();
+  expect(unfinished()).toEqual([]);
+  expect(readFileSync(path, 'utf8')).toBe('old');
+
+  application = await startSignedIn(serve);
+  await beginEndlessSave(application);
+  application.kill();
+  await application.ended;
+  expect(readFileSync(path, 'utf8')).toBe('old');
+
+  application = await startSignedIn(serve);
+  application.play({ answerSaveDialog: path });
+  const answer = await application.api('saveAttachment', '/attachments/whole', 'photo.png');
+  expect(answer).toEqual({ saved: true, filePath: path });
+  expect(readFileSync(path).equals(PICTURE)).toBe(true);
 });
 
 it('sends upload parts to the storage, and stops when told to', async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, open, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { rmSync } from 'node:fs';
+import { type FileHandle, open, realpath, rename, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { flushFolder } from '../e2ee/durable-file';
 
@@ -26,12 +27,17 @@ export async function saveFile(
   const sibling = join(dirname(path), `.${randomUUID()}.part`);
   const file = replaced && !replaced.isFile() ? null : await openSibling(sibling, ownerOnly);
   if (!file) return writeInPlace(path, content, mode);
+  const removeSibling = () => rmSync(sibling, { force: true });
+  // The user may quit in the middle of a long video.
+  process.once('exit', removeSibling);
   try {
     await fill(file, content, mode);
     await rename(sibling, path);
   } catch (error) {
-    await rm(sibling, { force: true }).catch(() => {});
+    removeSibling();
     throw error;
+  } finally {
+    process.off('exit', removeSibling);
   }
   await flushFolder(dirname(path));
 }

@@ -8,7 +8,27 @@ async function readMemory(pid: number): Promise<number> {
   return Number(/^VmRSS:\s+(\d+) kB$/m.exec(status)?.[1] ?? 0) * 1024;
 }
 
-/** This process and those of the page engine. */
+/** In which Linux counts processor time. */
+const TICKS_PER_SECOND = 100;
+
+async function readCpuSeconds(pid: number): Promise<number> {
+  const status = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '');
+  // The name in brackets may hold anything, so the fields are counted from its end.
+  const [user = 0, system = 0] = status
+    .slice(status.lastIndexOf(')') + 2)
+    .split(' ')
+    .slice(11, 13)
+    .map(Number);
+  return (user + system) / TICKS_PER_SECOND;
+}
+
+/** Processes that this one started; none where the system does not tell. */
+async function readChildren(): Promise<number[]> {
+  const children = await readFile(`/proc/self/task/${process.pid}/children`, 'utf8').catch(() => '');
+  return children.split(' ').filter(Boolean).map(Number);
+}
+
+/** This process, those of the page engine and other helpers. */
 export async function readProcesses(devTools: DevTools): Promise<ProcessUsage[]> {
   const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
   const { user, system } = process.cpuUsage();
@@ -24,7 +44,16 @@ export async function readProcesses(devTools: DevTools): Promise<ProcessUsage[]>
     cpuSeconds: cpuTime,
     workingSetBytes: await readMemory(id),
   }));
-  return [own, ...(await Promise.all<ProcessUsage>(others))];
+  const engine = new Set(processInfo.map(({ id }: ProtocolFields) => id));
+  const helpers = (await readChildren())
+    .filter((pid) => !engine.has(pid))
+    .map(async (pid) => ({
+      pid,
+      type: 'helper',
+      cpuSeconds: await readCpuSeconds(pid),
+      workingSetBytes: await readMemory(pid),
+    }));
+  return [own, ...(await Promise.all<ProcessUsage>([...others, ...helpers]))];
 }
 
 export async function readGpuInfo(devTools: DevTools): ReturnType<PlatformTelemetry['gpuInfo']> {
