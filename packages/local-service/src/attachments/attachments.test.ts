@@ -60,6 +60,11 @@ it('keeps a file for its uploader until a message shows it to the chat', async (
   expect(part.headers.get('content-range')).toBe('bytes 99990-99999/100000');
   expect(part.body.equals(bytes.subarray(-10))).toBe(true);
 
+  const beyond = await boris.get(attachment.url, { Range: 'bytes=100000-' });
+  expect([beyond.status, beyond.headers.get('content-range')]).toEqual([416, 'bytes */100000']);
+  const described = await boris.request('HEAD', attachment.url);
+  expect([described.status, described.headers.get('content-length')]).toEqual([200, '100000']);
+
   const { mediaUrl } = (await boris.get(`${attachment.url}/media-authorization`)).body;
   const player = new TestClient(service.origin);
   expect((await player.get(mediaUrl)).status).toBe(200);

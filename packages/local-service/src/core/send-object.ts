@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { notFound } from './http-error';
 import type { ObjectStore } from './object-store';
@@ -18,6 +19,11 @@ export function sendObject(
 ): FastifyReply {
   const size = objects.size(name);
   if (size === null) throw notFound('Attachment file is unavailable');
+  const range = readRange(request.headers.range, size);
+  if (range === 'unsatisfiable') {
+    return reply.code(416).header('Content-Range', `bytes */${size}`).send({ statusCode: 416 });
+  }
+
   reply.header('Accept-Ranges', 'bytes').header('X-Content-Type-Options', 'nosniff').type(contentType);
   // A picture with scripts in it must stay a picture when it is opened by itself.
   reply.header('Content-Security-Policy', "default-src 'none'; style-src 'unsafe-inline'; sandbox");
@@ -29,15 +35,11 @@ export function sendObject(
     reply.header('Content-Disposition', `attachment; filename*=UTF-8''${encoded}`);
   }
 
-  const range = readRange(request.headers.range, size);
-  if (range === 'unsatisfiable') {
-    return reply.code(416).header('Content-Range', `bytes */${size}`).send({ statusCode: 416 });
-  }
   const { start, end } = range ?? { start: 0, end: size - 1 };
   if (range) reply.code(206).header('Content-Range', `bytes ${start}-${end}/${size}`);
   reply.header('Content-Length', end - start + 1);
-  if (size === 0 || request.method === 'HEAD') return reply.send('');
-  return reply.send(objects.read(name, { start, end }));
+  const isEmpty = size === 0 || request.method === 'HEAD';
+  return reply.send(isEmpty ? Readable.from([]) : objects.read(name, { start, end }));
 }
 
 /** One range as media players send it; several at once, or none, give the whole file. */
