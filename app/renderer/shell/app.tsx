@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { BootstrapLoader } from '../core/chat-list-utilities';
-import { authApi, connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
+import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
 import { AuthScreen } from '../core/sign-in';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
@@ -67,7 +67,7 @@ function MainArea({ view }: { view: SessionView }) {
       <LegalReconsentScreen
         // Other documents are another acceptance, with a request id of its own.
         key={view.legalStatus.missingRequiredCodes.join()}
-        client={authApi}
+        client={session}
         status={view.legalStatus}
         onAccepted={session.handleLegalAccepted}
         onLogout={() => session.logout()}

@@ -26,7 +26,12 @@ export interface SessionDependencies {
   removeToken(): void;
   authApi: Pick<
     AuthClient,
-    'me' | 'getLegalStatus' | 'logoutSession' | 'logoutAll' | 'resendVerificationEmail'
+    | 'me'
+    | 'getLegalStatus'
+    | 'acceptLegalDocuments'
+    | 'logoutSession'
+    | 'logoutAll'
+    | 'resendVerificationEmail'
   >;
   authorizeClients(accessToken: string): void;
   clearClientAuthorization(): void;
@@ -219,6 +224,18 @@ export class SessionController {
     this.set({ legalRetryPending: false });
     const token = this.services.getSession()?.accessToken;
     if (allowed && token) this.openWorkspace(token);
+  };
+
+  /** Nothing keeps the access token fresh while the user reads: one that ended meanwhile is replaced here. */
+  acceptLegalDocuments = async (documentCodes: string[], requestId: string): Promise<LegalStatus> => {
+    const { authApi, refresher } = this.services;
+    try {
+      return await authApi.acceptLegalDocuments(documentCodes, requestId);
+    } catch (error) {
+      const refused = error instanceof ApiError && error.status === 401;
+      if (!refused || (await refresher.refresh('startup')) !== 'success') throw error;
+      return authApi.acceptLegalDocuments(documentCodes, requestId);
+    }
   };
 
   handleLegalAccepted = (status: LegalStatus): void => {

@@ -26,6 +26,7 @@ function controller(stored: { accessToken: string; refreshToken: string } | null
   const authApi = {
     me: vi.fn().mockResolvedValue(anna),
     getLegalStatus: vi.fn().mockResolvedValue(allowed),
+    acceptLegalDocuments: vi.fn().mockResolvedValue(allowed),
     logoutSession: vi.fn().mockResolvedValue({}),
     logoutAll: vi.fn(),
     resendVerificationEmail: vi.fn(),
@@ -79,6 +80,15 @@ it('lets a sign-in win over a restore under way', async () => {
   answer({ id: 'boris', email: 'boris@nadri.example' });
   await vi.advanceTimersByTimeAsync(0);
   expect(session.getSnapshot().currentUser).toEqual(anna);
+});
+
+it('accepts documents also when the token has ended over them', async () => {
+  const { session, authApi, refresher } = controller(stored);
+  authApi.acceptLegalDocuments.mockRejectedValueOnce(new ApiError('Unauthorized', 401));
+  expect(await session.acceptLegalDocuments(['terms'], 'request')).toBe(allowed);
+  expect(refresher.refresh).toHaveBeenCalledTimes(1);
+  const [first, second] = authApi.acceptLegalDocuments.mock.calls;
+  expect(second).toEqual(first);
 });
 
 it('tells why a sign-in led nowhere', async () => {
