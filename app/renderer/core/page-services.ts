@@ -72,6 +72,7 @@ export async function uploadPartThroughPlatform(
   signal?.addEventListener('abort', cancel, { once: true });
   try {
     const body = new Uint8Array(await part.arrayBuffer());
+    signal?.throwIfAborted();
     return await platformAdapter.uploadS3Part(requestId, url, body);
   } finally {
     signal?.removeEventListener('abort', cancel);

@@ -1,0 +1,26 @@
+import { afterEach, expect, test, vi } from 'vitest';
+
+vi.mock('./page-services', () => ({ connectionTelemetry: { initialize: vi.fn() } }));
+vi.mock('../shell/viewport-environment', () => ({ installViewportEnvironment: vi.fn() }));
+vi.mock('../shell/app', () => ({
+  App: () => {
+    throw new Error('<b>broken</b>');
+  },
+}));
+const { boot } = await import('./boot');
+
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+});
+
+test('a component that fails is told about in place of the application, as plain text', async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  document.body.innerHTML = '<div id="root"></div>';
+  boot();
+  await vi.waitFor(() =>
+    expect(document.getElementById('root')?.textContent).toBe('Error rendering app:\nError: <b>broken</b>'),
+  );
+  expect(log).toHaveBeenCalledWith('[Renderer] Failed to render App:', expect.any(Error));
+});
