@@ -1,5 +1,9 @@
 import type { PendingCommit } from '@nadri/shared/e2ee/crypto-record';
-import { enrollmentKeyWaiting, enrollmentOwnKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  enrollmentKeyWaiting,
+  enrollmentOwnKeyWaiting,
+  groupRekeyWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { planGroupMembership } from '@nadri/shared/e2ee/group-membership-plan';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
@@ -52,12 +56,22 @@ type CommitOffer = Pick<OfferedCommit, 'membershipAction' | 'targetDeviceId'> &
 
 const MAX_MEMBERSHIP_PASSES = 512;
 const UPDATE_TRIES = 8;
+/** In a busy chat somebody else is often first. */
+export const MAX_CONFLICTS = 8;
 const KEY_PACKAGE_POLLS = 30;
 const KEY_PACKAGE_POLL_MS = 100;
 
 export const thisDeviceWaiting = 'Защищённый чат ожидает подключения этого устройства.';
 
-export const isConflict = (error: unknown): boolean => apiFailureStatus(error) === 409;
+/** The group has changed while a commit was being prepared. Where nobody tries again at once, the outbox will. */
+class GroupMovedError extends Error {
+  constructor() {
+    super(groupRekeyWaiting);
+  }
+}
+
+export const isConflict = (error: unknown): boolean =>
+  error instanceof GroupMovedError || apiFailureStatus(error) === 409;
 
 /** The service's own words on why an event can never be taken. */
 export function assertEventNotRefused(error: unknown): void {
@@ -146,15 +160,23 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   async reconcileMembership(chatId: string, exact = false): Promise<boolean> {
     await this.enableReadyMembership(chatId);
     const me = await this.identity();
+    let isChanged = false;
+    let conflicts = 0;
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       const difference = await this.membershipDifference(chatId);
-      if (difference.ready || (exact && difference.exact)) return pass > 0;
+      if (difference.ready || (exact && difference.exact)) return isChanged;
       if (!difference.present.has(me.id)) throw new Error(thisDeviceWaiting);
       const [removed] = difference.remove;
       const [added] = difference.add;
-      if (removed) await this.removeMember(chatId, removed);
-      else if (added) await this.addMember(chatId, added);
-      else throw new Error('Защищённый чат ожидает завершения обновления доступа.');
+      if (!removed && !added) throw new Error('Защищённый чат ожидает завершения обновления доступа.');
+      try {
+        if (removed) await this.removeMember(chatId, removed);
+        else await this.addMember(chatId, added!);
+      } catch (error) {
+        // Others write at the same time: what is left to do is seen in the next pass.
+        if (!isConflict(error) || ++conflicts === MAX_CONFLICTS) throw error;
+      }
+      isChanged = true;
     }
     throw new Error('Слишком много изменений состава чата. Откройте его снова.');
   }
@@ -204,9 +226,8 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       claimed ??= await this.#claimKeyPackage(chatId, deviceId, rosters);
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
-      await this.prepareCommit(chatId, offer, state, readableVersions(rosters));
       try {
-        await this.retryPendingCommit();
+        await this.commit(chatId, offer, readableVersions(rosters), state);
         return;
       } catch (error) {
         if (!isConflict(error) || isLastAttempt) throw error;
@@ -257,9 +278,8 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       const state = await this.requireGroupState(chatId);
       if (!memberDevices(state).has(deviceId)) return;
       const offer = { membershipAction: 'remove', targetDeviceId: deviceId } as const;
-      await this.prepareCommit(chatId, offer, state, readableVersions(rosters));
       try {
-        await this.retryPendingCommit();
+        await this.commit(chatId, offer, readableVersions(rosters), state);
         return;
       } catch (error) {
         if (!isConflict(error) || isLastAttempt) throw error;
@@ -293,27 +313,36 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       );
     if (!hasOther) return false;
     const offer = { membershipAction: 'suspend', targetDeviceId: deviceId } as const;
-    await this.prepareCommit(chatId, offer, state, readableVersions(rosters));
-    await this.retryPendingCommit();
+    await this.commit(chatId, offer, readableVersions(rosters), state);
     return true;
   }
 
-  /** The position comes from this device, the epoch from the service: they must agree for the commit to be taken. */
-  protected async prepareCommit(
+  /**
+   * Changes the group and tells the service. `basis` is the state that the change was decided on; conflicts mean that
+   * somebody else has changed the group first.
+   */
+  protected async commit(
     chatId: string,
     offer: CommitOffer,
-    { epoch }: Pick<ChatCryptoState, 'epoch'>,
     expectedRosterVersions: Record<string, number>,
+    basis?: Pick<ChatCryptoState, 'epoch'>,
   ): Promise<void> {
-    const { sequence } = await this.localCheckpoint(chatId);
-    await this.core('prepare_commit', {
-      chatId,
-      ...offer,
-      expectedSequence: sequence,
-      expectedEpoch: epoch,
-      expectedRosterVersions,
-      clientEventId: crypto.randomUUID(),
-    });
+    const local = await this.localCheckpoint(chatId);
+    const expectedEpoch = (basis ?? local).epoch;
+    try {
+      await this.core('prepare_commit', {
+        chatId,
+        ...offer,
+        expectedSequence: local.sequence,
+        expectedEpoch,
+        expectedRosterVersions,
+        clientEventId: crypto.randomUUID(),
+      });
+    } catch (error) {
+      if ((await this.localCheckpoint(chatId)).epoch !== expectedEpoch) throw new GroupMovedError();
+      throw error;
+    }
+    await this.retryPendingCommit();
   }
 
   /** Delivers the account's pending commit, whatever its chat; fails when the service refuses it. */
@@ -457,12 +486,10 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     }
     for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
       await this.syncForUpdate(chatId);
-      const state = await this.requireGroupState(chatId);
       const { id } = await this.identity();
       const versions = await this.rosterVersionsForUpdate(chatId);
-      await this.prepareCommit(chatId, { membershipAction: 'update', targetDeviceId: id }, state, versions);
       try {
-        await this.retryPendingCommit();
+        await this.commit(chatId, { membershipAction: 'update', targetDeviceId: id }, versions);
         return;
       } catch (error) {
         if (!isConflict(error)) throw error;
@@ -520,7 +547,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       );
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
-    await this.#commitRefresh(chatId, offer, await this.requireGroupState(chatId), versions);
+    await this.#commitRefresh(chatId, offer, versions);
   }
 
   async #groupRosters(chatId: string): Promise<ChatRoster[]> {
@@ -543,12 +570,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       const state = await this.requireGroupState(chatId);
       if (state.joinableDeviceIds?.includes(deviceId)) {
         const keyPackage = await this.consumeKeyPackage(chatId, deviceId);
-        await this.#commitRefresh(
-          chatId,
-          { targetDeviceId: deviceId, ...asOffer(keyPackage) },
-          state,
-          versions,
-        );
+        await this.#commitRefresh(chatId, { targetDeviceId: deviceId, ...asOffer(keyPackage) }, versions);
       } else if (!(await this.suspendExpiredSibling(chatId, deviceId))) {
         throw new Error(
           'Группа ждёт обновления ключей на другом доверенном устройстве. Подключение продолжится автоматически; история сохранена.',
@@ -560,11 +582,9 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   async #commitRefresh(
     chatId: string,
     offer: Omit<CommitOffer, 'membershipAction'>,
-    state: ChatCryptoState,
     versions: Record<string, number>,
   ): Promise<void> {
-    await this.prepareCommit(chatId, { membershipAction: 'refresh', ...offer }, state, versions);
-    await this.retryPendingCommit();
+    await this.commit(chatId, { membershipAction: 'refresh', ...offer }, versions);
   }
 }
 

@@ -388,13 +388,11 @@ export abstract class ReceivingTransport extends MembershipTransport {
 
   async #renewOwnKeys(chatId: string): Promise<boolean> {
     const rosters = await this.checkedRosters(chatId);
-    const state: ChatCryptoState = await this.requireGroupState(chatId);
-    if (state.rekeyRequired) return false;
+    if ((await this.requireGroupState(chatId)).rekeyRequired) return false;
     const { id } = await this.identity();
     const offer = { membershipAction: 'update', targetDeviceId: id } as const;
-    await this.prepareCommit(chatId, offer, state, readableVersions(rosters));
     try {
-      await this.retryPendingCommit();
+      await this.commit(chatId, offer, readableVersions(rosters));
       return true;
     } catch (error) {
       if (isConflict(error)) return false;

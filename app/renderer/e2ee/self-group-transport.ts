@@ -132,7 +132,7 @@ export class SelfGroupTransport extends SendingTransport {
       const { rotationRequired } = await this.localCheckpoint(this.selfChatId);
       const { leafRefresh } = await this.groupStatus(this.selfChatId);
       if (rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id)) {
-        await this.#commit(roster, state, { membershipAction: 'update', targetDeviceId: me.id });
+        await this.#tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: me.id });
         await this.applyEvents(roster, pause);
         return false;
       }
@@ -143,25 +143,24 @@ export class SelfGroupTransport extends SendingTransport {
     }
     if (!members.has(me.id)) throw new Error(deviceWaiting);
     if (extra) {
-      await this.#commit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
+      await this.#tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
     } else {
       const { id, bytes } = await this.consumeKeyPackage(this.selfChatId, missing!);
       const offer = { targetDeviceId: missing!, keyPackage: bytes, keyPackageId: id };
-      await this.#commit(roster, state, { membershipAction: 'add', ...offer });
+      await this.#tryCommit(roster, state, { membershipAction: 'add', ...offer });
     }
     await this.applyEvents(roster, pause);
     return false;
   }
 
   /** Answers whether the service has taken the commit. */
-  async #commit(
+  async #tryCommit(
     roster: DeviceRoster,
     state: ChatCryptoState,
-    offer: Parameters<SendingTransport['prepareCommit']>[1],
+    offer: Parameters<SendingTransport['commit']>[1],
   ): Promise<boolean> {
-    await this.prepareCommit(this.selfChatId, offer, state, { [this.userId]: roster.version });
     try {
-      await this.retryPendingCommit();
+      await this.commit(this.selfChatId, offer, { [this.userId]: roster.version }, state);
       return true;
     } catch (error) {
       if (isConflict(error)) return false;
@@ -237,7 +236,7 @@ export class SelfGroupTransport extends SendingTransport {
       const roster = await this.roster();
       await this.applyEvents(roster);
       const state = await this.#usableState();
-      if (await this.#commit(roster, state, { membershipAction: 'update', targetDeviceId: id })) return;
+      if (await this.#tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: id })) return;
     }
     throw new Error('Self Update concurrency retry exhausted');
   }
@@ -248,15 +247,9 @@ export class SelfGroupTransport extends SendingTransport {
     return state;
   }
 
-  async #publish(state: ChatCryptoState, messageId: string, payload: ApplicationPayload): Promise<void> {
-    await this.core('prepare_send', {
-      chatId: this.selfChatId,
-      payload,
-      messageId,
-      clientEventId: payload.clientEventId,
-      expectedSequence: state.sequence,
-      expectedEpoch: state.epoch,
-    });
+  /** These payloads carry no message id of their own. */
+  async #publish(messageId: string, payload: Record<string, unknown>): Promise<void> {
+    await this.prepareSend(this.selfChatId, payload as unknown as ApplicationPayload, messageId);
     await this.retryPendingSend();
   }
 
@@ -283,14 +276,13 @@ export class SelfGroupTransport extends SendingTransport {
       throw new Error(contactSyncConflict);
     }
     const clientEventId = crypto.randomUUID();
-    await this.#publish(state, clientEventId, {
+    await this.#publish(clientEventId, {
       kind: 'contact-trust',
       contentVersion: 1,
       userId: this.userId,
       selfGroupId: state.groupId,
       epoch: state.epoch,
       clientEventId,
-      messageId: clientEventId,
       pins,
     });
   }
@@ -321,7 +313,7 @@ export class SelfGroupTransport extends SendingTransport {
   ): Promise<DraftRow> {
     await this.rotateBeforeSelfApplication();
     const state = await this.#usableState();
-    await this.#publish(state, mutationId, {
+    await this.#publish(mutationId, {
       kind: 'draft',
       contentVersion: 1,
       userId: this.userId,
@@ -331,7 +323,7 @@ export class SelfGroupTransport extends SendingTransport {
       clientEventId: crypto.randomUUID(),
       selfGroupId: state.groupId,
       value,
-    } as unknown as ApplicationPayload);
+    });
     return this.#draftRow(chatId);
   }
 

@@ -19,7 +19,7 @@ import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
 import { firstPreviewUrl } from '../messages/first-preview-url';
 import { activeDevices, type ChatCryptoState, chatPath, memberDevices } from './chat-records';
 import { runInOrder } from './coordination';
-import { assertEventNotRefused, isConflict } from './membership-transport';
+import { assertEventNotRefused, isConflict, MAX_CONFLICTS } from './membership-transport';
 import { type DraftVersion, type PendingSend, SelfSendTransport } from './self-send-transport';
 
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
@@ -76,6 +76,8 @@ export abstract class SendingTransport extends SelfSendTransport {
       startCryptoTimer('send.sync.head-current', ids)();
     } else {
       await withCryptoTiming('send.sync', ids, () => this.sync(chatId));
+      // Set aside until another member has changed the group: as long as it waits, this device can't do that itself.
+      if (givenId && (await this.#isDeferred(chatId, givenId))) throw new Error(groupRekeyWaiting);
     }
     const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
       this.reconcileMembership(chatId),
@@ -112,10 +114,14 @@ export abstract class SendingTransport extends SelfSendTransport {
     return payload.messageId;
   }
 
-  /** The group's own epoch: had the chat moved on meanwhile, the service would refuse the event and it is sent anew. */
-  protected async prepareSend(chatId: string, payload: ApplicationPayload): Promise<void> {
+  /** At this device's own place in the group: has the chat moved on, the service refuses the event and it is sent anew. */
+  protected async prepareSend(
+    chatId: string,
+    payload: ApplicationPayload,
+    messageId = payload.messageId,
+  ): Promise<void> {
     const { sequence, epoch } = await this.localCheckpoint(chatId);
-    const { messageId, clientEventId } = payload;
+    const { clientEventId } = payload;
     const position = { expectedSequence: sequence, expectedEpoch: epoch };
     await this.core('prepare_send', { chatId, payload, messageId, clientEventId, ...position });
   }
@@ -281,12 +287,29 @@ export abstract class SendingTransport extends SelfSendTransport {
     if (this.rebasingSend) throw refusal;
     this.rebasingSend = true;
     try {
-      await this.syncUnlocked(chatId, true);
+      await this.#catchUpAndResend(chatId);
     } finally {
       this.rebasingSend = false;
     }
+    if (await this.#isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
+  }
+
+  async #isDeferred(chatId: string, messageId: string): Promise<boolean> {
     const { deferred } = await this.core('deferred_send');
-    if (deferred?.chatId === chatId && deferred.messageId === messageId) throw new Error(groupRekeyWaiting);
+    return deferred?.chatId === chatId && deferred.messageId === messageId;
+  }
+
+  /** In a busy chat others may be first several times; giving up at once would stop the message for its user. */
+  async #catchUpAndResend(chatId: string): Promise<void> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        await this.syncUnlocked(chatId, true);
+        return;
+      } catch (error) {
+        if (!isConflict(error) || attempt === MAX_CONFLICTS) throw error;
+        this.operationMetadata?.clear();
+      }
+    }
   }
 
   /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
