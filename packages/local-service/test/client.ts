@@ -3,7 +3,14 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { io, type Socket } from 'socket.io-client';
+import { vi } from 'vitest';
 import { type LocalService, type LocalServiceOptions, startLocalService } from '../src/index';
+
+// Passwords are slow to hash on purpose, all the more on a busy machine.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+/** How long an event may take on a busy machine. */
+const LONGEST_WAIT = 15_000;
 
 export const PASSWORD = 'correct horse battery';
 
@@ -144,7 +151,7 @@ export class TestClient {
 
   /** Takes the first event of that name that has arrived or will arrive. */
   async next(event: string, fits: (payload: Record<string, unknown>) => boolean = () => true) {
-    const deadline = Date.now() + 5000;
+    const deadline = Date.now() + LONGEST_WAIT;
     for (;;) {
       const index = this.received.findIndex((one) => one.event === event && fits(one.payload ?? {}));
       if (index >= 0) return this.received.splice(index, 1)[0]?.payload ?? {};

@@ -25,9 +25,9 @@ it('shows who is there to those who may know, and forgives a short loss of conne
   boris.disconnect();
   await vi.waitFor(
     () => expect(anna.received.map(({ event }) => event)).toContain('presence:user_offline'),
-    9000,
+    15_000,
   );
   expect(await stranger.count('presence:user_offline')).toBe(0);
   for (const client of [anna, stranger]) client.disconnect();
   await running.close();
-}, 15_000);
+});
