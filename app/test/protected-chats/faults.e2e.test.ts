@@ -1,0 +1,103 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { CRYPTO_NETWORK_ERROR } from '../../renderer/e2ee/transport-errors';
+import type { Installation } from './installation';
+import { surviveDeaths } from './many-deaths';
+import { World } from './world';
+
+vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
+
+/** Steps that change something: in the protected store or on the service. */
+const CHANGES =
+  /^(?:POST|PUT) |^core\.(?:prepare|ack|abort|create|join|receive|apply|save|clear|attachment|deferred_send_bind)/;
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+let chatId: string;
+
+beforeAll(async () => {
+  world = await World.start();
+  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+});
+afterAll(() => world.close());
+
+async function expectTexts(expected: string[]): Promise<void> {
+  const [own, other] = await Promise.all([anna.read(chatId), boris.read(chatId)]);
+  expect(own).toEqual(expected);
+  expect(other).toEqual(expected);
+}
+
+test('an application that dies after every step of a first message sends it once', async () => {
+  const messageId = crypto.randomUUID();
+  const { result, deaths } = await surviveDeaths(anna, CHANGES, () =>
+    anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId),
+  );
+  expect(deaths).toEqual(
+    expect.arrayContaining([
+      'core.create_group',
+      'POST /crypto/chats/:id/events',
+      'core.ack_commit',
+      'core.ack_send',
+    ]),
+  );
+  chatId = result.chatId;
+  await surviveDeaths(boris, CHANGES, () => boris.read(chatId));
+  await expectTexts(['привет']);
+});
+
+test('a file and a reaction arrive once, whatever dies on the way', async () => {
+  const file = new File(['содержимое'], 'заметка.txt', { type: 'text/plain' });
+  const messageId = crypto.randomUUID();
+  const { deaths } = await surviveDeaths(boris, CHANGES, () =>
+    boris.transport.sendAttachments(
+      chatId,
+      'файл',
+      'plain',
+      [{ file, displayMode: 'file' }],
+      undefined,
+      messageId,
+    ),
+  );
+  expect(deaths).toContain('PUT /crypto/chats/:id/attachments/:id');
+  await surviveDeaths(anna, /^core\.ack_send$/, async () => {
+    const [target] = (await anna.transport.history(chatId)).filter((one) => one.messageId === messageId);
+    if (target?.reactionUsers?.['👍']) return;
+    await anna.transport.action(chatId, 'reaction', messageId, { emoji: '👍', operation: 'toggle' });
+  });
+  await expectTexts(['привет', 'файл']);
+  expect((await boris.transport.history(chatId)).at(-1)).toMatchObject({
+    reactionUsers: { '👍': [anna.userId] },
+    attachments: [{ originalName: 'заметка.txt' }],
+  });
+});
+
+test('lost answers and cut connections neither lose nor double a message', async () => {
+  const faults = world.service.faults!;
+  /** As the outbox does once the network is back. */
+  const say = async (device: Installation, text: string) => {
+    const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
+    for (;;) {
+      try {
+        await device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, clientEventId);
+        return;
+      } catch (error) {
+        if ((error as Error).name !== CRYPTO_NETWORK_ERROR) throw error;
+      }
+    }
+  };
+  faults.add({ method: 'POST', path: '/events$', dropAnswer: true, times: 2 });
+  faults.add({ method: 'GET', path: '/(?:rosters|state|events)$', dropAnswer: true, times: 3 });
+  faults.add({ method: 'POST', path: '/events$', status: 503 });
+  await say(anna, 'раз');
+  await say(boris, 'два');
+  const sending = Promise.all([say(anna, 'три'), say(boris, 'четыре')]);
+  for (let cut = 0; cut < 5; cut++) {
+    await new Promise((resolve) => setTimeout(resolve, 150));
+    await fetch(`${world.service.origin}/faults/cut-connections`, { method: 'POST' }).catch(() => {});
+  }
+  await sending;
+  const history = await anna.read(chatId);
+  expect(history.slice(0, 4)).toEqual(['привет', 'файл', 'раз', 'два']);
+  expect(history.slice(4).sort()).toEqual(['три', 'четыре']);
+  await expectTexts(history);
+});
