@@ -1,0 +1,93 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { TestClient } from '../../../packages/local-service/test/client';
+import type { Installation } from './installation';
+import { World } from './world';
+
+vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+
+beforeAll(async () => {
+  world = await World.start();
+  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+});
+afterAll(() => world.close());
+
+test('who was away when a chat began finds everything that was written before', async () => {
+  const clara = world.install(await TestClient.register(world.service.origin, 'Клара'));
+  // Her device is known, but has no keys on the service by which others could add it.
+  await clara.transport.registerFirstDevice();
+  const chatId = await world.createGroup([anna, boris, clara]);
+  for (const text of ['один', 'два']) await anna.transport.send(chatId, text);
+  await boris.transport.send(chatId, 'три');
+  const state = (await anna.transport.chatState(chatId))!;
+  expect(state.membershipPolicy).toBe('deferred_history_v1');
+  expect(Object.values(state.members)).toHaveLength(2);
+
+  await clara.transport.ensureKeyPackage();
+  await anna.transport.resumeEnrollment(chatId);
+  await anna.transport.send(chatId, 'четыре');
+  expect(await clara.read(chatId)).toEqual(['один', 'два', 'три', 'четыре']);
+  await clara.transport.send(chatId, 'всё вижу');
+  expect(await boris.read(chatId)).toEqual(['один', 'два', 'три', 'четыре', 'всё вижу']);
+});
+
+test('a device that comes too late for its welcome gets a new one', async () => {
+  const dima = world.install(await TestClient.register(world.service.origin, 'Дима'));
+  await dima.transport.registerFirstDevice();
+  await dima.transport.publishKeyPackage(5);
+  const chatId = await world.createGroup([anna, dima]);
+  await anna.transport.send(chatId, 'успеешь?');
+  await new Promise((resolve) => setTimeout(resolve, 6000));
+  const history = await dima.transport.history(chatId);
+  expect(history).toMatchObject({ length: 0, pendingMaterial: true });
+
+  await anna.transport.maintainGroupMaterial(chatId);
+  await anna.transport.send(chatId, 'с возвращением');
+  expect(await dima.read(chatId)).toEqual(['с возвращением']);
+  await dima.transport.send(chatId, 'спасибо');
+  expect(await anna.read(chatId)).toEqual(['успеешь?', 'с возвращением', 'спасибо']);
+});
+
+test('who was removed and let in again reads on from there', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  await anna.transport.send(chatId, 'до');
+  expect(await boris.read(chatId)).toEqual(['до']);
+  await anna.client.delete(`/chats/${chatId}/participants/${boris.userId}`);
+  await anna.transport.send(chatId, 'без Бориса');
+  await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: boris.userId });
+  await anna.transport.send(chatId, 'снова вместе');
+  expect(await boris.read(chatId)).toEqual(['до', 'снова вместе']);
+  await boris.transport.send(chatId, 'ура');
+  expect(await anna.read(chatId)).toEqual(['до', 'без Бориса', 'снова вместе', 'ура']);
+});
+
+test('what is unsent in a lost chat holds up no other one', async () => {
+  const lost = await world.createGroup([boris, anna]);
+  const kept = await world.createGroup([anna, boris]);
+  await anna.read(lost);
+  const messageId = crypto.randomUUID();
+  await anna.run('outbox_put', {
+    item: {
+      id: messageId,
+      clientEventId: crypto.randomUUID(),
+      route: `chat:${lost}`,
+      text: 'не успела',
+      sourceText: 'не успела',
+      contentFormat: 'plain',
+      createdAt: new Date().toISOString(),
+    },
+  });
+  world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });
+  await expect(anna.transport.send(lost, 'не успела', 'plain', messageId)).rejects.toThrow('503');
+  await boris.client.delete(`/chats/${lost}/participants/${anna.userId}`);
+
+  await anna.transport.send(kept, 'здесь всё хорошо');
+  expect(await boris.read(kept)).toEqual(['здесь всё хорошо']);
+  expect(await anna.run('pending_send')).toEqual({ pending: null });
+  expect((await anna.run('outbox_list'))['items']).toMatchObject([{ id: messageId, text: 'не успела' }]);
+  await expect(anna.transport.send(lost, 'не успела', 'plain', messageId)).rejects.toThrow();
+});

@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { emptyDraftValue } from '../../renderer/core/draft-value';
+import type { Installation } from './installation';
+import { World } from './world';
+
+vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
+
+let world: World;
+let computer: Installation;
+let laptop: Installation;
+let boris: Installation;
+let chatId: string;
+
+beforeAll(async () => {
+  world = await World.start();
+  [computer, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  const messageId = crypto.randomUUID();
+  chatId = (await computer.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
+});
+afterAll(() => world.close());
+
+const draft = (text: string) => ({ ...emptyDraftValue(), text });
+
+test('a draft follows its author to a device that came after it was written', async () => {
+  const { selfGroup } = computer;
+  const mutationId = crypto.randomUUID();
+  const row = await selfGroup.write(chatId, 0, mutationId, draft('не забыть'));
+  expect(row).toMatchObject({ revision: 1, mutationId, value: { format: 'nadri.e2ee.draft.mls.v1' } });
+  expect(JSON.stringify(row)).not.toContain('забыть');
+
+  laptop = await world.addDevice(computer);
+  await expect(laptop.selfGroup.syncSelf()).rejects.toThrow('Черновики пока недоступны на этом устройстве.');
+  await selfGroup.syncSelf();
+  const { state, value } = await laptop.selfGroup.read(chatId);
+  expect(value).toEqual(draft('не забыть'));
+
+  // Both write at the same revision: one is taken, and the other is told so.
+  const writes = await Promise.all(
+    [computer, laptop].map((device, index) =>
+      device.selfGroup.write(chatId, state.revision, crypto.randomUUID(), draft(`мысль ${index}`)),
+    ),
+  );
+  const [first, second] = await Promise.all([selfGroup.read(chatId), laptop.selfGroup.read(chatId)]);
+  expect(second).toEqual(first);
+  expect(writes).toContainEqual(first.state);
+
+  await laptop.selfGroup.write(chatId, first.state.revision, crypto.randomUUID(), null);
+  expect((await selfGroup.read(chatId)).value).toBeNull();
+});
+
+test('a contact verified on one device is verified on the other', async () => {
+  const stateOf = async (device: Installation) => (await device.transport.contactStates(chatId))[0]!;
+  const { payload, revision, status } = await stateOf(computer);
+  expect(status).toBe('unverified');
+  await expect(
+    computer.transport.verifyContact(chatId, boris.userId, `${payload}0`, revision),
+  ).rejects.toThrow('CONTACT_VERIFICATION_STALE');
+  await computer.transport.verifyContact(chatId, boris.userId, payload!, revision);
+  expect((await stateOf(computer)).status).toBe('verified');
+  await laptop.selfGroup.syncSelf();
+  expect((await stateOf(laptop)).status).toBe('verified');
+});
