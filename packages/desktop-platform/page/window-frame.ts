@@ -32,7 +32,8 @@ export function installWindowFrame(settings: FrameSettings): void {
     };
     if (hashChange || downloadRequest) return;
     // The host refuses it in any case, but by then the page has lost the keyboard.
-    if (new URL(destination.url).origin !== location.origin) return event.preventDefault();
+    const { origin, pathname } = new URL(destination.url);
+    if (origin !== location.origin || pathname !== location.pathname) return event.preventDefault();
     leaving = true;
     setTimeout(() => {
       leaving = false;

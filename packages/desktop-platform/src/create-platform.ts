@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { MessageRouter } from './bridge/message-router';
 import { PageServer } from './bridge/page-server';
 import { CaptureRequests } from './capture-requests';
@@ -15,11 +15,16 @@ import type { HeadlessControl } from './system/system-services';
 import { MessageBoxes } from './windows/message-box';
 import { WindowManager } from './windows/window-manager';
 
+const USER_DATA_SWITCH = '--user-data-dir=';
+
 export interface PlatformSetup {
   appName: string;
+  /** Unless the command line names another. */
   userDataPath: string;
   resourcesPath: string;
   isPackaged: boolean;
+  /** What starts the application; this process's program when absent. */
+  executablePath?: string;
   argv?: readonly string[];
   /** No window on the screen, and a system half in memory that `control` plays. */
   headless?: boolean;
@@ -43,7 +48,8 @@ export interface CreatedPlatform extends DesktopPlatform {
 export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
   const headless = setup.headless ?? false;
   const argv = setup.argv ?? process.argv;
-  let userDataPath = setup.userDataPath;
+  const chosenFolder = argv.find((item) => item.startsWith(USER_DATA_SWITCH))?.slice(USER_DATA_SWITCH.length);
+  let userDataPath = chosenFolder ? resolve(chosenFolder) : setup.userDataPath;
   let lockRequested = false;
   let isReady = false;
   let name = setup.appName;
@@ -66,6 +72,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
     !headless || setup.fakeMedia === true,
   );
   const lifecycle = new AppLifecycle({
+    refuseLaterStarts: () => system.singleInstance.refuse(),
     closeWindows: () => windows.closeAll(),
     closeEngine: async () => {
       windows.detach();
@@ -95,7 +102,9 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
         fakeMedia: setup.fakeMedia,
         windowClass: name,
       });
-      const rules = new RequestRules(browser.devTools, (frameId) => windows.onPageRequested(frameId));
+      const rules = new RequestRules(browser.devTools, (frameId, url) =>
+        windows.onPageRequested(frameId, url),
+      );
       engine = { browser, server, rules };
       void browser.exited.then(() => {
         if (isReady) lifecycle.engineEnded();
@@ -116,7 +125,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
     os: process.platform,
     isPackaged: setup.isPackaged,
     resourcesPath: setup.resourcesPath,
-    executablePath: process.execPath,
+    executablePath: setup.executablePath ?? process.execPath,
     argv,
     loginItem: null,
     get name() {

@@ -1,10 +1,12 @@
 import { cancellableEvent, Emitter } from './emitter';
 import type { CancellableEvent } from './platform';
 
-/** Listeners of the final quit may take this long together. */
-const WILL_QUIT_MS = 10_000;
+/** Listeners of the final quit may take this long together: an update writes a whole application to a slow disk. */
+const WILL_QUIT_MS = 60_000;
 
 interface LifecycleParts {
+  /** From here on the quit can't be called off. */
+  refuseLaterStarts(): void;
   closeWindows(): void;
   closeEngine(): Promise<void>;
   exit(code: number): void;
@@ -48,6 +50,7 @@ export class AppLifecycle {
   async #end(code: number): Promise<void> {
     if (this.#quitting) return;
     this.#quitting = true;
+    this.parts.refuseLaterStarts();
     this.parts.closeWindows();
     let timer: NodeJS.Timeout | undefined;
     const timeUp = new Promise((resolve) => {

@@ -58,7 +58,7 @@ export interface PlatformApp {
   /** Raises before-quit; unless called off, closes all windows, raises will-quit and ends the process. */
   quit(): void;
   onBeforeQuit(listener: (event: CancellableEvent) => void): Unsubscribe;
-  /** The quit is final. The process ends when the returned promises have settled, at the latest after 10 s. */
+  /** The quit is final. The process ends when the returned promises have settled, at the latest after a minute. */
   onWillQuit(listener: () => void | Promise<void>): Unsubscribe;
   onAllWindowsClosed(listener: () => void): Unsubscribe;
   /** The system hands over a URL of the application's scheme (macOS). */

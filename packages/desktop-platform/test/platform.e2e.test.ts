@@ -157,6 +157,7 @@ describe('a window in the hands of its user', () => {
   test('no other site and no other window opens', async () => {
     const before = await inPage(window, 'location.href');
     await inPage(window, `location.href = 'http://127.0.0.1:9/'`);
+    await inPage(window, `location.href = '/page.css'`);
     await inPage(window, `open('/index.html')`);
     await inPage(
       window,
@@ -167,6 +168,8 @@ describe('a window in the hands of its user', () => {
       `document.body.append(Object.assign(document.createElement('iframe'), { src: 'http://127.0.0.1:9/' }))`,
     );
     expect(await inPage(window, 'location.href')).toBe(before);
+    await inPage(window, 'void location.reload()');
+    await vi.waitFor(async () => expect(await inPage(window, 'typeof api.invoke')).toBe('function'));
     await vi.waitFor(() => expect(driver.contexts().flatMap((context) => context.pages())).toHaveLength(1));
   });
 

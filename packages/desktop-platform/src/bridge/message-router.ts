@@ -33,9 +33,10 @@ export class MessageRouter implements PlatformMessages {
       onSend: (channel, args) => {
         for (const listener of [...(this.#listeners.get(channel) ?? [])]) {
           // A listener may be asynchronous; its failure is the host's own affair, and the page hears nothing.
-          Promise.resolve()
-            .then(() => listener(window, ...args))
-            .catch((error) => console.error(`A listener of "${channel}" failed:`, error));
+          // It starts at once, so that it is not overtaken by the page's next request.
+          (async () => listener(window, ...args))().catch((error) =>
+            console.error(`A listener of "${channel}" failed:`, error),
+          );
         }
       },
       onSync: (channel, args) => {

@@ -12,8 +12,8 @@ export class RequestRules {
 
   constructor(
     private readonly devTools: DevTools,
-    /** A frame is about to load a page of ours; its document is not sent before this returns. */
-    private readonly onPageRequest: (frameId: string) => void,
+    /** A frame is about to load a page of ours; its document is not sent before this returns, and never after false. */
+    private readonly onPageRequest: (frameId: string, url: URL) => boolean,
   ) {
     devTools.on('Fetch.requestPaused', (request, session) => this.#decide(request, session));
   }
@@ -39,10 +39,10 @@ export class RequestRules {
       // The page may have gone meanwhile, and its request with it.
       this.devTools.send(method, { requestId, ...params }, session).catch(() => {});
     const url: string = request.url;
-    if (resourceType === 'Document' && !url.startsWith(`${PAGE_ORIGIN}/`)) {
-      return void answer('Fetch.failRequest', { errorReason: 'Aborted' });
-    }
-    if (resourceType === 'Document') this.onPageRequest(frameId);
+    const mayLoad =
+      resourceType !== 'Document' ||
+      (url.startsWith(`${PAGE_ORIGIN}/`) && this.onPageRequest(frameId, new URL(url)));
+    if (!mayLoad) return void answer('Fetch.failRequest', { errorReason: 'Aborted' });
     const added = this.#addedHeaders(url);
     if (Object.keys(added).length === 0) return void answer('Fetch.continueRequest');
     const replaced = new Set(Object.keys(added).map((name) => name.toLowerCase()));

@@ -64,3 +64,16 @@ test('after a crash exactly one of several starters takes the lock over', { time
   const started = await Promise.all([1, 2, 3, 4].map(startProcess));
   expect(started.filter(({ isFirst }) => isFirst)).toHaveLength(1);
 });
+
+test('a start during the end of the first waits for it and then takes over', async () => {
+  const first = newLock();
+  const received: unknown[] = [];
+  first.onSecondInstance((argv) => received.push(argv));
+  await first.request(['app'], '/');
+  first.refuse();
+  const second = newLock().request(['app'], '/');
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  await first.close();
+  expect(await second).toBe(true);
+  expect(received).toEqual([]);
+});

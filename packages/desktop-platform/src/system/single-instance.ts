@@ -32,6 +32,7 @@ export class SocketInstanceLock implements SingleInstance {
   #events = new Emitter<{ second: (argv: string[], workingDirectory: string) => void }>();
   #server: Server | null = null;
   #folder: number | null = null;
+  #isEnding = false;
 
   constructor(private readonly folder: () => string) {}
 
@@ -61,6 +62,10 @@ export class SocketInstanceLock implements SingleInstance {
     }
     this.#closeFolder();
     return false;
+  }
+
+  refuse(): void {
+    this.#isEnding = true;
   }
 
   async close(): Promise<void> {
@@ -106,7 +111,7 @@ export class SocketInstanceLock implements SingleInstance {
       if (!text.endsWith('\n')) return;
       const start = parseStart(text);
       text = '';
-      if (!start || !this.#server) return void socket.destroy();
+      if (!start || !this.#server || this.#isEnding) return void socket.destroy();
       socket.end('ok\n');
       this.#events.emit('second', start.argv, start.workingDirectory);
     });
@@ -156,6 +161,10 @@ function lockTakeover(path: string): (() => void) | null {
     return null;
   }
   return () => {
-    if (readFileSync(path, 'utf8') === owner) rmSync(path, { force: true });
+    try {
+      if (readFileSync(path, 'utf8') === owner) rmSync(path, { force: true });
+    } catch {
+      // On a busy machine another process took it for a leftover.
+    }
   };
 }

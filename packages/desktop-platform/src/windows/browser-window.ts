@@ -72,6 +72,7 @@ export class BrowserWindow implements PlatformWindow {
   #title: string | undefined;
   #shownState = 'normal';
   #loadsOwnPage = false;
+  #pagePath = '';
   /** The next question before unloading is about a load that the host asked for. */
   #reloading = false;
   #loadEnded: (() => void)[] = [];
@@ -141,7 +142,7 @@ export class BrowserWindow implements PlatformWindow {
     const url = new URL(file, `${PAGE_ORIGIN}/`);
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
     if (!(await this.host.hasPage(file))) return this.#failLoad('ERR_FILE_NOT_FOUND');
-    await this.#load('Page.navigate', { url: url.href });
+    await this.#load('Page.navigate', { url: url.href }, url.pathname);
   }
 
   reload(): Promise<void> {
@@ -235,10 +236,13 @@ export class BrowserWindow implements PlatformWindow {
 
   // What the engine reports.
 
-  onPageRequested(): void {
-    if (!this.#loadsOwnPage) return;
+  /** The window never leaves its own page: false refuses another. */
+  onPageRequested(url: URL): boolean {
+    if (!this.#loadsOwnPage) return true;
+    if (url.pathname !== this.#pagePath) return false;
     this.line.expectPage();
     this.#events.emit('load-start');
+    return true;
   }
 
   onCrashed(): void {
@@ -308,10 +312,11 @@ export class BrowserWindow implements PlatformWindow {
       });
   }
 
-  async #load(method: string, params: ProtocolFields = {}): Promise<void> {
+  async #load(method: string, params: ProtocolFields = {}, pagePath?: string): Promise<void> {
     const loaded = new Promise<void>((resolve) => {
       this.#do(async () => {
         this.#loadsOwnPage = true;
+        if (pagePath) this.#pagePath = pagePath;
         this.#reloading = true;
         this.#loadEnded.push(resolve);
         const { errorText } = await this.#command(method, params);

@@ -134,8 +134,9 @@ export class WindowManager implements PlatformWindows {
     return [...this.#windows].find((window) => window.blankName === name)?.backgroundColor;
   }
 
-  onPageRequested(frameId: string): void {
-    this.#byTarget(frameId)?.onPageRequested();
+  /** Whether the frame may load this page of ours. */
+  onPageRequested(frameId: string, url: URL): boolean {
+    return this.#byTarget(frameId)?.onPageRequested(url) ?? true;
   }
 
   /** One after another, so that the next new page is the one that was asked for. */
