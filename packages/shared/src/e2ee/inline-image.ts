@@ -16,6 +16,8 @@ export function isPictureType(mediaType: string): boolean {
   return PICTURE_TYPES.includes(mediaType);
 }
 
-export function inlineImage(mediaType: string, bytes: Uint8Array): string {
+/** Undefined for an empty picture, which `isInlineImage` refuses. */
+export function inlineImage(mediaType: string, bytes: Uint8Array): string | undefined {
+  if (bytes.byteLength === 0) return undefined;
   return `data:${mediaType};base64,${b64(bytes)}`;
 }

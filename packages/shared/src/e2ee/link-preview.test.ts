@@ -105,6 +105,7 @@ describe('reading a page', () => {
     ['/p.png', 'https://a.example/p.png', 'image/PNG;x', 3, 'data:image/png;base64,AAAA'],
     ['p.svg', 'https://a.example/final/p.svg', 'image/svg+xml', 3, undefined],
     ['p.png', 'https://a.example/final/p.png', 'image/png', PREVIEW_IMAGE_LIMIT + 1, undefined],
+    ['p.png', 'https://a.example/final/p.png', 'image/png', 0, undefined],
     [`https://${SERVICE_DOMAIN}/p.png`, undefined, 'image/png', 3, undefined],
     ['https://api.example/p.png', undefined, 'image/png', 3, undefined],
   ])('picture %s', async (address, requested, contentType, size, imageUrl) => {

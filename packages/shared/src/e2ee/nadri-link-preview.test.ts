@@ -67,6 +67,7 @@ test.each([
 test.each([
   ['/group-avatars/a.png', 'IMAGE/png', 3, 2],
   ['/group-avatars/a.png', 'image/png', 131_073, 2],
+  ['/group-avatars/a.png', 'image/png', 0, 2],
   ['/group-avatars/../users/me', 'image/png', 3, 1],
   ['https://elsewhere.example/a.png', 'image/png', 3, 1],
 ])('the card does without the avatar %s (%s, %i bytes)', async (path, type, size, requestCount) => {

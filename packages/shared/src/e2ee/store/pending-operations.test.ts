@@ -35,6 +35,15 @@ test('a send is in the history once the service has accepted it, however often t
   expect(messages).toMatchObject([{ messageId: send.messageId, sequence: 5, senderUserId: userId }]);
 });
 
+test('a payload that could never be recorded is not even encrypted', async () => {
+  const store = new TestStore();
+  const linkPreview = { url: 'https://a.example/', domain: 'a.example', imageUrl: 'data:image/png;base64,' };
+  const send = sendOf(message('https://a.example/', { linkPreview }));
+  await expect(store.run('prepare_send', send)).rejects.toThrow('SECURITY_PREVIEW');
+  expect(store.requests).toEqual([]);
+  await store.run('prepare_send', sendOf(message()));
+});
+
 test('only the last hundred receipts are remembered', async () => {
   const store = new TestStore();
   const acks = [];

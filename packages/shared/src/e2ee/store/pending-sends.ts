@@ -2,7 +2,7 @@ import { ownEntry } from '../../values';
 import { attachmentObjectIds } from '../attachment-envelope';
 import { type ContactTrustApplication, recordContactApplication } from '../contact-trust';
 import type { CryptoRecord, PendingSend } from '../crypto-record';
-import type { ApplicationPayload } from '../message-actions';
+import { type ApplicationPayload, assertApplicationFits } from '../message-actions';
 import { withApplication } from './application-record';
 import { changeCore, type StoreCall, type StoreOperations } from './store-operation';
 
@@ -20,6 +20,7 @@ export const pendingSendOperations = {
     if (record.pendingSend || record.pendingCommit || record.deferredSend) {
       throw new Error('Pending operation must be resolved');
     }
+    assertApplicationFits(record, chatId, payload, record.id, userId);
     const message = { chatId, messageId: String(input.messageId), payload };
     return encrypt(call, message, input.expectedEpoch);
   },
