@@ -1,0 +1,80 @@
+// Prints how long a message takes to the other side, and how long a device catches up with many of them.
+//   NODE_ENV=test npx tsx app/test/protected-chats/benchmark.ts [MESSAGES]
+import type { Installation } from './installation';
+import { World } from './world';
+
+const DELIVERIES = 20;
+const missed = Number(process.argv[2] ?? 1000);
+
+const seconds = (milliseconds: number) => `${(milliseconds / 1000).toFixed(2)} s`;
+
+async function time(step: () => Promise<unknown>): Promise<number> {
+  const started = performance.now();
+  await step();
+  return performance.now() - started;
+}
+
+/** Without the checks before each send, which the time of a delivery shows already. */
+async function post(device: Installation, chatId: string, text: string): Promise<void> {
+  const { transport, userId } = device;
+  const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
+  const content = { contentVersion: 1, kind: 'message', textSource: text, contentFormat: 'plain' };
+  const payload = { ...content, chatId, senderUserId: userId, messageId, clientEventId };
+  const { sequence, epoch } = await device.run('get_checkpoint', { chatId });
+  const position = { expectedSequence: sequence, expectedEpoch: epoch };
+  const { pending } = await device.run('prepare_send', {
+    chatId,
+    payload,
+    messageId,
+    clientEventId,
+    ...position,
+  });
+  const event = {
+    kind: 'application',
+    bytes: pending.bytes,
+    clientEventId,
+    ...position,
+    deferredEnvelopes: [],
+    attachmentObjectIds: [],
+    applicationKind: 'message',
+    messageId,
+    targetMessageId: null,
+    targetSequence: null,
+    moderation: false,
+  };
+  const accepted = await transport.request('POST', `/crypto/chats/${chatId}/events`, event, true);
+  await device.run('ack_send', { chatId, clientEventId, ...accepted });
+}
+
+const world = await World.start();
+try {
+  const [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  const begin = () => anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const { chatId } = await begin();
+  await boris.read(chatId);
+  await boris.client.connect();
+
+  const sends: number[] = [];
+  const arrivals: number[] = [];
+  for (let count = 0; count < DELIVERIES; count++) {
+    boris.client.received.length = 0;
+    const started = performance.now();
+    const arrival = boris.client.next('mls:event').then(async () => {
+      await boris.transport.incrementalHistory(chatId);
+      arrivals.push(performance.now() - started);
+    });
+    await anna.transport.send(chatId, `сообщение ${count}`);
+    sends.push(performance.now() - started);
+    await arrival;
+  }
+  const median = (times: number[]) => times.sort((first, second) => first - second)[times.length >> 1]!;
+  console.log(
+    `send: ${seconds(median(sends))}; read by the other side: ${seconds(median(arrivals))} (median)`,
+  );
+
+  for (let count = 0; count < missed; count++) await post(anna, chatId, `пропущенное ${count}`);
+  const caughtUp = await time(() => boris.transport.incrementalHistory(chatId));
+  console.log(`catching up ${missed} messages: ${seconds(caughtUp)}`);
+} finally {
+  await world.close();
+}
