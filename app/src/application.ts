@@ -119,8 +119,10 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       closeRequests.handleCloseRequest(event);
     },
     onPageGone: () => {
-      quit.recoveryScreenActive = false;
       closeRequests.dropPageDialog();
+      if (!quit.recoveryScreenActive) return;
+      quit.recoveryScreenActive = false;
+      services.updates.recoveryScreenClosed();
     },
     onClosed: () => services.imageViewer.close({ restoreFocus: false }),
     onQuerySessionEnd: () => {

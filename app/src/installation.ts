@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 /** The folder of the host's entry, which the pages and the bridge scripts share. */
 export const hostFolder = import.meta.dirname;
@@ -10,6 +10,14 @@ export const applicationFolder = join(hostFolder, '..');
 export const resourcesFolder = join(applicationFolder, 'resources');
 /** A development run has the source beside it. */
 export const isPackaged = !existsSync(join(applicationFolder, 'src/main.ts'));
+
+/** What starts an installed application, also after an update has replaced this version. */
+export const launcher = join(
+  basename(dirname(applicationFolder)) === 'versions'
+    ? join(applicationFolder, '../../current')
+    : applicationFolder,
+  'nadri',
+);
 
 const coreFolder = isPackaged
   ? resourcesFolder

@@ -5,7 +5,7 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 import { startApplication } from './application';
 import { createHostServices } from './create-host-services';
 import { obeyDeveloper } from './developer-commands';
-import { defaultUserDataFolder, hostFolder, isPackaged, resourcesFolder } from './installation';
+import { defaultUserDataFolder, hostFolder, isPackaged, launcher, resourcesFolder } from './installation';
 
 const { env } = process;
 
@@ -15,7 +15,7 @@ const platform: CreatedPlatform = createDesktopPlatform({
   resourcesPath: resourcesFolder,
   isPackaged,
   browserPath: env['NADRI_BROWSER'],
-  ...(isPackaged ? {} : developmentSetup()),
+  ...(isPackaged ? { executablePath: launcher } : developmentSetup()),
 });
 if (!isPackaged) obeyDeveloper(platform);
 

@@ -70,6 +70,8 @@ async function start(
   return { platform, window, call, states, updates, installed };
 }
 
+type Application = Awaited<ReturnType<typeof start>>;
+
 async function startWithOffer() {
   const application = await start();
   await vi.waitFor(() => expect(application.updates.state().stage).toBe('available'));
@@ -91,15 +93,19 @@ test('the update found at start is downloaded, installed and restarted, and the 
   );
 });
 
-test('while the recovery kit is shown the update waits, and goes on when it was closed', async () => {
-  const { call, updates, installed, platform, window } = await startWithOffer();
+test.each([
+  ['was closed', (page: Application) => page.call('crypto:recovery-screen', false)],
+  ['went with its page', (page: Application) => page.window.emit('load-start')],
+])('while the recovery kit is shown the update waits, and goes on when the kit %s', async (_, end) => {
+  const application = await startWithOffer();
+  const { call, updates, installed, platform, window } = application;
   call('crypto:recovery-screen', true);
   await call('updater:download');
   await vi.waitFor(() => expect(window.sent).toContainEqual(['app-close:requested']), { timeout: 3000 });
   expect(platform.hasEnded).toBe(false);
   expect(installed).toEqual([]);
   expect(updates.state().stage).toBe('downloaded');
-  call('crypto:recovery-screen', false);
+  end(application);
   await vi.waitFor(() => expect(installed).toEqual(['restart', '1.1.0']));
 });
 
