@@ -12,8 +12,8 @@ export class NativeNotifications implements NotificationService {
     const open = () => this.open(payload, stream);
     const hasButton = stream && app.os === 'win32';
     return notifications.show({
-      title: payload.title,
-      body: payload.body,
+      title: withoutZeros(payload.title),
+      body: withoutZeros(payload.body),
       silent: true,
       iconRgba: notificationIcon(payload.kind),
       ...(hasButton ? { actions: [{ id: 'watch', label: 'Смотреть трансляцию' }] } : {}),
@@ -28,6 +28,9 @@ export class NativeNotifications implements NotificationService {
     else if (chatId) this.context.sendToMain('notifications:open-chat', chatId);
   }
 }
+
+/** The system refuses texts with zero characters, which another user's message may hold. */
+const withoutZeros = (text: string) => text.replaceAll('\0', '');
 
 function streamTarget({
   kind,

@@ -20,7 +20,11 @@ async function click(payload: Partial<DesktopNotificationPayload>, hasWindow = t
     HostContext['platform']['notifications']['show']
   >;
   options.onClick();
-  return { sent: sendToMain.mock.calls[0], actions: options.actions?.map(({ label }) => label) };
+  return {
+    sent: sendToMain.mock.calls[0],
+    actions: options.actions?.map(({ label }) => label),
+    texts: [options.title, options.body],
+  };
 }
 
 describe('a click on a notification', () => {
@@ -40,6 +44,10 @@ describe('a click on a notification', () => {
   it('does nothing without a window', async () => {
     expect((await click({ chatId: '7' }, false)).sent).toBeUndefined();
   });
+});
+
+it('shows a text with characters that the system refuses', async () => {
+  expect((await click({ title: 'Ан\0на', body: '\0' })).texts).toEqual(['Анна', '']);
 });
 
 it('offers a button for streams on Windows only', async () => {
