@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { TestClient } from './client';
 
 const MESSAGES = 1000;
@@ -81,4 +82,30 @@ it('loses and doubles nothing when it is killed in the middle of a thousand send
   }
   expect(stored.size).toBe(MESSAGES);
   for (const [number, id] of answered) expect(stored.get(id)).toBe(`№ ${number}`);
+});
+
+it('keeps whole files and clears away what was being uploaded when it was killed', async () => {
+  await kill();
+  const client = await TestClient.register(await start('0'));
+  const { chatId } = (await client.post('/chats/group', { title: 'Файлы', participantIds: [] })).body;
+  const form = new FormData();
+  form.append('file', new Blob(['целый']), 'файл');
+  const { attachment } = (await client.post(`/chats/${chatId}/attachments`, form)).body;
+  const storedObjects = () => readdirSync(join(dataFolder, 'objects')).length;
+
+  const upload = request(`${client.origin}/chats/${chatId}/attachments`, {
+    method: 'POST',
+    headers: {
+      Authorization: `Bearer ${client.accessToken}`,
+      'Content-Type': 'multipart/form-data; boundary=part',
+    },
+  });
+  upload.on('error', () => {});
+  upload.write('--part\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\n');
+  upload.write(Buffer.alloc(100_000));
+  await vi.waitFor(() => expect(storedObjects()).toBe(2), 10_000);
+  await kill();
+  await start(new URL(client.origin).port);
+  expect(storedObjects()).toBe(1);
+  expect((await client.get(attachment.url)).body.toString()).toBe('целый');
 });

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream, createWriteStream, mkdirSync, statSync } from 'node:fs';
-import { readFile, rm } from 'node:fs/promises';
+import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -14,11 +14,15 @@ export interface StoredObject {
 }
 
 const OBJECT_NAME = /^[0-9a-f-]{36}$/;
+/** Marks a file that is still being written. */
+const UNFINISHED = '.part';
 
 /** File contents, each under a name of its own in one folder. */
 export class ObjectStore {
   constructor(private readonly folder: string) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
+    // Uploads that were under way when the service was killed.
+    for (const name of readdirSync(folder)) if (name.endsWith(UNFINISHED)) rmSync(join(folder, name));
   }
 
   /**
@@ -27,6 +31,8 @@ export class ObjectStore {
    */
   async write(source: Readable | Uint8Array, limit = Number.POSITIVE_INFINITY): Promise<StoredObject> {
     const name = randomUUID();
+    const path = this.#path(name);
+    const unfinished = path + UNFINISHED;
     const hash = createHash('md5');
     let size = 0;
     const measure = new Transform({
@@ -39,10 +45,11 @@ export class ObjectStore {
     });
     const input = source instanceof Readable ? source : Readable.from([Buffer.from(source)]);
     try {
-      await pipeline(input, measure, createWriteStream(this.#path(name), { mode: 0o600, flush: true }));
+      await pipeline(input, measure, createWriteStream(unfinished, { mode: 0o600, flush: true }));
       if (size > limit) throw new HttpError(413, 'The file is too large');
+      await rename(unfinished, path);
     } catch (error) {
-      await this.remove(name);
+      await rm(unfinished, { force: true });
       throw error;
     }
     return { name, size, md5: hash.digest('hex') };
