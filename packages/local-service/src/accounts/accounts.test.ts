@@ -72,6 +72,13 @@ it('opens one account however often a registration is repeated', async () => {
   client.useTokens(await client.post('/auth/register', form, { 'X-Request-Id': 'a' }));
   expect((await client.get('/legal/status')).body.canUseAuthenticatedRuntime).toBe(true);
 
+  // A client that waits no longer repeats what is still being worked on.
+  const slow = { ...form, email: `slow-${client.email}` };
+  const answers = await Promise.all(
+    [1, 2].map(() => client.post('/auth/register', slow, { 'X-Request-Id': 'c' })),
+  );
+  expect(answers.map(({ status }) => status)).toEqual([200, 200]);
+
   const other = { ...form, email: client.email.toUpperCase() };
   expect((await client.post('/auth/register', other, { 'X-Request-Id': 'b' })).status).toBe(409);
   const guessed = { ...form, password: 'another password' };
@@ -84,9 +91,11 @@ it('refuses wrong credentials the same way for every address, and then makes gue
   const unknown = await client.post('/auth/login', { email: 'nobody@nadri.example', password: PASSWORD });
   expect(wrong.status).toBe(400);
   expect(unknown.body).toEqual(wrong.body);
-  for (let attempt = 0; attempt < 9; attempt++) {
-    await client.post('/auth/login', { email: client.email, password: 'wrong password' });
-  }
+  const guesses = Array.from({ length: 12 }, () =>
+    client.post('/auth/login', { email: client.email, password: 'wrong password' }),
+  );
+  const refused = (await Promise.all(guesses)).filter(({ status }) => status === 429);
+  expect(refused).toHaveLength(3);
   expect((await client.post('/auth/login', { email: client.email, password: PASSWORD })).status).toBe(429);
   now += 600_000;
 });

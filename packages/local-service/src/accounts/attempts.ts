@@ -13,22 +13,21 @@ export class Attempts {
 
   constructor(private readonly clock: Clock) {}
 
-  check(account: string, address?: string): void {
+  /** Every try counts as a failure until it has succeeded: many at the same moment are no way around the limit. */
+  begin(account: string, address: string): void {
     const isBlocked =
       this.#recent(account).length >= MOST_FAILURES_OF_ACCOUNT ||
-      (address !== undefined && this.#recent(address).length >= MOST_FAILURES_FROM_ADDRESS);
+      this.#recent(address).length >= MOST_FAILURES_FROM_ADDRESS;
     if (isBlocked) {
       throw new HttpError(429, 'Слишком много попыток. Попробуйте позже.');
     }
-  }
-
-  fail(...keys: string[]): void {
     if (this.#failures.size > MOST_KEYS) this.#failures.clear();
-    for (const key of keys) this.#failures.set(key, [...this.#recent(key), this.clock()]);
+    for (const key of [account, address]) this.#failures.set(key, [...this.#recent(key), this.clock()]);
   }
 
-  succeed(key: string): void {
-    this.#failures.delete(key);
+  succeed(account: string, address: string): void {
+    this.#failures.delete(account);
+    this.#failures.set(address, this.#recent(address).slice(1));
   }
 
   #recent(key: string): number[] {

@@ -15,6 +15,7 @@ import { ownRecord } from './people';
 const SHORTEST_PASSWORD = 8;
 const LONGEST_PASSWORD = 1000;
 const LONGEST_NAME = 100;
+const LONGEST_EMAIL = 254;
 const REFRESH_COOKIE = 'nadri-refresh';
 const COOKIE_SECONDS = (90 * DAY) / SECOND;
 const WRONG_CREDENTIALS = 'Неверная почта или пароль.';
@@ -25,24 +26,26 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
 
   http.post('/auth/register', { config: { public: true } }, async (request, reply) => {
     const body = new Fields(request.body);
-    const email = body.text('email', { max: 254 });
+    const email = body.text('email');
     const password = readPassword(body, 'password');
     const name = body.text('name').trim();
     const legalCodes = body.textList('legalDocumentCodes', 20);
     const requestId = headerOf(request, 'x-request-id');
     if (!/^[^\s@]+@[^\s@]+$/.test(email.trim())) throw badRequest('Укажите почту полностью.');
+    if (email.length > LONGEST_EMAIL) throw badRequest('Укажите почту не длиннее 254 символов.');
     if (!name || name.length > LONGEST_NAME) throw badRequest('Укажите имя не длиннее 100 символов.');
     if (!REQUIRED_CODES.every((code) => legalCodes.includes(code))) {
       throw badRequest('Чтобы создать аккаунт, примите обязательные документы.');
     }
 
+    // Hashing takes a while, and the same request may come again meanwhile.
+    const passwordHash = await hashPassword(password);
     // The first answer may have been lost: the same request then opens the same account.
     const known = accounts.findCredentials(email);
     if (known && requestId && known.registrationRequestId === requestId) {
       if (!(await verifyPassword(password, known.passwordHash))) throw badRequest(WRONG_CREDENTIALS);
       return { ...signIn(request, reply, sessions.open(known.id)), verificationEmailSent: true };
     }
-    const passwordHash = await hashPassword(password);
     const answer = database.write(() => {
       const userId = accounts.create({ email, passwordHash, name, legalCodes, requestId });
       const verificationEmailSent = accounts.mailToken(userId, email, 'verify-email');
@@ -59,13 +62,12 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
     const email = body.text('email');
     const password = body.text('password');
     const keys = [`account:${email.trim().toLowerCase()}`, `address:${request.ip}`] as const;
-    attempts.check(...keys);
+    attempts.begin(...keys);
     const account = accounts.findCredentials(email);
     if (!(await verifyPassword(password, account?.passwordHash)) || !account) {
-      attempts.fail(...keys);
       throw badRequest(WRONG_CREDENTIALS);
     }
-    attempts.succeed(keys[0]);
+    attempts.succeed(...keys);
     return signIn(request, reply, sessions.open(account.id));
   });
 
@@ -131,8 +133,9 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
 }
 
 function readPassword(body: Fields, name: string): string {
-  const password = body.text(name, { max: LONGEST_PASSWORD });
+  const password = body.text(name);
   if (password.length < SHORTEST_PASSWORD) throw badRequest('Пароль должен быть не короче 8 символов.');
+  if (password.length > LONGEST_PASSWORD) throw badRequest('Пароль должен быть не длиннее 1000 символов.');
   return password;
 }
 

@@ -57,16 +57,15 @@ export function registerAccountResetRoutes(
     const publicKey = readKey(body, 'publicKey');
     const password = body.text('password');
     const address = `address:${request.ip}`;
-    attempts.check(userId, address);
+    attempts.begin(userId, address);
     const account = database.get<{ passwordHash: string }>(
       'SELECT passwordHash FROM users WHERE id = ?',
       userId,
     );
     if (!(await verifyPassword(password, account?.passwordHash))) {
-      attempts.fail(userId, address);
       throw forbidden('Неверный пароль.');
     }
-    attempts.succeed(userId);
+    attempts.succeed(userId, address);
     return database.write(() => {
       const known = database.get<Reset>('SELECT * FROM accountResets WHERE operationId = ?', operationId);
       if (known && (known.userId !== userId || known.receipt !== null)) throw conflict('Operation id reused');
