@@ -33,6 +33,7 @@ export const calls: Family = {
       // The caller must know the call before anything can happen to it.
       connection.emit('call:started', { requestId, callId: answer.callId });
       if (isNew) switchboard.ring(answer.callId);
+      else switchboard.repeatEnd(connection, answer.callId);
     });
 
     const onCall = (

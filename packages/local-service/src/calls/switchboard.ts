@@ -172,6 +172,13 @@ export class Switchboard {
     return { active: true, chatId: call.chatId };
   }
 
+  /** For a side that missed how its call ended; nothing while the call runs. */
+  repeatEnd(connection: Connection, callId: string): void {
+    const call = findCall(this.service.database, callId);
+    if (!call?.endedAt || ![call.callerId, call.calleeId].includes(connection.userId)) return;
+    connection.emit('call:ended', endOf(call));
+  }
+
   connected(connection: Connection): void {
     for (const call of this.#calls.values()) {
       const leg = this.#legOf(call, connection);
@@ -303,14 +310,8 @@ export class Switchboard {
   /** The call, when it still runs; a side that missed its end is told again. */
   #running(connection: Connection, callId: string): RunningCall | undefined {
     const running = this.#calls.get(callId);
-    if (!running) this.#repeatEnd(connection, callId);
+    if (!running) this.repeatEnd(connection, callId);
     return running;
-  }
-
-  #repeatEnd(connection: Connection, callId: string): void {
-    const call = findCall(this.service.database, callId);
-    if (!call?.endedAt || ![call.callerId, call.calleeId].includes(connection.userId)) return;
-    connection.emit('call:ended', endOf(call));
   }
 }
 

@@ -18,7 +18,7 @@ export function registerChatRoutes(
   attachments: AttachmentStore,
   isRetired: () => boolean,
 ): void {
-  const { http, database, chats, people, drafts, realtime, clock } = service;
+  const { http, database, answered, chats, people, drafts, realtime, clock } = service;
   const reading = (request: FastifyRequest) => {
     const { userId } = callerOf(request);
     return { userId, chat: chats.requireReader(userId, pathPart(request, 'chatId')) };
@@ -73,19 +73,36 @@ export function registerChatRoutes(
   });
 
   http.delete('/chats/:chatId', async (request) => {
-    const { userId, chat } = reading(request);
-    if (chat.type === 'channel') throw badRequest('Channels are deleted in their community');
-    if (chat.type === 'group' && chats.roleOf(userId, chat.id) !== 'owner') {
-      throw forbidden('Only the owner may delete the group');
-    }
-    database.write(() => {
+    const { userId } = callerOf(request);
+    // Whoever lost the answer asks again for a chat that is gone.
+    return answered.once(`chats/delete:${userId}`, pathPart(request, 'chatId'), () => {
+      const { chat } = reading(request);
+      if (chat.type === 'channel') throw badRequest('Channels are deleted in their community');
+      if (chat.type === 'group' && chats.roleOf(userId, chat.id) !== 'owner') {
+        throw forbidden('Only the owner may delete the group');
+      }
       chats.announce(chat.id, 'chat:removed', { chatId: chat.id });
+      closeRequests(userId, chat.id);
       attachments.removeOfChat(chat.id);
       service.avatars.discard(chat.avatarName);
       database.run('DELETE FROM chats WHERE id = ?', chat.id);
+      return {};
     });
-    return {};
   });
+
+  /** A question that waits in a deleted chat would keep both from writing: its sender takes it back, the other refuses. */
+  const closeRequests = (userId: string, chatId: string) => {
+    database.run(
+      `DELETE FROM conversationRequests WHERE chatId = ? AND status = 'pending' AND senderId = ?`,
+      chatId,
+      userId,
+    );
+    database.run(
+      `UPDATE conversationRequests SET status = 'rejected', resolvedAt = ? WHERE chatId = ? AND status = 'pending'`,
+      clock(),
+      chatId,
+    );
+  };
 
   /** Changes one user's own row of a chat and tells their other devices. */
   const setState = (userId: string, chatId: string, values: Record<string, SqlValue>) =>

@@ -51,6 +51,13 @@ describe('sending', () => {
     expect(await anna.next('message:new')).toMatchObject({ clientMessageId: 'mine-1' });
     expect(await boris.count('message:new')).toBe(0);
 
+    // Without an id nothing is a repeat.
+    const other = await createGroup('Другая', []);
+    for (const text of ['раз', 'два']) {
+      const { status, body: sent } = await send(anna, other, text, { clientMessageId: '' });
+      expect([status, sent.text]).toEqual([200, text]);
+    }
+
     // The id is the sender's own: the same one from somebody else is another message.
     await send(boris, chatId, 'И тебе', message);
     expect((await anna.get(`/chats/${chatId}/messages`)).body.messages).toHaveLength(2);
@@ -186,7 +193,7 @@ describe('drafts', () => {
   it('of protected chats are never taken in readable form', async () => {
     const { chatId } = (await anna.post('/chats/direct/enroll', { participantUserId: boris.id })).body;
     const draft = { baseRevision: 0, mutationId: 'a', value: value('тайна') };
-    expect((await anna.put(`/chats/${chatId}/draft`, draft)).status).toBeGreaterThanOrEqual(400);
+    expect((await anna.put(`/chats/${chatId}/draft`, draft)).status).toBe(400);
     expect((await anna.get(`/chats/${chatId}/draft`)).body).toMatchObject({ revision: 0, value: null });
     expect((await send(anna, chatId, 'тайна')).status).toBe(409);
     await anna.delete(`/chats/${chatId}`);
@@ -261,6 +268,23 @@ describe('rights', () => {
   });
 });
 
+it('takes a repeat for done when the answer to leaving, handing over or deleting was lost', async () => {
+  const chatId = await createGroup('Хор', [boris, vera]);
+  const path = `/chats/${chatId}`;
+  const transfer = { newOwnerUserId: boris.id, confirmed: true };
+  for (const [client, method, tail, body] of [
+    [vera, 'POST', '/leave'],
+    [anna, 'POST', '/transfer-ownership', transfer],
+    [boris, 'DELETE', ''],
+  ] as const) {
+    service.faults?.add({ method, path: `${path}${tail}$`, dropAnswer: true });
+    await expect(client.request(method, path + tail, body)).rejects.toThrow();
+    expect([tail, (await client.request(method, path + tail, body)).status]).toEqual([tail, 200]);
+  }
+  expect((await anna.get(path)).status).toBe(404);
+  expect((await anna.delete(path)).status).toBe(404);
+});
+
 it('makes one group of a repeated request and one chat for two people', async () => {
   const group = { title: 'Кино', participantIds: [boris.id], creationRequestId: 'g1' };
   const [first, second] = [await anna.post('/chats/group', group), await anna.post('/chats/group', group)];
@@ -283,8 +307,12 @@ it('asks before a conversation with somebody who hears contacts only', async () 
     body: { message: 'This user accepts messages from contacts only' },
   });
 
-  const asked = (await anna.post('/conversation-requests', { recipientUserId: shy.id, reason: 'Привет' }))
-    .body;
+  const ask = () => anna.post('/conversation-requests', { recipientUserId: shy.id, reason: 'Привет' });
+  // With the chat its question goes too; otherwise neither could ever write to the other.
+  const withdrawn = (await ask()).body;
+  await anna.delete(`/chats/${withdrawn.chatId}`);
+  const asked = (await ask()).body;
+  expect((await anna.get(`/chats/${asked.chatId}`)).status).toBe(200);
   expect(asked).toMatchObject({ status: 'pending', direction: 'outgoing', canAccept: false });
   expect((await anna.post('/conversation-requests', { recipientUserId: shy.id })).body.id).toBe(asked.id);
   expect((await anna.post(`/conversation-requests/${asked.id}/accept`)).status).toBe(404);

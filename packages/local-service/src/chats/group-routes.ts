@@ -132,10 +132,11 @@ export function registerGroupRoutes(service: Service, isRetired: () => boolean):
     const body = new Fields(request.body);
     const newOwnerId = body.uuid('newOwnerUserId');
     if (body.value('confirmed') !== true) throw badRequest('The transfer must be confirmed');
+    // A repeat comes from somebody who is no longer the owner.
+    if (chats.roleOf(newOwnerId, chat.id) === 'owner') return {};
     if (role !== 'owner') throw forbidden('Only the owner may do this');
     database.write(() => {
       if (!chats.roleOf(newOwnerId, chat.id)) throw notFound('User not found');
-      if (newOwnerId === userId) return;
       setRole(chat.id, userId, 'admin');
       setRole(chat.id, newOwnerId, 'owner');
       announceChange(chat.id);
@@ -145,7 +146,10 @@ export function registerGroupRoutes(service: Service, isRetired: () => boolean):
 
   http.post('/chats/:chatId/leave', async (request) => {
     const { userId } = callerOf(request);
-    const chat = chats.requireReader(userId, pathPart(request, 'chatId'));
+    const chatId = pathPart(request, 'chatId');
+    // Whoever lost the answer has left already.
+    if (!chats.roleOf(userId, chatId)) return {};
+    const chat = chats.requireReader(userId, chatId);
     if (chat.type !== 'group') throw badRequest('This chat is not a group');
     if (chats.roleOf(userId, chat.id) === 'owner') throw conflict('Transfer the group to somebody first');
     database.write(() => remove(chat.id, userId));

@@ -189,7 +189,7 @@ export function readDraft(body: Fields): Draft {
   const version = body.has('draftVersion') ? new Fields(body.value('draftVersion')) : undefined;
   return {
     text: body.optionalText('text', { max: LONGEST_TEXT }) ?? '',
-    clientMessageId: body.optionalText('clientMessageId', { max: LONGEST_CLIENT_ID }),
+    clientMessageId: body.optionalText('clientMessageId', { max: LONGEST_CLIENT_ID }) || undefined,
     contentFormat: body.optionalChoice('contentFormat', CONTENT_FORMATS),
     linkPreviewDisabled: body.optionalBoolean('linkPreviewDisabled'),
     mentions: body.value('mentions'),
