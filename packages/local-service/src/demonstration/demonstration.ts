@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { DAY, MINUTE } from '../core/time';
 import { type LocalService, startLocalService } from '../index';
 import { DIRECT, GROUP, type Line, PEOPLE, type PersonName } from './conversations';
@@ -76,7 +76,7 @@ async function playDemonstration(dataFolder: string): Promise<void> {
 type Ask = (method: string, path: string, body?: object) => Promise<any>;
 type People = Record<PersonName, Ask> & { ids: Record<PersonName, string> };
 
-async function signUp({ origin }: LocalService, atTheBeginning: () => void): Promise<People> {
+async function signUp({ origin, dataFolder }: LocalService, atTheBeginning: () => void): Promise<People> {
   atTheBeginning();
   const names = Object.keys(PEOPLE) as PersonName[];
   const people = { ids: {} } as People;
@@ -92,6 +92,13 @@ async function signUp({ origin }: LocalService, atTheBeginning: () => void): Pro
     people[name] = ask;
     people.ids[name] = (await ask('PATCH', '/users/me', { username, firstName, lastName })).id;
     await ask('POST', '/users/me/avatar', pictureForm(`${username}.png`, avatar()));
+  }
+  // Their addresses are confirmed as anybody's: by the code that each mail ends with.
+  const mailbox = join(dataFolder, 'mail');
+  for (const mail of readdirSync(mailbox)) {
+    const token = readFileSync(join(mailbox, mail), 'utf8').trim().split('\n').at(-1);
+    await askAs(origin)('POST', '/auth/verify-email', { token });
+    rmSync(join(mailbox, mail));
   }
   for (const name of names) {
     for (const other of names)
