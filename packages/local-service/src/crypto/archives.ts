@@ -132,8 +132,12 @@ export class Archives {
     if (!isWhole) throw badRequest('Archive chunks are missing');
   }
 
-  remove(id: string): void {
-    this.database.run('DELETE FROM archives WHERE id = ?', id);
+  removeTransfer(userId: string, id: string): void {
+    this.database.run(
+      `DELETE FROM archives WHERE id = ? AND userId = ? AND purpose = 'transfer'`,
+      id,
+      userId,
+    );
   }
 
   removeAllOf(userId: string): void {

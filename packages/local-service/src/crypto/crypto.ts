@@ -76,7 +76,7 @@ export const crypto: Family = {
     const qrLogins = new QrLogins(database, clock, sessions);
     const renewal = new IdentityRenewal(database, sessions, drafts, groups, transfers, backups, archives);
 
-    registerDeviceRoutes(http, database, rosters, proofs);
+    registerDeviceRoutes(http, database, rosters, proofs, groups);
     registerAdmissionRoutes(http, access, proofs, rosters, groups, keyPackages, welcomes);
     registerEnrollmentRoutes(http, database, chats, access, groups, states);
     registerNotificationPolicy(http, database, clock, chats, access);

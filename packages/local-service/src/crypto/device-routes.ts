@@ -5,6 +5,7 @@ import { Fields } from '../core/fields';
 import { badRequest, notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
 import type { DeviceProofs } from './device-proofs';
+import { type Groups, selfGroupKey } from './groups';
 import { historyCertificate, type Rosters, rosterChanged } from './rosters';
 import { isSignedWith, readKey, readSignature } from './signatures';
 
@@ -16,6 +17,7 @@ export function registerDeviceRoutes(
   database: Database,
   rosters: Rosters,
   proofs: DeviceProofs,
+  groups: Groups,
 ): void {
   http.get('/crypto/devices', async (request) => rosters.readOwn(callerOf(request).userId));
 
@@ -74,7 +76,13 @@ export function registerDeviceRoutes(
     const signer = proofs.require(request);
     rosters.requireNext(userId, version, body.text('previousHash'));
     const change = { targetDeviceId, signedByDeviceId: signer.id, signature };
-    rosters.append(await rosters.extend(userId, [{ action: 'revoke', ...change }]));
+    const extension = await rosters.extend(userId, [{ action: 'revoke', ...change }]);
+    database.write(() => {
+      rosters.append(extension);
+      // Nobody is left in the own devices' group who could let the others in; they begin a new one.
+      const ownGroup = selfGroupKey(userId);
+      if (!groups.hasActiveMember(ownGroup)) groups.remove(ownGroup);
+    });
     return {};
   });
 

@@ -119,6 +119,17 @@ describe('rosters', () => {
     expect(roster.devices.map(({ status }) => status)).toEqual(['revoked', 'revoked']);
   });
 
+  it('lets the remaining devices begin their group anew when nobody is left to let them in', async () => {
+    const path = '/crypto/self/state';
+    await device.post(path, { groupId: randomUUID() });
+    const sibling = await device.admitSibling();
+    expect((await sibling.post(path, { groupId: randomUUID() })).status).toBe(409);
+    await sibling.revoke(device);
+    expect((await client.get(path)).status).toBe(204);
+    const groupId = randomUUID();
+    expect((await sibling.post(path, { groupId })).body).toMatchObject({ groupId, rekeyRequired: false });
+  });
+
   it('shows other people no names of devices', async () => {
     await device.post('/crypto/devices/name', { displayName: 'Домашний' });
     const friend = await TestClient.register(service.origin);

@@ -204,11 +204,13 @@ export class GroupEvents {
   }
 
   #requirePermission(chat: ChatRow, sender: Device, { applicationKind, moderation }: Routing): void {
-    if (chat.type !== 'channel') return;
     const { chats } = this.service;
-    const writes =
-      applicationKind === undefined || applicationKind === 'message' || applicationKind === 'edit';
-    if (writes) chats.requireChannelPermission(sender.userId, chat, 'SEND_MESSAGES');
+    const isMessage = (applicationKind ?? 'message') === 'message';
+    // The chat exists as soon as somebody asks for a conversation, before the other has agreed.
+    if (chat.type === 'direct' && isMessage) chats.requireWriter(sender.userId, chat.id);
+    if (chat.type !== 'channel') return;
+    if (isMessage || applicationKind === 'edit')
+      chats.requireChannelPermission(sender.userId, chat, 'SEND_MESSAGES');
     if (moderation) chats.requireChannelPermission(sender.userId, chat, 'MANAGE_MESSAGES');
   }
 

@@ -209,6 +209,20 @@ describe('the order of events', () => {
     boris.client.disconnect();
   });
 
+  it('takes no message for somebody who has not agreed to the conversation', async () => {
+    await boris.client.patch('/users/me/privacy', { messagePermission: 'contacts' });
+    const asked = await anna.client.post('/conversation-requests', { recipientUserId: boris.client.id });
+    const own = inChat(anna, asked.body.chatId);
+    await own.begin();
+    const message = await own.message();
+    expect(await own.post(message)).toMatchObject({
+      status: 403,
+      body: { message: 'This user accepts messages from contacts only' },
+    });
+    await boris.client.post(`/conversation-requests/${asked.body.id}/accept`);
+    expect((await own.post(message)).status).toBe(200);
+  });
+
   it('refuses for ever what was cancelled, and tells what was accepted before', async () => {
     const { own } = await protectDirectChat(anna, boris);
     const [kept, dropped] = [await own.message(), await own.message()];

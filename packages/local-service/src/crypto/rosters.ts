@@ -175,6 +175,8 @@ export class Rosters {
       }
       for (const { id, status, credentialPublicKey } of roster.devices) {
         const before = this.device(id);
+        // Another account may have registered the id while the events were judged.
+        if (before && before.userId !== userId) throw conflict('Device id is taken');
         if (!before) this.#insert(userId, id, credentialPublicKey);
         const isRevoked = before?.status === 'active' && status === 'revoked';
         if (isRevoked) this.#revoke(id);

@@ -69,10 +69,11 @@ export function registerSelfGroup(
 
   /** The draft and its place in the log of the own devices come into being together or not at all. */
   drafts.protectedWriter = (request: FastifyRequest, chat: ChatRow, change: DraftChange): DraftAnswer => {
-    const device = proofs.require(request);
     const body = new Fields(request.body);
     const value = new Fields(change.value);
+    // Before the proof: who writes readable drafts knows of none, and would take its refusal for the end of the session.
     if (value.value('format') !== DRAFT_FORMAT) throw badRequest('This chat is encrypted');
+    const device = proofs.require(request);
     const clientEventId = value.uuid('clientEventId');
     const expectedEpoch = body.integer('expectedEpoch');
     const expectedSequence = body.integer('expectedSequence');

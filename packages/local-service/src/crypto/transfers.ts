@@ -321,7 +321,7 @@ export function registerTransferRoutes(
       if (row.status === 'completed') return;
       if (row.status !== 'accepted' || row.envelopeDigest === null) throw conflict('Transfer changed');
       transfers.complete(row);
-      archives.remove(row.id);
+      archives.removeTransfer(device.userId, row.id);
     });
     return {};
   });
