@@ -28,12 +28,13 @@ const nodeBundle = {
   plugins: [installedPackagesOutside],
 };
 
-function configurations() {
+/** `hostOptions` are a release's own. */
+function configurations(folder = distribution, hostOptions = {}) {
   const bridges = readdirSync(join(root, 'app/src/bridge'))
     .filter((name) => name.endsWith('.bridge.ts'))
     .map((name) => join(root, 'app/src/bridge', name));
   return {
-    host: { ...nodeBundle, entryPoints: [join(root, 'app/src/main.ts')], outdir: distribution },
+    host: { ...nodeBundle, entryPoints: [join(root, 'app/src/main.ts')], outdir: folder, ...hostOptions },
     bridges: {
       bundle: true,
       platform: 'browser',
@@ -41,7 +42,7 @@ function configurations() {
       target: 'chrome120',
       logLevel: 'warning',
       entryPoints: bridges,
-      outdir: join(distribution, 'bridge'),
+      outdir: join(folder, 'bridge'),
     },
     service: {
       ...nodeBundle,
@@ -54,6 +55,16 @@ function configurations() {
 async function buildCore() {
   const script = join(root, 'packages/e2ee-crypto/build.mjs');
   if (existsSync(script)) await (await import(pathToFileURL(script).href)).buildCore();
+}
+
+/** Builds a release's host, bridge scripts and pages into the folder; answers what esbuild tells of the host. */
+export async function buildRelease(folder, hostOptions) {
+  const esbuild = await import('esbuild');
+  const vite = await import('vite');
+  const { host, bridges } = configurations(folder, { sourcemap: false, metafile: true, ...hostOptions });
+  const pages = { configFile: join(root, 'app/vite.config.ts'), logLevel: 'warn', build: { outDir: folder } };
+  const [{ metafile }] = await Promise.all([esbuild.build(host), esbuild.build(bridges), vite.build(pages)]);
+  return metafile;
 }
 
 export async function buildAll() {

@@ -98,6 +98,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     },
   });
 
+  const mayOpenWindow = () => windowsMayOpen && !quit.reason;
+
   const bridgeScript: HostContext['bridgeScript'] = (window) =>
     [
       `globalThis.__NADRI_API_ORIGIN__ = ${JSON.stringify(apiOrigin)};`,
@@ -133,13 +135,13 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       services.globalInput.reset();
       quit.confirmSystemShutdown();
     },
-    mayReopen: () => !quit.reason && windowsMayOpen,
+    mayReopen: mayOpenWindow,
   });
 
   const links = new DeepLinks(
     {
       mainWindow,
-      isReady: () => windowsMayOpen,
+      isReady: mayOpenWindow,
       closeImageViewer: () => services.imageViewer.close({ restoreFocus: false }),
     },
     app.argv,

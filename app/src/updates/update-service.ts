@@ -164,7 +164,7 @@ export class Updates implements UpdateService {
     // A quit that is under way installs the update as well, but the user did not ask for a restart.
     if (this.context.quitReason() !== null) return;
     this.context.beginUpdateQuit();
-    this.context.platform.app.quit();
+    this.context.platform.app.quit({ restarts: true });
   }
 
   private async finishQuit(): Promise<void> {

@@ -151,7 +151,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
     },
     onSecondInstance: (listener) => system.singleInstance.onSecondInstance(listener),
     start,
-    quit: () => lifecycle.quit(),
+    quit: (options) => lifecycle.quit(options),
     onBeforeQuit: (listener) => lifecycle.events.on('before-quit', listener),
     onWillQuit: (listener) => lifecycle.events.on('will-quit', listener),
     onAllWindowsClosed: (listener) => lifecycle.events.on('all-windows-closed', listener),

@@ -5,7 +5,6 @@ import type { CancellableEvent } from './platform';
 const WILL_QUIT_MS = 60_000;
 
 interface LifecycleParts {
-  /** From here on the quit can't be called off. */
   refuseLaterStarts(): void;
   closeWindows(): void;
   closeEngine(): Promise<void>;
@@ -27,11 +26,13 @@ export class AppLifecycle {
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, this.#onSignal);
   }
 
-  quit(): void {
+  quit({ restarts } = { restarts: false }): void {
     if (this.#quitting) return;
     const event = cancellableEvent();
     this.events.emit('before-quit', event);
-    if (!event.defaultPrevented) void this.#end(0);
+    if (event.defaultPrevented) return;
+    if (!restarts) this.parts.refuseLaterStarts();
+    void this.#end(0);
   }
 
   allWindowsClosed(): void {
@@ -50,7 +51,6 @@ export class AppLifecycle {
   async #end(code: number): Promise<void> {
     if (this.#quitting) return;
     this.#quitting = true;
-    this.parts.refuseLaterStarts();
     this.parts.closeWindows();
     let timer: NodeJS.Timeout | undefined;
     const timeUp = new Promise((resolve) => {

@@ -55,8 +55,11 @@ export interface PlatformApp {
   /** Starts the page engine. Windows may be opened once it resolves. */
   start(options: EngineOptions): Promise<void>;
   readonly isReady: boolean;
-  /** Raises before-quit; unless called off, closes all windows, raises will-quit and ends the process. */
-  quit(): void;
+  /**
+   * Raises before-quit; unless called off, closes all windows, raises will-quit and ends the process. Whoever starts
+   * the application meanwhile gets it afterwards: that start waits, or ends when the application `restarts` anyway.
+   */
+  quit(options?: { restarts: boolean }): void;
   onBeforeQuit(listener: (event: CancellableEvent) => void): Unsubscribe;
   /** The quit is final. The process ends when the returned promises have settled, at the latest after a minute. */
   onWillQuit(listener: () => void | Promise<void>): Unsubscribe;
