@@ -67,5 +67,7 @@ export class LegacyChats implements LegacyChatService {
 
 /** A chat id is one segment of the path, whatever it holds. */
 function chatPath(chatId: string, part: string): string {
+  // The only names that lead out of their place as they are.
+  if (chatId === '.' || chatId === '..') throw new Error('Invalid request');
   return `/chats/${encodeURIComponent(chatId)}/${part}`;
 }

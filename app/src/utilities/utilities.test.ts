@@ -58,6 +58,7 @@ it('keeps plain chat calls on the service, and chat ids in their place', async (
   const chats = new LegacyChats({ apiOrigin, accessToken: () => token });
   try {
     expect(await chats.messages('../users')).toEqual({ error: 'no' });
+    await expect(chats.messages('..')).rejects.toThrow('Invalid request');
     await chats.sendRequest('/auth/check', null);
     for (const endpoint of ['@other.example/', '.example/', 'auth']) {
       await expect(chats.sendRequest(endpoint, {})).rejects.toThrow();
