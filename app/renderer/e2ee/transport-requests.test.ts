@@ -1,0 +1,136 @@
+import { sha, unb64 } from '@nadri/shared/e2ee/encoding';
+import { recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CryptoTransport } from './crypto-transport';
+import { CRYPTO_NETWORK_ERROR } from './transport-errors';
+import { pageServices, type TransportServices } from './transport-services';
+
+const chatId = '00000000-0000-4000-8000-000000000001';
+const invokeCrypto = vi.fn();
+const fetch = vi.fn<TransportServices['fetch']>();
+let transport: CryptoTransport;
+
+beforeEach(() => {
+  invokeCrypto
+    .mockReset()
+    .mockImplementation(async (_, op) => (op === 'get_trust' ? {} : { id: 'device', signature: 'signed' }));
+  fetch.mockReset().mockImplementation(async () => Response.json([{ version: 1 }]));
+  const runtime = { capabilities: { kind: 'electron' }, getToken: () => 'token', invokeCrypto };
+  const observeClient = () => ({ platform: 'Линукс' });
+  const services = { ...pageServices, fetch, scope: {}, observeClient };
+  transport = new CryptoTransport(runtime, 'anna', 'https://api.example', services);
+});
+afterEach(() => void vi.useRealTimers());
+
+const signedText = () => {
+  const [, , { bytes }] = invokeCrypto.mock.calls.find(([, op]) => op === 'device_proof')!;
+  return new TextDecoder().decode(unb64(bytes)).split('\n');
+};
+
+test('what is signed is what is sent: the path without its query and the very text of the body', async () => {
+  const body = { kind: 'application', messageId: 'm' };
+  await transport.request('POST', `/crypto/chats/${chatId}/events?x=1`, body, true);
+  const [url, { headers, body: sent }] = fetch.mock.calls[0]!;
+  expect(url).toBe(`https://api.example/crypto/chats/${chatId}/events?x=1`);
+  const [label, method, path, hash, timestamp, nonce] = signedText();
+  expect([label, method, path]).toEqual([
+    'nadri-device-request-v1',
+    'POST',
+    `/crypto/chats/${chatId}/events`,
+  ]);
+  expect(hash).toBe(await sha(sent as string));
+  expect(headers).toMatchObject({
+    Authorization: 'Bearer token',
+    'X-Crypto-Device-Id': 'device',
+    'X-Crypto-Signature': 'signed',
+    'X-Crypto-Timestamp': timestamp,
+    'X-Crypto-Nonce': nonce,
+  });
+  // A header with other than plain characters would make every request throw.
+  expect(() => new Headers(headers)).not.toThrow();
+});
+
+test('a request without a body signs the hash of an empty object and sends nothing', async () => {
+  await transport.request('GET', '/crypto/welcomes', undefined, true);
+  expect(signedText()[3]).toBe(await sha('{}'));
+  expect(fetch.mock.calls[0]![1].body).toBeUndefined();
+});
+
+const message = (status: number, text = 'request failed') =>
+  `Crypto API POST /crypto/devices ${status}: ${text}`;
+
+test.each([
+  [409, { message: 'Group exists' }, message(409, 'Group exists'), 'Error'],
+  [409, { code: 'RECIPIENT_ADMISSION_PENDING' }, recipientAdmissionWaiting, 'Error'],
+  [400, { code: 'RECIPIENT_ADMISSION_PENDING' }, message(400), 'Error'],
+  [410, { message: 'ATTACHMENT_EXPIRED' }, /^Срок отправки вложений истёк/, 'Error'],
+  [429, {}, message(429), CRYPTO_NETWORK_ERROR],
+  [502, '<html>Bad gateway</html>', message(502), CRYPTO_NETWORK_ERROR],
+])('an answer of %i with %j becomes the error that others look for', async (status, body, text, name) => {
+  fetch.mockResolvedValue(new Response(typeof body === 'string' ? body : JSON.stringify(body), { status }));
+  const error = await transport.request('POST', '/crypto/devices?x=1', {}).catch((failure) => failure);
+  expect(error).toMatchObject({ message: expect.stringMatching(text instanceof RegExp ? text : ''), name });
+  if (typeof text === 'string') expect(error.message).toBe(text);
+});
+
+test('a lost connection and a service that does not answer are told as one', async () => {
+  vi.useFakeTimers();
+  fetch.mockImplementation(
+    (_, { signal }) =>
+      new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),
+  );
+  const failure = expect(transport.request('GET', '/crypto/devices')).rejects.toMatchObject({
+    name: CRYPTO_NETWORK_ERROR,
+    message: 'Не удалось связаться с сервером. Повторите отправку.',
+  });
+  await vi.advanceTimersByTimeAsync(15_000);
+  await failure;
+});
+
+test('a cancelled upload ends its own requests only', async () => {
+  const controller = new AbortController();
+  transport.coordination.uploads.set('anna', controller);
+  controller.abort();
+  fetch.mockImplementation(async (_, { signal }) => {
+    signal!.throwIfAborted();
+    return Response.json({});
+  });
+  const post = (path: string) => transport.request('POST', `/crypto/chats/${chatId}/${path}`, {});
+  await expect(post('events')).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
+  await expect(post('attachments')).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
+  await expect(post('cancel')).resolves.toEqual({});
+});
+
+test('one operation asks for the rosters once until it changes something; two at a time share nothing', async () => {
+  const path = `/crypto/chats/${chatId}/rosters`;
+  await transport.withMetadataSnapshot(async () => {
+    const first = await transport.request<{ version: number }[]>('GET', path);
+    first[0]!.version = 5;
+    expect(await transport.request('GET', path)).toEqual([{ version: 1 }]);
+    expect(fetch).toHaveBeenCalledTimes(1);
+    await transport.request('POST', '/crypto/devices', {});
+    await transport.request('GET', path);
+    expect(fetch).toHaveBeenCalledTimes(3);
+    await transport.withMetadataSnapshot(() => transport.request('GET', path));
+    await transport.request('GET', path);
+    expect(fetch).toHaveBeenCalledTimes(5);
+  });
+  expect(transport.operationMetadata).toBeUndefined();
+});
+
+test('the store is asked again while a send or commit is half done, for what has to wait for it', async () => {
+  vi.useFakeTimers();
+  const pending = new Error('Error invoking remote method: Pending operation must be resolved');
+  invokeCrypto.mockRejectedValue(pending);
+  await expect(transport.core('sign')).rejects.toThrow(`[sign] ${pending.message}`);
+  expect(invokeCrypto).toHaveBeenCalledTimes(1);
+
+  invokeCrypto.mockClear();
+  const refused = expect(transport.core('prepare_send')).rejects.toThrow(`[prepare_send] ${pending.message}`);
+  await vi.advanceTimersByTimeAsync(2000);
+  await refused;
+  expect(invokeCrypto).toHaveBeenCalledTimes(41);
+
+  invokeCrypto.mockRejectedValue(new Error('SECURITY_ROSTER_GAP'));
+  await expect(transport.core('contact_observe', { roster: {} })).rejects.toThrow(/^SECURITY_ROSTER_GAP$/);
+});
