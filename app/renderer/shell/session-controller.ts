@@ -1,5 +1,6 @@
 import type { AuthClient, LegalStatus, User } from '@nadri/api-client';
 import { ApiError } from '@nadri/api-client';
+import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { isUserRecord } from '../core/chat-list';
 import type { SessionRefresher } from '../core/session-refresh';
 import { genericActionFailureText, userErrorMessage } from '../core/user-error-message';
@@ -306,6 +307,7 @@ export class SessionController {
     this.connectedAccessToken = null;
     this.services.clearClientAuthorization();
     this.services.realtime.disconnect();
+    clearAttachmentRegistry();
     this.set({
       authState: 'unauthenticated',
       currentUser: null,

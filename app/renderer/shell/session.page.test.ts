@@ -1,4 +1,5 @@
 import { ApiError } from '@nadri/api-client';
+import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { SessionController, type SessionDependencies } from './session-controller';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
@@ -124,7 +125,9 @@ it.each([
   const { session, authApi, services } = controller(stored);
   await session.handleAuthSuccess('access');
   authApi.logoutSession.mockRejectedValue(error);
+  attachmentRegistry.set('url', {} as never);
   await session.logout();
+  expect(attachmentRegistry.size).toBe(left ? 0 : 1);
   expect(session.getSnapshot().authState).toBe(left ? 'unauthenticated' : 'authenticated');
   expect(services.getSession()).toEqual(left ? null : stored);
 });
