@@ -229,12 +229,24 @@ export interface PlatformCapture {
   ): void;
 }
 
+/** An encryption piece by piece, so that a long text is never held twice. */
+export interface StartedEncryption {
+  /** Length of what stands before the encrypted pieces. */
+  readonly headLength: number;
+  /** Answers the encrypted form of the text's next piece of UTF-8 bytes. */
+  update(piece: Uint8Array): Buffer;
+  /** The head, known only after the last piece. */
+  finish(): Buffer;
+}
+
 /** Encrypts short and long texts for the current user with a key that the operating system keeps. */
 export interface SecretStore {
   /** False until the key could be read; stays false where the system has no secret store. */
   isEncryptionAvailable(): boolean;
   /** Throws when encryption is unavailable. */
   encryptString(text: string): Buffer;
+  /** The same piece by piece: head and pieces together are what `encryptString` answers. */
+  startEncryption(): StartedEncryption;
   /** Throws for data that this store did not write or that was changed. */
   decryptString(data: Uint8Array): string;
   /** Settles when the key was read or found unavailable; never rejects. */

@@ -27,6 +27,17 @@ test('what one run encrypts the next can read, and nobody else the key', async (
   expect(statSync(join(folder, 'keys', 'key')).mode & 0o777).toBe(0o600);
 });
 
+test('a text encrypted in pieces is read as a whole', async () => {
+  const store = await openStore();
+  const text = Buffer.from('Привет, мир 👋');
+  const encryption = store.startEncryption();
+  // A letter may lie in two pieces.
+  const pieces = [text.subarray(0, 3), text.subarray(3, 3), text.subarray(3)].map(encryption.update);
+  const head = encryption.finish();
+  expect(head).toHaveLength(encryption.headLength);
+  expect(store.decryptString(Buffer.concat([head, ...pieces]))).toBe(text.toString());
+});
+
 test('changed, cut-off and foreign data is refused', async () => {
   const store = await openStore();
   const encrypted = store.encryptString('secret');

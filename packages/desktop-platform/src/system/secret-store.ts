@@ -10,13 +10,14 @@ import {
   writeSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
-import type { SecretStore } from '../platform';
+import type { SecretStore, StartedEncryption } from '../platform';
 
 const keyBytes = 32;
 const ivBytes = 12;
 const tagBytes = 16;
 /** First bytes of all that the store writes; another version may encrypt otherwise. */
 const header = Buffer.from('NSS1');
+const headLength = header.length + ivBytes + tagBytes;
 /** The system may ask the user to unlock the keyring: time to find and type a password. */
 const keyringTimeLimit = 90_000;
 
@@ -48,23 +49,37 @@ export class KeySecretStore implements SecretStore {
   }
 
   encryptString(text: string): Buffer {
+    const encryption = this.startEncryption();
+    const encrypted = encryption.update(Buffer.from(text));
+    return Buffer.concat([encryption.finish(), encrypted]);
+  }
+
+  startEncryption(): StartedEncryption {
     const iv = randomBytes(ivBytes);
     const cipher = createCipheriv('aes-256-gcm', this.#requireKey(), iv).setAAD(header);
-    const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-    return Buffer.concat([header, iv, cipher.getAuthTag(), encrypted]);
+    return {
+      headLength,
+      update: (piece) => cipher.update(piece),
+      finish() {
+        // In this mode nothing is held back for the end.
+        cipher.final();
+        return Buffer.concat([header, iv, cipher.getAuthTag()]);
+      },
+    };
   }
 
   decryptString(data: Uint8Array): string {
     const key = this.#requireKey();
     const bytes = Buffer.from(data.buffer, data.byteOffset, data.byteLength);
-    const textStart = header.length + ivBytes + tagBytes;
-    if (bytes.length < textStart || !bytes.subarray(0, header.length).equals(header))
+    if (bytes.length < headLength || !bytes.subarray(0, header.length).equals(header))
       throw new Error('Not written by this secret store');
     const iv = bytes.subarray(header.length, header.length + ivBytes);
     const decipher = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: tagBytes })
       .setAAD(header)
-      .setAuthTag(bytes.subarray(header.length + ivBytes, textStart));
-    return Buffer.concat([decipher.update(bytes.subarray(textStart)), decipher.final()]).toString('utf8');
+      .setAuthTag(bytes.subarray(header.length + ivBytes, headLength));
+    const text = decipher.update(bytes.subarray(headLength));
+    decipher.final();
+    return text.toString('utf8');
   }
 
   #requireKey(): Buffer {

@@ -5,6 +5,8 @@ import type { SurfaceParts, WindowSurface } from './window-surface';
 
 /** How long the window manager may take to follow a request. */
 const SETTLE_MS = 2000;
+/** A new window that is given up closes, so a busy machine gets more time to show it. */
+const APPEAR_MS = 15_000;
 
 /** After this time the engine knows its window's new place. */
 const SETTLED_MS = 150;
@@ -34,7 +36,7 @@ export class X11Surface implements WindowSurface {
   ) {}
 
   static async create(manager: WindowManagerLink, parts: SurfaceParts): Promise<X11Surface> {
-    const window = await waitFor(() => manager.findByInstance(parts.instance));
+    const window = await waitFor(() => manager.findByInstance(parts.instance), APPEAR_MS);
     const surface = new X11Surface(manager, window, parts, await manager.isRunning());
     surface.#unwatch = await manager.watch(window, () => void surface.#read());
     await surface.#prepare();
@@ -109,7 +111,7 @@ export class X11Surface implements WindowSurface {
   async #prepare(): Promise<void> {
     const { options, state, parent } = this.parts;
     // Hidden any sooner, the window would appear after all.
-    await this.#waitForState(STATE_NORMAL);
+    await this.#waitForState(STATE_NORMAL, APPEAR_MS);
     if (!options.show) await this.hide();
     if (options.titleBar !== 'system') {
       // Later than the window's first appearance: the engine writes its own wish until then.
@@ -157,12 +159,12 @@ export class X11Surface implements WindowSurface {
     await this.manager.setNumbers(this.window, '_NET_WM_STATE', 'ATOM', atoms);
   }
 
-  async #waitForState(wanted: number): Promise<void> {
+  async #waitForState(wanted: number, timeLimit = SETTLE_MS): Promise<void> {
     if (!this.isManaged) return;
     await waitFor(async () => {
       const [state = 0] = await this.manager.getNumbers(this.window, 'WM_STATE');
       return state === wanted ? true : null;
-    });
+    }, timeLimit);
   }
 
   async #setWindowBounds(bounds: Record<string, number>): Promise<void> {
@@ -206,8 +208,8 @@ export class X11Surface implements WindowSurface {
   }
 }
 
-async function waitFor<T>(read: () => Promise<T | null>): Promise<T> {
-  const deadline = Date.now() + SETTLE_MS;
+async function waitFor<T>(read: () => Promise<T | null>, timeLimit: number): Promise<T> {
+  const deadline = Date.now() + timeLimit;
   for (;;) {
     const value = await read();
     if (value !== null) return value;
