@@ -10,7 +10,7 @@ import type { World } from './world';
 export const trustOf = (device: Installation): RecoveryTransport => device.open(RecoveryTransport);
 
 /** The application's own address stands for wherever the service of the test listens. */
-export function pageOf({ services, client }: Installation): TransportServices {
+export function pageOf({ services, client }: Pick<Installation, 'services' | 'client'>): TransportServices {
   const scope = Object.assign(services.scope, { desktopApi: {} }) as CoordinationScope;
   return {
     ...services,

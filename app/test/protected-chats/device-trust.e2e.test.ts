@@ -1,0 +1,98 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { TestClient } from '../../../packages/local-service/test/client';
+import type { Installation } from './installation';
+import { surviveDeaths } from './many-deaths';
+import { maintain, signIn, trustOf } from './trusted-devices';
+import { World } from './world';
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+
+let world: World;
+let phone: Installation;
+let laptop: Installation;
+let boris: Installation;
+let chatId: string;
+
+beforeAll(async () => {
+  world = await World.start();
+  phone = world.install(await TestClient.register(world.service.origin, 'Анна'));
+  boris = await world.register('Борис');
+});
+afterAll(() => world.close());
+
+test('a first device that is killed after every step comes to one recovery code', async () => {
+  const steps =
+    /^core\.(bootstrap_(bind|confirm)|recovery_(init|certify|prepare|attest|ack))|^P\w+ \/crypto\/(devices|recovery|archives)/;
+  const { result, deaths } = await surviveDeaths(phone, steps, () => trustOf(phone).initialize());
+  expect(deaths.length).toBeGreaterThan(10);
+  expect(result).toMatchObject({ created: true, code: expect.stringMatching(/^NADRI1-/) });
+  await trustOf(phone).confirmSaved();
+  expect(await trustOf(phone).initialize()).toEqual({ created: false });
+  expect(await trustOf(phone).flush()).toEqual({ unchanged: true });
+});
+
+test('a second device gets the history by two codes, whichever of the two is killed', async () => {
+  const begun = await phone.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  chatId = begun.chatId;
+  laptop = await signIn(world, phone);
+  await expect(trustOf(laptop).initialize()).rejects.toThrow('Trusted device approval required');
+  const asked = await surviveDeaths(laptop, /transfer_create$|^POST/, () => trustOf(laptop).createTransfer());
+  const code = await trustOf(laptop).fingerprint(asked.result);
+
+  const accept = async () => {
+    const [request] = await trustOf(phone).pending();
+    if (request!.status === 'pending') await trustOf(phone).decide(request!, true, code);
+  };
+  const [listed] = await trustOf(phone).pending();
+  await expect(trustOf(phone).decide(listed!, true, '0000')).rejects.toThrow('SECURITY_TRANSFER_FINGERPRINT');
+  await surviveDeaths(phone, /transfer_approve$|decision$/, accept);
+  expect(await trustOf(laptop).initialize()).toEqual({ created: false, transferPending: true });
+
+  const offered = await surviveDeaths(phone, /transfer_seal$|^PUT .*envelope$/, async () => {
+    const [request] = await trustOf(phone).pending();
+    return trustOf(phone).finishAccepted(request!);
+  });
+  expect(await trustOf(laptop).consumeTransfer()).toMatchObject({ confirmationRequired: true });
+  await expect(trustOf(laptop).consumeTransfer('0000')).rejects.toThrow('SECURITY_TRANSFER_CONFIRMATION');
+  const steps = /chunk_put$|transfer_(open|complete)$|^POST .*complete$/;
+  const taken = await surviveDeaths(laptop, steps, async () => {
+    const { pending, restored } = await laptop.run('transfer_pending');
+    if (!pending && !restored) return;
+    await trustOf(laptop).consumeTransfer(offered.result.confirmationCode);
+  });
+  expect(taken.deaths).toHaveLength(4);
+
+  expect(await trustOf(laptop).initialize()).toEqual({ created: false });
+  await maintain(phone);
+  await boris.transport.send(chatId, 'привет обоим');
+  expect(await laptop.read(chatId)).toEqual(['привет', 'привет обоим']);
+});
+
+test('a device that changes its key goes on in its chats, though killed after every step', async () => {
+  const before = await laptop.transport.identity();
+  const steps = /credential_rotation$|^POST .*rotate$/;
+  const { deaths } = await surviveDeaths(laptop, steps, () => trustOf(laptop).rotateSigningCredential());
+  expect(deaths).toContain('core.activate_credential_rotation');
+  const after = await laptop.transport.identity();
+  expect(after.id).toBe(before.id);
+  expect(after.publicKey).not.toBe(before.publicKey);
+  await laptop.transport.send(chatId, 'новый ключ');
+  expect(await boris.read(chatId)).toEqual(['привет', 'привет обоим', 'новый ключ']);
+});
+
+test('a lost device is revoked and can come back only as a new one', async () => {
+  const { id } = await laptop.transport.identity();
+  const { devices } = await trustOf(phone).revokeDevice(id);
+  expect(devices.find((device) => device.id === id)?.status).toBe('revoked');
+  await expect(trustOf(phone).revokeDevice(id)).rejects.toThrow('Устройство уже отозвано. Обновите список.');
+  await expect(laptop.transport.send(chatId, 'чужой')).rejects.toThrow();
+  await boris.transport.send(chatId, 'без ноутбука');
+  expect(await phone.read(chatId)).toContain('без ноутбука');
+  await expect(laptop.read(chatId)).rejects.toThrow();
+
+  const request = await trustOf(laptop).createTransfer();
+  expect(request.deviceId).not.toBe(id);
+  const [listed] = await trustOf(phone).pending();
+  expect(await trustOf(phone).decide(listed!, false)).toMatchObject({ status: 'declined' });
+  expect((await trustOf(laptop).createTransfer()).id).not.toBe(request.id);
+});

@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { TestClient } from '../../../packages/local-service/test/client';
+import {
+  exportLoginPublicKey,
+  generateLoginKeyPair,
+  loginEnvelopeCode,
+  loginQrText,
+  openLoginEnvelope,
+  postQrLogin,
+  type QrLoginRequest,
+} from '../../renderer/e2ee/qr-login';
+import type { Installation } from './installation';
+import { surviveDeaths } from './many-deaths';
+import { begin, pageOf, qrLoginOf } from './trusted-devices';
+import { World } from './world';
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+
+let world: World;
+let phone: Installation;
+let boris: Installation;
+let chatId: string;
+
+beforeAll(async () => {
+  world = await World.start();
+  ({ device: phone } = await begin(world, 'Анна'));
+  boris = await world.register('Борис');
+  const begun = await phone.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  chatId = begun.chatId;
+});
+afterAll(() => world.close());
+
+test('a computer signs in by the code on its screen and has the history', async () => {
+  // Nobody is signed in there yet: only the service's address is known.
+  const stranger = new TestClient(world.service.origin);
+  const services = {
+    ...phone.services,
+    fetch: (url: string, init: RequestInit) => fetch(url, init),
+    scope: {},
+  };
+  const page = pageOf({ client: stranger, services });
+  const keys = await generateLoginKeyPair();
+  const publicKey = await exportLoginPublicKey(keys);
+  const shown = await postQrLogin<QrLoginRequest>('create', { publicKey }, null, page);
+
+  const scanned = await qrLoginOf(phone).inspectLogin(loginQrText(shown.id));
+  expect(await loginEnvelopeCode(scanned)).toBe(await loginEnvelopeCode(shown));
+  const approval = await surviveDeaths(phone, /qr_invitation_create$|decision$/, () =>
+    qrLoginOf(phone).approveLogin(scanned),
+  );
+  expect(approval.deaths).toHaveLength(2);
+
+  const { id } = shown;
+  const { ciphertext } = await postQrLogin<QrLoginRequest>('poll', { id }, null, page);
+  const invitation = await openLoginEnvelope(shown, keys, ciphertext!);
+  const tokens = await postQrLogin<{ accessToken: string; refreshToken: string }>(
+    'consume',
+    { id },
+    null,
+    page,
+  );
+  stranger.useTokens({ status: 200, body: tokens, headers: new Headers() });
+  expect(stranger.id).toBe(invitation.userId);
+
+  const computer = world.install(stranger);
+  computer.services = { ...computer.services, scope: page.scope };
+  expect(await qrLoginOf(computer).hasTrustedLocalHistory()).toBe(false);
+  const request = await qrLoginOf(computer).createTransfer(JSON.stringify(invitation), id);
+  let isReady = false;
+  for (let turn = 0; turn < 6 && !isReady; turn++) {
+    expect(await qrLoginOf(phone).advanceLogin()).toBe(false);
+    isReady = await qrLoginOf(computer).loginHistoryReady(request.id);
+  }
+  expect(isReady).toBe(true);
+  await qrLoginOf(computer).acknowledgeLogin(id);
+  expect(await qrLoginOf(phone).phoneLoginStatus(id)).toEqual({ status: 'completed' });
+  expect(await qrLoginOf(phone).advanceLogin()).toBe(true);
+  expect(await computer.read(chatId)).toEqual(['привет']);
+  expect(await qrLoginOf(computer).hasTrustedLocalHistory()).toBe(true);
+});
