@@ -39,6 +39,7 @@ it('keeps a file for its uploader until a message shows it to the chat', async (
     width: '640',
     height: '480',
   });
+  upload.append('other', new Blob(['лишнее']), 'лишнее');
   const { attachment } = (await anna.post(`/chats/${chatId}/attachments`, upload)).body;
   expect(attachment).toMatchObject({
     originalName: 'Летний снимок.png',

@@ -5,6 +5,7 @@ import { badRequest } from '../core/http-error';
 import type { ObjectStore, StoredObject } from '../core/object-store';
 import type { Measures } from './attachment-store';
 
+const FILE_FIELDS: ReadonlySet<string> = new Set(['file', 'poster']);
 const LONGEST_NAME = 255;
 const LONGEST_WAVEFORM = 2048;
 const POSTER_LIMIT = 5 * 1024 * 1024;
@@ -42,6 +43,9 @@ export async function receiveUpload(request: FastifyRequest, objects: ObjectStor
     for await (const part of request.parts({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 2 } })) {
       if (part.type === 'field') {
         texts[part.fieldname] = String(part.value);
+      } else if (!FILE_FIELDS.has(part.fieldname) || files.has(part.fieldname)) {
+        // Nobody would ever remove it again.
+        part.file.resume();
       } else {
         const mimeType = cleanMediaType(part.mimetype);
         const limit = part.fieldname === 'poster' ? POSTER_LIMIT : attachmentSizeLimit(mimeType);
