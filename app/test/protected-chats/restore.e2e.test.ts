@@ -4,52 +4,78 @@ import { surviveDeaths } from './many-deaths';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
-vi.setConfig({ testTimeout: 600_000, hookTimeout: 600_000 });
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
 let world: World;
-let lost: Installation;
-let boris: Installation;
+/** Anna's only device. */
+let anna: Installation;
 let code: string;
+let boris: Installation;
 let chatId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  ({ device: lost, code } = await begin(world, 'Анна'));
+  ({ device: anna, code } = await begin(world, 'Анна'));
   boris = await world.register('Борис');
-  const begun = await lost.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
   chatId = begun.chatId;
-  await lost.selfGroup.write(chatId, 0, crypto.randomUUID(), { text: 'черновик' } as never);
-  await trustOf(lost).flush();
+  await anna.selfGroup.write(chatId, 0, crypto.randomUUID(), { text: 'черновик' } as never);
+  await trustOf(anna).flush();
 });
 afterAll(() => world.close());
 
-test('a recovery code brings the account back on a new device', async () => {
-  const device = await signIn(world, lost);
+test('a restore that comes too late is given up and begun anew', async () => {
+  const device = await signIn(world, anna);
   await expect(trustOf(device).restore()).rejects.toThrow('Recovery material required');
   const wrong = code.replace(/.$/, (digit) => (digit === '0' ? '1' : '0'));
   await expect(trustOf(device).restore(wrong)).rejects.toThrow('RECOVERY_CODE_INVALID');
-  const steps = /^core\.(restore_(?!pending)|recovery_decrypt)|^POST \/crypto\/recovery|recovery-reset/;
+  device.watch = (step) => (step === 'core.restore_set_pending' ? 'die after' : 'go on');
+  trustOf(device).restore(code);
+  await device.death;
+  device.restart();
+
+  await trustOf(anna).rotateSigningCredential();
+  await expect(trustOf(device).restore()).rejects.toThrow('Recovery material required');
+  const steps = /^core\.(restore_(?!pending)|recovery_decrypt)|^POST \/crypto\/recovery/;
   const { deaths } = await surviveDeaths(device, steps, () => trustOf(device).restore(code));
   expect(deaths).toHaveLength(7);
+
   expect(await device.read(chatId)).toEqual(['привет']);
   expect((await device.selfGroup.read(chatId)).value).toEqual({ text: 'черновик' });
-  expect((await trustOf(device).devices()).devices.filter(({ status }) => status === 'active')).toHaveLength(
-    1,
-  );
-  await expect(lost.transport.send(chatId, 'чужой')).rejects.toThrow();
+  const { devices } = await trustOf(device).devices();
+  expect(devices.filter(({ status }) => status === 'active')).toHaveLength(1);
+  await expect(anna.transport.send(chatId, 'чужой')).rejects.toThrow();
   await boris.transport.send(chatId, 'с возвращением');
-  await maintain(boris);
-  await maintain(device);
   expect(await device.read(chatId)).toEqual(['привет', 'с возвращением']);
-  lost = device;
+  anna = device;
 });
 
-test('an emergency code does the same, also on the device that is still trusted', async () => {
-  const list = await trustOf(lost).generateEmergencyCodes(code, true);
-  expect(list.codes).toHaveLength(10);
-  const before = await lost.transport.identity();
-  await trustOf(lost).restore(` ${list.codes![3]!.toLowerCase()} `);
-  expect((await lost.transport.identity()).id).not.toBe(before.id);
-  expect(await lost.read(chatId)).toEqual(['привет', 'с возвращением']);
-  expect(await trustOf(lost).initialize()).toEqual({ created: false });
+test('an emergency code brings back a device that is still trusted, and a group that has lost everybody', async () => {
+  const { device: vera, code: codeOfVera } = await begin(world, 'Вера');
+  const groupId = await world.createGroup([anna, vera]);
+  await anna.transport.send(groupId, 'до потери');
+  expect(await vera.read(groupId)).toEqual(['до потери']);
+  await trustOf(vera).flush();
+  await trustOf(anna).flush();
+  await trustOf(vera).revokeDevice((await vera.transport.identity()).id);
+
+  const made = await surviveDeaths(anna, /emergency_(prepare|ack)|^PUT .*emergency-set/, () =>
+    trustOf(anna).generateEmergencyCodes(code),
+  );
+  const emergencyCode = made.result.codes![3]!;
+  const { id } = await anna.transport.identity();
+  const steps = /prepare_reenrollment$|revoke$|recovery-reset$/;
+  const { result, deaths } = await surviveDeaths(anna, steps, () =>
+    trustOf(anna).restore(` ${emergencyCode.toLowerCase()} `),
+  );
+  expect(deaths).toHaveLength(3);
+  expect(result.id).not.toBe(id);
+  expect(await trustOf(anna).initialize()).toEqual({ created: false });
+  expect(await anna.read(chatId)).toEqual(['привет', 'с возвращением']);
+
+  await trustOf(vera).restore(codeOfVera);
+  await maintain(anna);
+  await anna.transport.send(groupId, 'после потери');
+  expect(await vera.read(groupId)).toEqual(['до потери', 'после потери']);
+  expect(await anna.read(groupId)).toEqual(['до потери', 'после потери']);
 });
