@@ -54,6 +54,11 @@ test('a second device gets the history by two codes, whichever of the two is kil
   });
   expect(await trustOf(laptop).consumeTransfer()).toMatchObject({ confirmationRequired: true });
   await expect(trustOf(laptop).consumeTransfer('0000')).rejects.toThrow('SECURITY_TRANSFER_CONFIRMATION');
+  laptop.falsify = (path, answer) => (path.endsWith('/download') ? { ciphertext: 'AAAA' } : answer);
+  await expect(trustOf(laptop).consumeTransfer(offered.result.confirmationCode)).rejects.toThrow(
+    'SECURITY_TRANSFER_DIGEST',
+  );
+  laptop.falsify = (_, answer) => answer;
   const steps = /chunk_put$|transfer_(open|complete)$|^POST .*complete$/;
   const taken = await surviveDeaths(laptop, steps, async () => {
     const { pending, restored } = await laptop.run('transfer_pending');
@@ -66,6 +71,23 @@ test('a second device gets the history by two codes, whichever of the two is kil
   await maintain(phone);
   await boris.transport.send(chatId, 'привет обоим');
   expect(await laptop.read(chatId)).toEqual(['привет', 'привет обоим']);
+});
+
+test('two devices settle on one backup', async () => {
+  const answers: unknown[] = [];
+  for (let round = 0; round < 3; round++) {
+    answers.push([await trustOf(phone).flush(), await trustOf(laptop).flush()]);
+  }
+  expect(answers.at(-1)).toEqual([{ unchanged: true }, { unchanged: true }]);
+
+  // A device with nothing new neither fetches nor opens the backup's content.
+  const steps: string[] = [];
+  phone.watch = (step) => {
+    steps.push(step);
+    return 'go on';
+  };
+  await trustOf(phone).flush();
+  expect(steps.filter((step) => /recovery_merge|archive/.test(step))).toEqual([]);
 });
 
 test('a device that changes its key goes on in its chats, though killed after every step', async () => {
