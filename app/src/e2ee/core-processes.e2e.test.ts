@@ -72,6 +72,15 @@ test('a waiting process that has died is not used', async () => {
   expect(await core.invokeBinary({ op: 'sign' })).toEqual({});
 });
 
+test('the death of what starts the processes fails one request and not the next', async () => {
+  const core = await runProgram(`
+    const { op } = JSON.parse(fs.readFileSync(0, 'utf8'));
+    if (op === 'send') process.kill(process.ppid, 'SIGKILL');
+    fs.writeFileSync(1, '{}');`);
+  await expect(core.invokeBinary({ op: 'send' })).rejects.toThrow('Crypto core failed');
+  expect(await core.invokeBinary({ op: 'sign' })).toEqual({});
+});
+
 test.each([
   ['a failing exit', 'process.exit(1)', 'Crypto core failed'],
   ['an end without reading', "fs.writeFileSync(1, '{}'); process.exit(3)", 'Crypto core failed'],
@@ -100,5 +109,8 @@ test('a missing program is reported as the system does', async () => {
   const core = new CoreProcesses(join(folder, 'missing'));
   core.prepare();
   await expect(core.invokeBinary({ op: 'sign' })).rejects.toThrow('ENOENT');
+  // Ending what could not start must not end us.
+  core.prepare();
   core.close();
+  await new Promise((resolve) => setTimeout(resolve, 500));
 });

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { SecretStore } from '@nadri/desktop-platform/platform';
 import {
   copyJson,
   encodeProtectedJson,
@@ -10,11 +11,7 @@ import { FileMemory } from './file-memory';
 import { UserQueues } from './user-queues';
 
 /** The operating system's secret store, as far as files need it. */
-export interface SecretCipher {
-  isEncryptionAvailable(): boolean;
-  encryptString(text: string): Uint8Array;
-  decryptString(data: Uint8Array): string;
-}
+export type SecretCipher = Omit<SecretStore, 'ready'>;
 
 /**
  * One encrypted JSON document per account. An operation answers when its change is on the disk; operations of one

@@ -1,10 +1,13 @@
-import { mkdir, open, rename, stat } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rename, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 export interface VersionedContent {
   bytes: Buffer;
   version: string;
 }
+
+/** A new file's bytes, or what writes them into the open file. */
+export type NewContent = Uint8Array | ((file: FileHandle) => Promise<void>);
 
 interface FileStatus {
   dev: bigint;
@@ -48,22 +51,26 @@ async function unlessMissing<T>(read: () => Promise<T>): Promise<T | null> {
  */
 export async function replaceFile(
   path: string,
-  bytes: Uint8Array,
+  content: NewContent,
   temporary = `${path}.tmp`,
   { exclusive = false } = {},
 ): Promise<void> {
   const created = await mkdir(dirname(path), { recursive: true });
   if (created) await flushFolder(dirname(created));
-  await writeFlushed(temporary, bytes, exclusive ? 'wx' : 'w');
+  await writeFlushed(temporary, content, exclusive ? 'wx' : 'w');
   await rename(temporary, path);
   await flushFolder(dirname(path));
 }
 
 /** Writes in place and returns when the bytes are on the disk. Readable by the owner only. */
-export async function writeFlushed(path: string, bytes: Uint8Array, flags: 'w' | 'wx' = 'w'): Promise<void> {
+export async function writeFlushed(
+  path: string,
+  content: NewContent,
+  flags: 'w' | 'wx' = 'w',
+): Promise<void> {
   const file = await open(path, flags, 0o600);
   try {
-    await file.writeFile(bytes);
+    await (typeof content === 'function' ? content(file) : file.writeFile(content));
     await file.sync();
   } finally {
     await file.close();

@@ -93,7 +93,7 @@ test('a working copy leaves the kept record alone until it is written', async ()
 test('a failed write leaves the old record and no temporary file', async () => {
   await store.write(userId, newRecord());
   await writeFile(`${file}.leftover.tmp`, 'x');
-  cipher.encryptString = () => {
+  cipher.startEncryption = () => {
     throw new Error('no key');
   };
   await expect(store.write(userId, { ...newRecord(), state: 'lost' })).rejects.toThrow('no key');

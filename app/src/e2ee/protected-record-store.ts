@@ -1,11 +1,12 @@
-import { rm } from 'node:fs/promises';
+import { type FileHandle, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { copyJson } from '@nadri/shared/chat/protected-json-state';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import type { SecretCipher } from './desktop-encrypted-json-store';
 import { readVersionedFile, replaceFile } from './durable-file';
+import { writeEncrypted } from './encrypted-file';
 import { FileMemory } from './file-memory';
-import { type HistoryTexts, isHistoryField, serializeRecord } from './record-text';
+import { type HistoryTexts, isHistoryField, recordText } from './record-text';
 
 interface KeptRecord {
   record: CryptoRecord;
@@ -55,10 +56,14 @@ export class ProtectedRecordStore {
     const path = this.#path(userId);
     const previous = this.#records.forget(path);
     const record = freeze(workingCopy(changed));
-    const { text, histories } = serializeRecord(record, previous?.histories);
+    let histories: HistoryTexts | undefined;
+    function* text() {
+      histories = yield* recordText(record, previous?.histories);
+    }
     const temporary = `${path}.${crypto.randomUUID()}.tmp`;
     try {
-      await replaceFile(path, this.cipher.encryptString(text), temporary, { exclusive: true });
+      const write = (file: FileHandle) => writeEncrypted(file, this.cipher, text());
+      await replaceFile(path, write, temporary, { exclusive: true });
     } catch (error) {
       await rm(temporary, { force: true }).catch(() => {});
       throw error;

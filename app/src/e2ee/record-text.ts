@@ -6,8 +6,8 @@ const ITEMS_PER_BLOCK = 128;
 
 interface ListText {
   list: readonly unknown[];
-  /** The items' texts joined by commas, a block of items each. */
-  blocks: string[];
+  /** The items' texts in UTF-8, a block of items each; joined they are the list without its brackets. */
+  blocks: Uint8Array[];
 }
 
 export const isHistoryField = (name: string): name is (typeof HISTORY_FIELDS)[number] =>
@@ -17,49 +17,53 @@ export const isHistoryField = (name: string): name is (typeof HISTORY_FIELDS)[nu
 export type HistoryTexts = ReadonlyMap<string, ListText>;
 
 /**
- * The record's JSON text, made with the texts of the histories as they were, so that it costs only what has changed
- * since. An item that is still the same object must still be the same value.
+ * The record's JSON text in pieces of UTF-8, made one by one as they are asked for. Texts of the histories as they were
+ * are used again, so that it costs only what has changed since; an item that is still the same object must still be the
+ * same value. Answers the histories' texts at the end.
  */
-export function serializeRecord(
+export function* recordText(
   record: CryptoRecord,
   previous: HistoryTexts = new Map(),
-): { text: string; histories: HistoryTexts } {
+): Generator<Uint8Array, HistoryTexts> {
   const histories = new Map<string, ListText>();
-  // One flat list of pieces, joined once: each further copy of a long history is felt.
-  const pieces: string[] = [];
+  let separator = '{';
   for (const [name, value] of Object.entries(record)) {
     if (value === undefined) continue;
-    pieces.push(pieces.length ? ',' : '{', JSON.stringify(name), ':');
+    const start = `${separator}${JSON.stringify(name)}:`;
+    separator = ',';
     if (!isHistoryField(name)) {
-      pieces.push(JSON.stringify(value));
+      yield Buffer.from(start + JSON.stringify(value));
       continue;
     }
-    pieces.push('{');
-    Object.entries(value as Record<string, readonly unknown[]>).forEach(([chatId, list], index) => {
+    yield Buffer.from(`${start}{`);
+    let listSeparator = '';
+    for (const [chatId, list] of Object.entries(value as Record<string, readonly unknown[]>)) {
+      yield Buffer.from(`${listSeparator}${JSON.stringify(chatId)}:[`);
+      listSeparator = '],';
       const key = `${name}:${chatId}`;
-      const blocks = blockTexts(list, previous.get(key));
+      const blocks: Uint8Array[] = [];
+      for (const block of blockTexts(list, previous.get(key))) {
+        blocks.push(block);
+        yield block;
+      }
       histories.set(key, { list, blocks });
-      pieces.push(index ? ',' : '', JSON.stringify(chatId), ':[');
-      for (const block of blocks) pieces.push(block, ',');
-      // In place of the last block's comma.
-      if (blocks.length) pieces.pop();
-      pieces.push(']');
-    });
-    pieces.push('}');
+    }
+    yield Buffer.from(listSeparator ? ']}' : '}');
   }
-  pieces.push('}');
-  return { text: pieces.join(''), histories };
+  yield Buffer.from('}');
+  return histories;
 }
 
-function blockTexts(list: readonly unknown[], previous: ListText | undefined): string[] {
-  if (previous?.list === list) return previous.blocks;
-  const blocks: string[] = [];
+function* blockTexts(list: readonly unknown[], previous: ListText | undefined): Iterable<Uint8Array> {
+  if (previous?.list === list) {
+    yield* previous.blocks;
+    return;
+  }
   for (let start = 0; start < list.length; start += ITEMS_PER_BLOCK) {
     const items = list.slice(start, start + ITEMS_PER_BLOCK);
     const known = previous?.list.slice(start, start + ITEMS_PER_BLOCK);
     const isSame = known?.length === items.length && items.every((item, index) => item === known[index]);
     const text = isSame ? previous?.blocks[start / ITEMS_PER_BLOCK] : undefined;
-    blocks.push(text ?? JSON.stringify(items).slice(1, -1));
+    yield text ?? Buffer.from((start ? ',' : '') + JSON.stringify(items).slice(1, -1));
   }
-  return blocks;
 }

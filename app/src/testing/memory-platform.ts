@@ -256,11 +256,16 @@ export class MemoryPlatform implements DesktopPlatform {
   };
   readonly secretStore = {
     isEncryptionAvailable: () => true,
-    encryptString: (text: string) => Buffer.from(`sealed:${Buffer.from(text).toString('base64')}`),
+    encryptString: (text: string) => Buffer.from(`sealed:${Buffer.from(text).toString('hex')}`),
+    startEncryption: () => ({
+      headLength: 'sealed:'.length,
+      update: (piece: Uint8Array) => Buffer.from(Buffer.from(piece).toString('hex')),
+      finish: () => Buffer.from('sealed:'),
+    }),
     decryptString: (data: Uint8Array) => {
       const text = Buffer.from(data).toString();
       if (!text.startsWith('sealed:')) throw new Error('Not sealed here');
-      return Buffer.from(text.slice('sealed:'.length), 'base64').toString();
+      return Buffer.from(text.slice('sealed:'.length), 'hex').toString();
     },
     ready: async () => {},
   };

@@ -41,17 +41,21 @@ async function measure(
   work: (index: number) => Promise<unknown>,
 ): Promise<void> {
   const times: number[] = [];
+  const before = process.cpuUsage();
   for (let index = 0; index < repetitions; index++) {
     const start = performance.now();
     await work(index);
     times.push(performance.now() - start);
   }
+  const { user, system } = process.cpuUsage(before);
+  // Unlike the time it takes, hardly changed by what else the machine does.
+  const cpu = (user + system) / 1000 / repetitions;
   const total = times.reduce((sum, time) => sum + time, 0);
   times.sort((first, second) => first - second);
   const median = times[Math.floor(repetitions / 2)] ?? 0;
   const worst = times.at(-1) ?? 0;
   console.log(
-    `  ${name.padEnd(16)} median ${median.toFixed(1)} ms, worst ${worst.toFixed(1)} ms, all ${(total / 1000).toFixed(1)} s`,
+    `  ${name.padEnd(16)} median ${median.toFixed(1)} ms, worst ${worst.toFixed(1)} ms, all ${(total / 1000).toFixed(1)} s, ${cpu.toFixed(1)} ms CPU each`,
   );
 }
 
