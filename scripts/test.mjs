@@ -22,7 +22,12 @@ rmSync(report, { force: true });
 const run = spawnSync(
   join(root, 'node_modules/.bin/vitest'),
   ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...selection],
-  { cwd: root, stdio: 'inherit' },
+  {
+    cwd: root,
+    stdio: 'inherit',
+    // Building the pages has set it to "production" for this process.
+    env: { ...process.env, NODE_ENV: 'test' },
+  },
 );
 let counts = { numPassedTests: 0, numFailedTests: 0, numPendingTests: 0 };
 try {
