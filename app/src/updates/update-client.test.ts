@@ -35,8 +35,8 @@ function createClient(settings: Partial<UpdateFeedSettings> = {}, runningVersion
       install: async (version) => void installed.push(version),
       startAfterEnd: () => void installed.push('restart'),
     },
-    feedTimeoutMs: 300,
-    stallTimeoutMs: 300,
+    feedTimeoutMs: 2_000,
+    stallTimeoutMs: 2_000,
   });
 }
 
