@@ -119,11 +119,11 @@ export abstract class HistoryTransport extends AttachmentTransport {
         true,
       );
       if (!items.length) break;
+      const current = await this.chatState(chatId);
       for (const item of items) {
         if (!alive()) return;
         if (item.context.sequence <= cursor) throw new Error('SECURITY_DEFERRED_CURSOR');
         const { context, envelope, event } = item;
-        const current = await this.chatState(chatId);
         await this.core('deferred_import', { context, envelope, event, chatId, state: current, rosters });
         cursor = context.sequence;
       }

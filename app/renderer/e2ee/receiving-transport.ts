@@ -272,6 +272,12 @@ export abstract class ReceivingTransport extends MembershipTransport {
         try {
           catchUp.payloads.push(...(await this.#receive(chatId, batch, devices)));
         } catch (error) {
+          const { sequence } = await this.localCheckpoint(chatId);
+          if (!errorText(error).includes('SECURITY_') && sequence > cursor) {
+            // A send that catches up by itself has read the same event.
+            cursor = sequence;
+            break;
+          }
           if (!(await this.recoverReadmission(chatId, error))) throw error;
           if (readmissions === MAX_READMISSIONS) throw new Error(thisDeviceWaiting);
           const rest = await this.syncUnlocked(chatId, unlocked, onEventsPage, readmissions + 1);
@@ -365,14 +371,18 @@ export abstract class ReceivingTransport extends MembershipTransport {
     if ((await this.localCheckpoint(chatId)).rotationRequired && !(await this.#renewOwnKeys(chatId)))
       return false;
 
-    const { epoch } = await this.requireGroupState(chatId);
-    if (await this.outboxSendPaused(deferred)) return false;
-    await this.core('prepare_deferred_send', {
-      chatId,
-      clientEventId: crypto.randomUUID(),
-      expectedSequence: (await this.localCheckpoint(chatId)).sequence,
-      expectedEpoch: epoch,
-    });
+    const { sequence, epoch } = await this.localCheckpoint(chatId);
+    try {
+      await this.core('prepare_deferred_send', {
+        chatId,
+        clientEventId: crypto.randomUUID(),
+        expectedSequence: sequence,
+        expectedEpoch: epoch,
+      });
+    } catch (error) {
+      // Another catch-up may have taken it up.
+      if ((await this.core('deferred_send'))['deferred']?.messageId === deferred.messageId) throw error;
+    }
     await this.#deliverPendingSend(unlocked);
     return true;
   }

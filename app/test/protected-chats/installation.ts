@@ -39,7 +39,9 @@ export class Installation {
   falsify: (path: string, answer: unknown) => unknown = (_, answer) => answer;
   isOnline = true;
   #store!: DesktopCryptoStore;
-  #died!: () => void;
+  /** Operations that a killed application had begun: here they end before the next one starts. */
+  #running = new Set<Promise<unknown>>();
+  #kill!: () => void;
   /** Settles when the application was ended by `watch`. */
   death!: Promise<void>;
 
@@ -57,6 +59,7 @@ export class Installation {
 
   /** Everything that was under way is lost; what is on the disk stays. */
   restart(): void {
+    this.#kill();
     this.#store.close();
     this.#launch();
   }
@@ -76,17 +79,22 @@ export class Installation {
   #launch(): void {
     const store = new DesktopCryptoStore(this.folder, this.program, new TestCipher());
     this.#store = store;
+    const leftOver = Promise.allSettled(this.#running);
+    const running = new Set<Promise<unknown>>();
+    this.#running = running;
     this.watch = () => 'go on';
     let isAlive = true;
     this.death = new Promise((resolve) => {
-      this.#died = resolve;
+      this.#kill = () => {
+        isAlive = false;
+        resolve();
+      };
     });
     const perform = async <T>(name: string, step: () => Promise<T>): Promise<T> => {
       if (!isAlive) return dead();
       const fate = this.watch(name);
       const end = () => {
-        isAlive = false;
-        this.#died();
+        this.#kill();
         return dead();
       };
       if (fate === 'die before') return end();
@@ -99,9 +107,15 @@ export class Installation {
       getToken: () => this.client.accessToken,
       // Between page and host everything travels as a copy.
       invokeCrypto: (userId, op, input = {}) =>
-        perform(`core.${op}`, async () =>
-          structuredClone(await store.invoke(userId, op, JSON.parse(JSON.stringify(input)))),
-        ),
+        perform(`core.${op}`, async () => {
+          await leftOver;
+          if (!isAlive) return dead();
+          const answer = store.invoke(userId, op, JSON.parse(JSON.stringify(input)));
+          running.add(answer);
+          const forget = () => running.delete(answer);
+          answer.then(forget, forget);
+          return structuredClone(await answer);
+        }),
       fetchPreviewResource: async () => null,
     };
     this.services = {
@@ -110,7 +124,9 @@ export class Installation {
       isOnline: () => this.isOnline,
       fetch: (url, init) => {
         const { pathname } = new URL(url);
-        return perform(`${init.method} ${pathname}`, async () => this.#answer(pathname, await fetch(url, init)));
+        return perform(`${init.method} ${pathname}`, async () =>
+          this.#answer(pathname, await fetch(url, init)),
+        );
       },
     };
     this.transport = this.open(CryptoTransport);
