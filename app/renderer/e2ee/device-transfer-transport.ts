@@ -16,21 +16,12 @@ import type { GroupWaitingNotice } from './receiving-transport';
 import {
   assertTransferBinding,
   connectionCode,
+  type LocalTransferRequest,
   type TransferRequest,
   transferConfirmationCode,
 } from './transfer-request';
 import { apiFailureStatus, errorText } from './transport-errors';
 import type { DeviceIdentity } from './transport-requests';
-
-type LocalRequest = Pick<TransferRequestFields, 'id' | 'nonce' | 'ephemeralPublicKey' | 'expiresAt'>;
-
-export interface TransferState {
-  pending: LocalRequest | null;
-  /** The transfer whose history has been taken over though the service doesn't know yet. */
-  restored: string | null;
-  /** Asked for with a scanned code: nothing is typed. */
-  qr?: true;
-}
 
 /** The sealed history, signed by the device that gives it. */
 interface TransferEnvelope {
@@ -50,10 +41,6 @@ const transferPath = (id: string) => `/crypto/transfers/${id}`;
 
 /** Brings a new device into the account's trust and hands it the history. */
 export abstract class DeviceTransferTransport extends AccountResetTransport {
-  protected transferState(): Promise<TransferState> {
-    return this.core('transfer_pending');
-  }
-
   protected readTransfer(id: string): Promise<TransferRequest> {
     return this.request('GET', transferPath(id));
   }
@@ -70,7 +57,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
 
   protected assertOwnTransfer(
     received: TransferRequest,
-    local: LocalRequest,
+    local: LocalTransferRequest,
     { id: deviceId, publicKey }: DeviceIdentity,
   ): void {
     assertTransferBinding(this.userId, received, { ...local, deviceId, publicKey });
@@ -84,7 +71,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     await this.#discardOldRequest(me);
     const invitation = invitationText && parseRecoveryInvitation(invitationText, this.userId);
     const { id: deviceId, publicKey } = me;
-    const { pending } = await this.core<{ pending: LocalRequest }>('transfer_create', {
+    const { pending } = await this.core<{ pending: LocalTransferRequest }>('transfer_create', {
       ...(invitation && { qrInvitation: invitation }),
       deviceId,
       publicKey,

@@ -4,10 +4,12 @@ import {
   type RosterAction,
   type RosterDevice,
   rosterEventText,
+  verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
 import { activeDevices } from './chat-records';
 import { CryptoTransport } from './crypto-transport';
 import { SelfGroupTransport } from './self-group-transport';
+import type { TransferState } from './transfer-request';
 import type { DeviceIdentity } from './transport-requests';
 
 export interface DeviceList extends DeviceRoster {
@@ -72,12 +74,28 @@ export abstract class DeviceTransport extends CryptoTransport {
     const roster = await this.ownRoster();
     const listed = roster.devices.find(({ id }) => id === identity.id);
     if (listed?.status !== 'revoked') return identity;
+    const { pending, restored } = await this.transferState();
+    if (pending && !restored) await this.#meetAccount(roster);
     const renewed = await this.core('prepare_reenrollment', {
       expectedId: identity.id,
       expectedPublicKey: identity.publicKey,
       roster,
     });
     return { id: renewed['id'], publicKey: renewed['publicKey'] };
+  }
+
+  protected transferState(): Promise<TransferState> {
+    return this.core('transfer_pending');
+  }
+
+  /**
+   * A device that was revoked before it got the history has never seen whose account it is in, and its store gives no new
+   * identity without that. It takes the service's word as any new device does.
+   */
+  async #meetAccount(roster: DeviceRoster): Promise<void> {
+    const { checkpoint } = await this.core('get_trust', { peerUserId: this.userId });
+    if (checkpoint) return;
+    await this.core('set_trust', { peerUserId: this.userId, checkpoint: await verifyRoster(roster) });
   }
 
   nameCurrentDevice(): Promise<unknown> {

@@ -39,8 +39,7 @@ test('a reset that was confirmed too late gives way to a new one', async () => {
   await expect(trustOf(device).initialize()).rejects.toThrow('Trusted device approval required');
   await confirmPassword(device);
   device.watch = (step) => (step === 'core.account_reset_confirm' ? 'die after' : 'go on');
-  trustOf(device).completeAccountReset();
-  await device.death;
+  await Promise.race([trustOf(device).completeAccountReset(), device.death]);
   device.restart();
   // Another device of the account changes the roster meanwhile.
   await lost.transport.request('GET', '/crypto/devices');

@@ -29,9 +29,12 @@ test('a restore that comes too late is given up and begun anew', async () => {
   await expect(trustOf(device).restore()).rejects.toThrow('Recovery material required');
   const wrong = code.replace(/.$/, (digit) => (digit === '0' ? '1' : '0'));
   await expect(trustOf(device).restore(wrong)).rejects.toThrow('RECOVERY_CODE_INVALID');
+
+  // Let in by a device that was lost before it could hand the history over.
+  const request = await trustOf(device).createTransfer();
+  await trustOf(anna).decide(request, true, await trustOf(device).fingerprint(request));
   device.watch = (step) => (step === 'core.restore_set_pending' ? 'die after' : 'go on');
-  trustOf(device).restore(code);
-  await device.death;
+  await Promise.race([trustOf(device).restore(code), device.death]);
   device.restart();
 
   await trustOf(anna).rotateSigningCredential();
