@@ -1,7 +1,8 @@
 import { type FileHandle, writeFile } from 'node:fs/promises';
+import { MessageChannel } from 'node:worker_threads';
 import type { SecretStore } from '@nadri/desktop-platform/platform';
 
-/** So little is encrypted at once that the memory it takes is used again: fresh memory costs more than encrypting. */
+/** Little enough that the memory for one slice serves the next: fresh memory costs more than encrypting. */
 const ENCRYPTED_BYTES = 32 * 1024;
 /** Long enough that each way to the disk pays, short enough that the event thread is soon free again. */
 const WRITTEN_BYTES = 256 * 1024;
@@ -18,12 +19,28 @@ export async function writeEncrypted(
   const encryption = cipher.startEncryption();
   function* encrypted() {
     yield Buffer.alloc(encryption.headLength);
-    for (const slice of slices(text, ENCRYPTED_BYTES)) yield encryption.update(slice);
+    for (const slice of slices(text, ENCRYPTED_BYTES)) {
+      const bytes = encryption.update(slice);
+      yield bytes;
+      release(bytes);
+    }
   }
   await writeFile(file, slices(encrypted(), WRITTEN_BYTES));
   const head = encryption.finish();
   const { bytesWritten } = await file.write(head, 0, head.length, 0);
   if (bytesWritten !== head.length) throw new Error('The file could not be written whole');
+}
+
+const { port1: nowhere, port2: end } = new MessageChannel();
+end.close();
+
+/**
+ * Gives the memory back at once, by handing it over to nobody. Left to the garbage collector, a long record would make
+ * it go through the whole heap at every write.
+ */
+function release({ buffer, byteLength }: Uint8Array): void {
+  const isWhole = buffer.byteLength === byteLength;
+  if (isWhole && buffer instanceof ArrayBuffer) nowhere.postMessage(null, [buffer]);
 }
 
 /** The pieces joined to slices of one length. Each is overwritten by the next. */
