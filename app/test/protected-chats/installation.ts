@@ -84,19 +84,21 @@ export class Installation {
     this.#running = running;
     this.watch = () => 'go on';
     let isAlive = true;
+    let kill = () => {};
     this.death = new Promise((resolve) => {
-      this.#kill = () => {
+      kill = () => {
         isAlive = false;
         resolve();
       };
     });
+    this.#kill = kill;
+    const end = () => {
+      kill();
+      return dead();
+    };
     const perform = async <T>(name: string, step: () => Promise<T>): Promise<T> => {
       if (!isAlive) return dead();
       const fate = this.watch(name);
-      const end = () => {
-        this.#kill();
-        return dead();
-      };
       if (fate === 'die before') return end();
       const result = await step();
       return fate === 'die after' || !isAlive ? end() : result;
