@@ -68,7 +68,7 @@ test.each([
   ['another format', { format: 'nadri-login-v2', id: crypto.randomUUID() }, false],
   [
     'an id that is not random',
-    { format: 'nadri-login-v1', id: crypto.randomUUID().replace(/-4/, '-1') },
+    { format: 'nadri-login-v1', id: '00000000-0000-1000-8000-000000000000' },
     false,
   ],
   ['no object', null, false],
