@@ -11,7 +11,6 @@ interface Ending {
 
 /** A process that waits for its one request. */
 export interface WaitingCore {
-  readonly nursery: CoreNursery;
   /** Answers the output of the process after its successful end. */
   exchange(request: string): Promise<Uint8Array>;
   kill(): void;
@@ -79,11 +78,6 @@ export class CoreNursery {
 
   constructor(private readonly program: string) {}
 
-  /** How many of its processes have not ended yet. */
-  get size(): number {
-    return this.#endings.size;
-  }
-
   /** `onEnd` is called when the process has ended, whether it has been asked or not. */
   start(onEnd: () => void): WaitingCore {
     this.#isClosing = false;
@@ -97,7 +91,6 @@ export class CoreNursery {
     });
     send(nursery, { id, program: this.program });
     return {
-      nursery: this,
       exchange: async (request) => {
         send(nursery, { id, request });
         const { output, error } = await ended;

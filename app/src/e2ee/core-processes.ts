@@ -2,9 +2,7 @@ import { type CoreReply, type CoreRequest, coreReadOps } from '@nadri/shared/e2e
 import { CoreNursery, type WaitingCore } from './core-nursery';
 
 /** A start takes several times as long as a request, so that this many keep up with an account that catches up. */
-const MAX_WAITING = 6;
-/** A nursery that is starting a process can't pass on answers; in a burst others do that meanwhile. */
-const NURSERIES = 3;
+const MAX_WAITING = 4;
 /** Requests within this time are one burst of work. */
 const BURST_MS = 2_000;
 /** What a burst has left over ends soon, the last one only when the account isn't used any more. */
@@ -16,14 +14,14 @@ const LAST_LIFETIME_MS = 10 * 60_000;
  * are started ahead and wait for their one request, as most of the time goes into starting.
  */
 export class CoreProcesses {
-  readonly #nurseries: CoreNursery[];
+  readonly #nursery: CoreNursery;
   readonly #waiting: WaitingCore[] = [];
   #recentRequests: number[] = [];
   #retirement: NodeJS.Timeout | undefined;
   #isClosed = false;
 
   constructor(program: string) {
-    this.#nurseries = Array.from({ length: NURSERIES }, () => new CoreNursery(program));
+    this.#nursery = new CoreNursery(program);
   }
 
   /** Has a process waiting by the time that the record is read. */
@@ -41,6 +39,7 @@ export class CoreProcesses {
     try {
       return parseReply(await core.exchange(text));
     } finally {
+      // Not sooner: starting one would hold up the answer.
       this.#startWaiting(Math.min(this.#recentRequests.length, MAX_WAITING));
     }
   };
@@ -53,9 +52,7 @@ export class CoreProcesses {
   }
 
   #start(): WaitingCore {
-    // The one that has just answered has the fewest, and its others are the last in the row.
-    const nursery = this.#nurseries.reduce((least, other) => (other.size < least.size ? other : least));
-    const core = nursery.start(() => {
+    const core = this.#nursery.start(() => {
       const index = this.#waiting.indexOf(core);
       if (index >= 0) this.#waiting.splice(index, 1);
     });
@@ -64,7 +61,11 @@ export class CoreProcesses {
 
   #startWaiting(count: number): void {
     if (this.#isClosed) return;
-    while (this.#waiting.length < count) this.#waiting.push(this.#start());
+    try {
+      while (this.#waiting.length < count) this.#waiting.push(this.#start());
+    } catch {
+      // The request that needs one will start its own, or tell why it can't.
+    }
     this.#scheduleRetirement();
   }
 
@@ -84,9 +85,7 @@ export class CoreProcesses {
 
   #retire(remaining: number): void {
     for (const core of this.#waiting.splice(remaining)) core.kill();
-    for (const nursery of this.#nurseries) {
-      if (!this.#waiting.some((core) => core.nursery === nursery)) nursery.close();
-    }
+    if (!remaining) this.#nursery.close();
   }
 }
 
