@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { MessageAttachment } from '../attachments/register-encrypted-attachment';
+import { groupSharedMedia, type LocalMessage, searchMessageFragments } from './local-content';
+
+const file = (originalName: string, mimeType: string) =>
+  ({ originalName, mimeType, displayMode: 'media' }) as MessageAttachment;
+
+const messages: LocalMessage[] = [
+  { id: 'a', text: 'Встреча в Парке, https://example.org/map.', senderId: 'anna', createdAt: '2026-01-01' },
+  {
+    id: 'b',
+    text: 'смотри',
+    senderId: 'boris',
+    senderDisplayName: 'Борис',
+    createdAt: '2026-01-02',
+    attachments: [file('парк.png', 'image/png'), file('парк.mov', 'video/quicktime')],
+  },
+  { id: 'c', text: 'парк', senderId: 'anna', createdAt: '2026-01-03', isDeleted: true },
+];
+
+test('texts and names of files are searched, the newest first, without what was deleted', () => {
+  expect(searchMessageFragments(messages, ' ПАРК ')).toEqual([
+    {
+      messageId: 'b',
+      fragment: 'парк.png',
+      author: { id: 'boris', displayName: 'Борис' },
+      createdAt: '2026-01-02',
+    },
+    expect.objectContaining({ messageId: 'a', author: { id: 'anna', displayName: 'Пользователь' } }),
+  ]);
+  expect(searchMessageFragments(messages, ' ')).toEqual([]);
+});
+
+test('materials are listed by kind', () => {
+  expect(groupSharedMedia(messages, 'photos')).toMatchObject([{ originalName: 'парк.png', messageId: 'b' }]);
+  expect(groupSharedMedia(messages, 'videos')).toEqual([]);
+  expect(groupSharedMedia(messages, 'files')).toMatchObject([{ originalName: 'парк.mov' }]);
+  expect(groupSharedMedia(messages, 'links')).toMatchObject([{ id: 'a:0', url: 'https://example.org/map' }]);
+});
