@@ -110,10 +110,11 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     const { pending, restored, qr } = await this.transferState();
     const id = pending?.id ?? restored;
     if (!id) throw new Error('No transfer request');
-    const request = await this.readTransfer(id);
-    if (pending) this.assertOwnTransfer(request, pending, await this.identity());
     const isRestored = restored === id;
-    if (request.status === 'completed' && isRestored) return this.#forgetTransfer(id);
+    const request = isRestored ? await this.findTransfer(id) : await this.readTransfer(id);
+    if (pending && request) this.assertOwnTransfer(request, pending, await this.identity());
+    // The history is here. Whether the service has heard of it or given the request up, nothing is left to do.
+    if (!request || (isRestored && request.status !== 'accepted')) return this.#forgetTransfer(id);
     const { envelopeDigest } = request;
     if (request.status !== 'accepted' || !envelopeDigest) return request;
 
@@ -282,7 +283,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
   /** Whether the device that scanned this one's code has its history. */
   async qrCompletion(): Promise<boolean> {
     const { requestId } = await this.core<{ requestId: string | null }>('qr_invitation_progress');
-    return !!requestId && (await this.readTransfer(requestId)).status === 'completed';
+    return !!requestId && (await this.findTransfer(requestId))?.status === 'completed';
   }
 
   async matchesQr(request: TransferRequest): Promise<boolean> {

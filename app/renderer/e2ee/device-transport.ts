@@ -1,4 +1,5 @@
 import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
+import { isDigest, isVersion } from '@nadri/shared/e2ee/identifiers';
 import {
   type DeviceRoster,
   type RosterAction,
@@ -17,16 +18,29 @@ export interface DeviceList extends DeviceRoster {
   currentId: string;
 }
 
+/** Stands before the first event of a roster. */
+const GENESIS = 'genesis';
+
 /** The place of the next event in a roster. */
 export interface RosterPlace {
   version: number;
   previousHash: string;
 }
 
-export const nextPlace = ({ version, events }: DeviceRoster): RosterPlace => ({
-  version: version + 1,
-  previousHash: events.at(-1)?.eventHash ?? 'genesis',
-});
+/**
+ * What the service tells of a place enters a text that a trusted key signs: with line breaks in it, that signature would
+ * fit another event, such as one that adds a device.
+ */
+export function requirePlace(place: RosterPlace): RosterPlace {
+  const { version, previousHash } = place;
+  if (!isVersion(version) || (previousHash !== GENESIS && !isDigest(previousHash))) {
+    throw new Error('SECURITY_ROSTER_CHAIN');
+  }
+  return place;
+}
+
+export const nextPlace = ({ version, events }: Pick<DeviceRoster, 'version' | 'events'>): RosterPlace =>
+  requirePlace({ version: version + 1, previousHash: events.at(-1)?.eventHash ?? GENESIS });
 
 export const activeDevice = (roster: DeviceRoster, deviceId: string): RosterDevice | undefined =>
   activeDevices(roster).find(({ id }) => id === deviceId);
@@ -64,7 +78,7 @@ export abstract class DeviceTransport extends CryptoTransport {
 
   async devices(): Promise<DeviceList> {
     const roster = await this.ownRoster();
-    if (roster.version > 0) await this.checkRoster(roster);
+    if (roster.version !== 0) await this.checkRoster(roster);
     return { ...roster, currentId: (await this.identity()).id };
   }
 

@@ -1,0 +1,48 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { RecoveryTransport } from './recovery-transport';
+import { pageServices, type StoreAnswer, type TransportServices } from './transport-services';
+
+const digest = 'a'.repeat(64);
+const restored = crypto.randomUUID();
+const invokeCrypto = vi.fn<(userId: string, op: string) => Promise<StoreAnswer>>();
+const fetch = vi.fn<TransportServices['fetch']>();
+let transport: RecoveryTransport;
+
+const operations = () => invokeCrypto.mock.calls.map(([, op]) => op);
+
+beforeEach(() => {
+  const answers: Record<string, StoreAnswer> = {
+    transfer_pending: { pending: null, restored },
+    qr_invitation_progress: { requestId: restored },
+  };
+  invokeCrypto.mockReset().mockImplementation(async (_, op) => answers[op] ?? { id: 'own', signature: '' });
+  fetch.mockReset();
+  const runtime = { capabilities: { kind: 'electron' }, getToken: () => 'token', invokeCrypto };
+  const services = { ...pageServices, fetch, scope: {} };
+  transport = new RecoveryTransport(runtime, 'anna', 'https://api.example', services);
+});
+
+// The first would make the signature one of an "add" event for a device of the service's choice.
+test.each([
+  ['version', { version: '5\nadd\nforged' }],
+  ['last event', { events: [{ eventHash: `key\n${digest}` }] }],
+])('nothing is signed for a roster with line breaks in its %s', async (_, falsehood) => {
+  const roster = {
+    version: 1,
+    events: [{ eventHash: digest }],
+    devices: [{ id: 'lost', status: 'active', credentialPublicKey: 'key' }],
+  };
+  fetch.mockImplementation(async () => Response.json({ ...roster, ...falsehood }));
+  await expect(transport.revokeDevice('lost')).rejects.toThrow('SECURITY_ROSTER_CHAIN');
+  expect(operations()).not.toContain('sign');
+});
+
+test.each([
+  ['has given it up', () => Response.json({ id: restored, status: 'expired' })],
+  ['no longer knows it', () => Response.json({ message: 'Transfer not found' }, { status: 404 })],
+])('a transfer whose history has come is over though the service %s', async (_, answer) => {
+  fetch.mockImplementation(async () => answer());
+  expect(await transport.consumeTransfer()).toEqual({ completed: true });
+  expect(operations()).toContain('transfer_complete');
+  expect(await transport.qrCompletion()).toBe(false);
+});
