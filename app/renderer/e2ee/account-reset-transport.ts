@@ -1,6 +1,6 @@
 import type { AccountResetState } from '@nadri/shared/e2ee/crypto-record';
-import { rosterEventText } from '@nadri/shared/e2ee/roster-trust';
-import { activeDevice } from './device-transport';
+import { rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import { requirePlace } from './device-transport';
 import { isConflict } from './membership-transport';
 import { RestoreTransport } from './restore-transport';
 import { encodeSignedText } from './transport-requests';
@@ -39,6 +39,7 @@ export abstract class AccountResetTransport extends RestoreTransport {
       publicKey,
       password,
     });
+    requirePlace({ version: challenge.rosterVersion, previousHash: challenge.previousHash });
     await this.core('account_reset_challenge', { challenge });
     return challenge;
   }
@@ -66,9 +67,21 @@ export abstract class AccountResetTransport extends RestoreTransport {
     const receipt = await this.request('POST', '/crypto/account-reset/complete', reset.body);
     const roster = await this.ownRoster();
     const { id, publicKey } = await this.core('account_reset_identity');
-    const isListed = activeDevice(roster, id)?.credentialPublicKey === publicKey;
+    // Revoked when another device has reset the account since: then this one asks to be let in like any revoked one.
+    const isListed = roster.devices.some(
+      (device) => device.id === id && device.credentialPublicKey === publicKey,
+    );
     if (receipt['deviceId'] !== id || !isListed) throw new Error('SECURITY_RESET_RECEIPT');
     await this.core('account_reset_ack', { receipt, roster });
+  }
+
+  /** A device that has lost its place again has nothing left to do for its reset. */
+  protected async endOvertakenReset(operationId: string): Promise<void> {
+    const { id } = await this.identity();
+    const roster = await this.ownRoster();
+    if (roster.devices.find((device) => device.id === id)?.status !== 'revoked') return;
+    await verifyRoster(roster);
+    await this.core('account_reset_finish', { operationId });
   }
 
   /** Forgets a reset that the service will never complete, so that the password can be given again. */

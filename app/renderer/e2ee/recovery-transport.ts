@@ -30,7 +30,11 @@ export class RecoveryTransport extends DeviceTransferTransport {
     // On a fresh installation this makes the store of the account.
     await this.identity();
     await this.resumeOrDropAccountReset();
-    if ((await this.pendingReset())?.receipt) await this.#stopOldMessages();
+    const confirmed = await this.pendingReset();
+    if (confirmed?.receipt) {
+      await this.#stopOldMessages();
+      await this.endOvertakenReset(confirmed.operationId);
+    }
     const result = await this.initializeNormal();
     const reset = await this.pendingReset();
     if (reset?.receipt) {

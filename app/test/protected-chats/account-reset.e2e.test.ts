@@ -76,3 +76,22 @@ test('an account without devices and codes gets a new identity, and its contacts
   expect(await device.read(chatId)).toEqual(['это ты?']);
   await expect(lost.transport.send(chatId, 'нет, я')).rejects.toThrow(' 401:');
 });
+
+test('a device whose reset was overtaken by another one can be let in again', async () => {
+  const late = await signIn(world, lost);
+  await trustOf(late).prepareAccountReset(PASSWORD);
+  late.watch = (step) => (step.endsWith('/account-reset/complete') ? 'die after' : 'go on');
+  await Promise.race([trustOf(late).completeAccountReset(), late.death]);
+  late.restart();
+
+  const trusted = await signIn(world, lost);
+  await trustOf(trusted).prepareAccountReset(PASSWORD);
+  await trustOf(trusted).completeAccountReset();
+  await trustOf(trusted).initialize();
+
+  await late.client.login();
+  await expect(trustOf(late).initialize()).rejects.toThrow('Trusted device approval required');
+  const request = await trustOf(late).createTransfer();
+  await trustOf(trusted).decide(request, true, await trustOf(late).fingerprint(request));
+  expect(await trustOf(late).initialize()).toEqual({ created: false, transferPending: true });
+});
