@@ -67,8 +67,9 @@ export abstract class RestoreTransport extends RotationTransport {
       ({ set, previousId } = await this.core<Prepared>('emergency_prepare', { code, replace, previousId }));
     }
     const { id } = set!;
+    let published = { id };
     try {
-      await this.request(
+      published = await this.request(
         'PUT',
         '/crypto/recovery/emergency-set',
         { set, ...(previousId && { previousId }) },
@@ -82,7 +83,7 @@ export abstract class RestoreTransport extends RotationTransport {
         throw new Error('EMERGENCY_SET_CHANGED');
       }
     }
-    await this.core('emergency_ack', { id });
+    await this.core('emergency_ack', published);
     return this.emergencyCodes();
   }
 
@@ -179,6 +180,8 @@ export abstract class RestoreTransport extends RotationTransport {
   async #signTakeover(me: DeviceIdentity): Promise<{ signature: string }[]> {
     const roster = await this.ownRoster();
     await verifyRoster(roster);
+    // It may have been let in this very moment. An event that adds it again would make everybody refuse the roster.
+    if (roster.devices.some(({ id }) => id === me.id)) throw new Error('SECURITY_RECOVERY_OPERATION');
     const leaving = activeDevices(roster)
       .map(({ id, credentialPublicKey }) => ({ action: 'revoke' as const, id, key: credentialPublicKey }))
       .sort((one, other) => (one.id < other.id ? -1 : 1));
@@ -205,8 +208,10 @@ export abstract class RestoreTransport extends RotationTransport {
       await post();
     } catch (error) {
       if (!isFinalRefusal(error)) throw error;
-      const { id } = await this.identity();
-      if (!activeDevice(await this.ownRoster(), id)) {
+      const { id, publicKey } = await this.identity();
+      const roster = await this.ownRoster();
+      await verifyRoster(roster);
+      if (activeDevice(roster, id)?.credentialPublicKey !== publicKey) {
         // Its challenge has expired or the roster has moved on: these signatures will never do.
         restore = await this.#beginRestore(code);
         await post();
