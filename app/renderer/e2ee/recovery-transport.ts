@@ -80,7 +80,11 @@ export class RecoveryTransport extends DeviceTransferTransport {
   async #isRotating(): Promise<boolean> {
     // A device that is not registered yet has no key to replace, and its store wouldn't answer.
     if ((await this.core('bootstrap_status'))['pending']) return false;
-    return !!(await this.core('credential_rotation'))['pending'];
+    if (!(await this.core('credential_rotation'))['pending']) return false;
+    // Nor has a revoked one: it is to hear that it needs a new approval, not that its key could not be replaced.
+    const { id } = await this.identity();
+    const { devices } = await this.ownRoster();
+    return !devices.some((device) => device.id === id && device.status === 'revoked');
   }
 
   /** Helps a trusted device to hand the history over, as long as it has not come. */

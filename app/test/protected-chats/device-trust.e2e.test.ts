@@ -104,7 +104,11 @@ test('a device that changes its key goes on in its chats, though killed after ev
 
 test('a lost device is revoked and can come back only as a new one', async () => {
   const { id } = await laptop.transport.identity();
+  laptop.watch = (step) => (step === 'core.prepare_credential_rotation' ? 'die after' : 'go on');
+  await Promise.race([trustOf(laptop).rotateSigningCredential(), laptop.death]);
+  laptop.restart();
   const { devices } = await trustOf(phone).revokeDevice(id);
+  await expect(trustOf(laptop).initialize()).rejects.toThrow('Trusted device approval required');
   expect(devices.find((device) => device.id === id)?.status).toBe('revoked');
   await expect(trustOf(phone).revokeDevice(id)).rejects.toThrow('Устройство уже отозвано. Обновите список.');
   await expect(laptop.transport.send(chatId, 'чужой')).rejects.toThrow();
