@@ -258,6 +258,16 @@ export abstract class ReceivingTransport extends MembershipTransport {
       onEventsPage();
       const page = await this.groupEvents(chatId, cursor);
       if (!page.length) break;
+      if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
+        // What this device sends meanwhile may be on the page before it is acknowledged here.
+        await this.deliverPendingCommit();
+        await this.#deliverPendingSend(unlocked);
+        const { sequence } = await this.localCheckpoint(chatId);
+        if (sequence > cursor) {
+          cursor = sequence;
+          continue;
+        }
+      }
       const isNews = page.some(
         ({ kind, senderDeviceId }) => kind === 'commit' || !Object.hasOwn(devices.allowed, senderDeviceId),
       );

@@ -42,7 +42,7 @@ export abstract class SelfSendTransport extends ReceivingTransport {
       throw new Error('SECURITY_SELF_DRAFT_PENDING');
     }
     const isAccepted =
-      (await this.#writeDraft(pending, `/chats/${draftChatId}/draft`)) ||
+      (await this.#writeDraft(pending, draftChatId)) ||
       !!(await this.findOwnEvent(pending, 'application', REUSED_EVENT));
     if (!isAccepted) {
       await this.dropUnacceptedSelfDraft(pending);
@@ -53,7 +53,7 @@ export abstract class SelfSendTransport extends ReceivingTransport {
     return mutationId;
   }
 
-  async #writeDraft(pending: PendingSend, path: string): Promise<boolean> {
+  async #writeDraft(pending: PendingSend, draftChatId: string): Promise<boolean> {
     const { clientEventId, bytes, expectedSequence, expectedEpoch, payload } = pending;
     const value = {
       format: ENCRYPTED_DRAFT_FORMAT,
@@ -66,9 +66,10 @@ export abstract class SelfSendTransport extends ReceivingTransport {
     const { baseRevision, mutationId } = payload;
     try {
       const body = { baseRevision, mutationId, value, expectedSequence, expectedEpoch };
-      return !!(await this.request('PUT', path, body, true))['accepted'];
+      return !!(await this.request('PUT', `/chats/${draftChatId}/draft`, body, true))['accepted'];
     } catch (error) {
-      if (isConflict(error)) return false;
+      // The draft of a chat that the account has left would hold up every other send.
+      if (isConflict(error) || (await this.isChatLost(draftChatId, error))) return false;
       throw error;
     }
   }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { TestClient } from '../../../packages/local-service/test/client';
+import { emptyDraftValue } from '../../renderer/core/draft-value';
 import type { Installation } from './installation';
 import { World } from './world';
 
@@ -90,4 +91,19 @@ test('what is unsent in a lost chat holds up no other one', async () => {
   expect(await anna.run('pending_send')).toEqual({ pending: null });
   expect((await anna.run('outbox_list'))['items']).toMatchObject([{ id: messageId, text: 'не успела' }]);
   await expect(anna.transport.send(lost, 'не успела', 'plain', messageId)).rejects.toThrow();
+});
+
+test('an unsaved draft of a lost chat holds up no other one', async () => {
+  const lost = await world.createGroup([boris, anna]);
+  const kept = await world.createGroup([anna, boris]);
+  await anna.read(lost);
+  await anna.selfGroup.syncSelf();
+  world.service.faults!.add({ method: 'PUT', path: '/draft$', status: 503 });
+  const draft = { ...emptyDraftValue(), text: 'не дописала' };
+  await expect(anna.selfGroup.write(lost, 0, crypto.randomUUID(), draft)).rejects.toThrow('503');
+  await boris.client.delete(`/chats/${lost}/participants/${anna.userId}`);
+
+  await anna.transport.send(kept, 'здесь всё хорошо');
+  expect(await boris.read(kept)).toEqual(['здесь всё хорошо']);
+  await anna.selfGroup.syncSelf();
 });

@@ -104,3 +104,35 @@ test('an unsent message is taken back, a sent one is not', async () => {
   expect(await anna.transport.cancelPending(chatId)).toBe('accepted');
   expect(await texts()).toEqual([...before, 'уже там']);
 });
+
+test('a catch-up that meets a message on its way out of the same device goes on', async () => {
+  const { services } = anna;
+  const { fetch } = services;
+  const isEvents = (url: string) => new URL(url).pathname.endsWith('/events');
+  let reachPage!: () => void;
+  let accept!: () => void;
+  const atPage = new Promise<void>((resolve) => {
+    reachPage = resolve;
+  });
+  const accepted = new Promise<void>((resolve) => {
+    accept = resolve;
+  });
+  await anna.read(chatId);
+  services.fetch = async (url, init) => {
+    if (isEvents(url) && init.method === 'GET') {
+      reachPage();
+      await accepted;
+    }
+    const answer = await fetch(url, init);
+    if (isEvents(url) && init.method === 'POST') accept();
+    return answer;
+  };
+  try {
+    const catchUp = anna.transport.sync(chatId);
+    await atPage;
+    await Promise.all([catchUp, anna.transport.send(chatId, 'одновременно')]);
+  } finally {
+    services.fetch = fetch;
+  }
+  expect((await boris.read(chatId)).at(-1)).toBe('одновременно');
+});
