@@ -163,7 +163,11 @@ export abstract class GroupPolicyTransport extends RosterTransport {
             !hasMembershipPolicy(state) ||
             state.membershipPolicyProof?.signature !== pinned.signature)));
     if (isRolledBack) throw new Error('SECURITY_GROUP_POLICY_ROLLBACK');
-    if (!hasMembershipPolicy(state)) return;
+    if (!hasMembershipPolicy(state)) {
+      // Nobody has checked it, and resets are judged by it.
+      delete state.membershipPolicyProof;
+      return;
+    }
 
     const proof = await verifyMembershipPolicy(chatId, state, await this.checkedRosters(chatId));
     const { signature } = proof;

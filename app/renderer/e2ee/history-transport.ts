@@ -147,7 +147,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
       return this.#localPending(chatId);
     }
-    await this.resumeAttachmentUpload();
+    await this.#resumeUpload(chatId);
     await this.deliverPendingCommit();
     await this.retryPendingSend();
     if (!alive()) return this.#localPending(chatId);
@@ -168,6 +168,16 @@ export abstract class HistoryTransport extends AttachmentTransport {
     }
     await this.sync(chatId);
     return this.localHistory(chatId);
+  }
+
+  /** An upload that can't go on, such as an expired one, is the matter of its own chat. */
+  async #resumeUpload(chatId: string): Promise<void> {
+    try {
+      await this.resumeAttachmentUpload();
+    } catch (error) {
+      const { pending: upload } = await this.core('attachment_upload_status');
+      if (!upload || upload.chatId === chatId) throw error;
+    }
   }
 
   /** Who is no longer in the group keeps what was received before. */

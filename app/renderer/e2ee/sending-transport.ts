@@ -21,9 +21,12 @@ import { activeDevices, type ChatCryptoState, chatPath, memberDevices } from './
 import { runInOrder } from './coordination';
 import { assertEventNotRefused, isConflict, MAX_CONFLICTS } from './membership-transport';
 import { type DraftVersion, type PendingSend, SelfSendTransport } from './self-send-transport';
+import { apiFailureStatus } from './transport-errors';
 
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
 export type MessageData = Record<string, unknown>;
+
+const REFUSED_STATUSES = new Set([400, 403]);
 
 /** Encrypts messages and brings them to the service, each exactly once. */
 export abstract class SendingTransport extends SelfSendTransport {
@@ -226,10 +229,27 @@ export abstract class SendingTransport extends SelfSendTransport {
     try {
       return await this.#deliver(pending);
     } catch (error) {
-      if (!(await this.isChatLost(chatId, error))) throw error;
+      const isGivenUp =
+        (await this.isChatLost(chatId, error)) || (await this.#isActionRefused(pending, error));
+      if (!isGivenUp) throw error;
       await this.core('cancel_local_send', { chatId, clientEventId });
       if (ownEventId === clientEventId) throw error;
       return null;
+    }
+  }
+
+  /**
+   * Whether the service will never take an action, for want of a right for example. No outbox item stands for it by
+   * which the user could give it up, and it would hold up every chat. Cancelled there, it can't be taken late either.
+   */
+  async #isActionRefused({ chatId, clientEventId, bytes, payload }: PendingSend, error: unknown) {
+    if (payload.kind === 'message' || !REFUSED_STATUSES.has(apiFailureStatus(error) ?? 0)) return false;
+    const body = { clientEventId, bytes, objectIds: [] };
+    try {
+      const { status } = await this.request('POST', `${chatPath(chatId)}/cancel`, body, true);
+      return status === 'cancelled';
+    } catch {
+      return false;
     }
   }
 

@@ -136,3 +136,27 @@ test('a catch-up that meets a message on its way out of the same device goes on'
   }
   expect((await boris.read(chatId)).at(-1)).toBe('одновременно');
 });
+
+test('an action that the service refuses for good holds up nothing', async () => {
+  const [{ messageId }] = (await seen()) as [ReadableMessage];
+  world.service.faults!.add({ method: 'POST', path: '/events$', status: 403 });
+  await expect(anna.transport.action(chatId, 'pin', messageId)).rejects.toThrow('403');
+  expect(await anna.run('pending_send')).toEqual({ pending: null });
+  await anna.transport.send(chatId, 'дальше');
+  const history = await seen();
+  expect(history.at(-1)!.textSource).toBe('дальше');
+  expect(history[0]!.pinned).toBeUndefined();
+});
+
+test('an upload that can not go on keeps no other chat from being read', async () => {
+  const other = await world.createGroup([anna, boris]);
+  const file = new File(['содержимое'], 'заметка.txt', { type: 'text/plain' });
+  world.service.faults!.add({ method: 'POST', path: '/attachments$', status: 410, times: 3 });
+  const sending = anna.transport.sendAttachments(other, '', 'plain', [{ file, displayMode: 'file' }]);
+  await expect(sending).rejects.toThrow('410');
+  expect((await anna.read(chatId)).at(-1)).toBe('дальше');
+  await expect(anna.read(other)).rejects.toThrow('410');
+  expect(await anna.transport.cancelPending(other)).toBe('cancelled');
+  world.service.faults!.clear();
+  expect(await anna.read(other)).toEqual([]);
+});
