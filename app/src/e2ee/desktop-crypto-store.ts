@@ -8,6 +8,7 @@ import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-o
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import type { CryptoStoreService } from '../host-services';
 import { ArchiveChunkStore } from './archive-chunk-store';
+import { CoreAnswers } from './core-answers';
 import { CoreProcesses } from './core-processes';
 import { DesktopEncryptedJsonStore, type SecretCipher } from './desktop-encrypted-json-store';
 import { DesktopOutboxStore } from './desktop-outbox-store';
@@ -31,6 +32,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
   readonly #queues = new UserQueues();
   readonly #records: ProtectedRecordStore;
   readonly #core: CoreProcesses;
+  readonly #answers: CoreAnswers;
   readonly #outbox: DesktopOutboxStore;
   readonly #journal: DesktopEncryptedJsonStore<unknown>;
 
@@ -42,6 +44,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
   ) {
     this.#records = new ProtectedRecordStore(root, cipher);
     this.#core = new CoreProcesses(binary);
+    this.#answers = new CoreAnswers(this.#core.invokeBinary);
     this.#outbox = new DesktopOutboxStore(root, cipher);
     this.#journal = new DesktopEncryptedJsonStore<unknown>(root, cipher, draftJournalCodec);
   }
@@ -78,7 +81,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
       record,
       input,
       storage,
-      callCore: this.#core.invokeBinary,
+      callCore: this.#answers.ask,
       openRecord: async () => (await this.#records.open(userId)) ?? record,
     });
     if (op === 'get_draft_journal') {

@@ -1,5 +1,7 @@
-// Prints how long a message takes to the other side, and how long a device catches up with many of them.
+// Prints how long a message takes to the other side, how long a device catches up with many of them, and which requests
+// to the core they cost.
 //   NODE_ENV=test npx tsx app/test/protected-chats/benchmark.ts [MESSAGES]
+import { CoreNursery } from '../../src/e2ee/core-nursery';
 import type { Installation } from './installation';
 import { World } from './world';
 
@@ -12,6 +14,25 @@ async function time(step: () => Promise<unknown>): Promise<number> {
   const started = performance.now();
   await step();
   return performance.now() - started;
+}
+
+const coreRequests = new Map<string, number>();
+const startCore = CoreNursery.prototype.start;
+CoreNursery.prototype.start = function (onEnd) {
+  const core = startCore.call(this, onEnd);
+  const exchange = (request: string) => {
+    const { op } = JSON.parse(request);
+    coreRequests.set(op, (coreRequests.get(op) ?? 0) + 1);
+    return core.exchange(request);
+  };
+  return Object.assign(Object.create(core), { exchange });
+};
+
+/** Since the last time, for each message. */
+function takeCoreRequests(messages: number): string {
+  const counts = [...coreRequests].map(([op, count]) => `${op} ${(count / messages).toFixed(2)}`);
+  coreRequests.clear();
+  return `core requests for each message: ${counts.join(', ')}`;
 }
 
 /** Without the checks before each send, which the time of a delivery shows already. */
@@ -54,6 +75,7 @@ try {
   await boris.read(chatId);
   await boris.client.connect();
 
+  coreRequests.clear();
   const sends: number[] = [];
   const arrivals: number[] = [];
   for (let count = 0; count < DELIVERIES; count++) {
@@ -71,10 +93,13 @@ try {
   console.log(
     `send: ${seconds(median(sends))}; read by the other side: ${seconds(median(arrivals))} (median)`,
   );
+  console.log(takeCoreRequests(DELIVERIES));
 
   for (let count = 0; count < missed; count++) await post(anna, chatId, `пропущенное ${count}`);
+  coreRequests.clear();
   const caughtUp = await time(() => boris.transport.incrementalHistory(chatId));
   console.log(`catching up ${missed} messages: ${seconds(caughtUp)}`);
+  console.log(takeCoreRequests(missed));
 } finally {
   await world.close();
 }

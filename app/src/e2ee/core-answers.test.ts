@@ -1,0 +1,70 @@
+import type { CoreRequest } from '@nadri/shared/e2ee/store/store-operation';
+import { expect, test } from 'vitest';
+import { CoreAnswers } from './core-answers';
+
+function openCore() {
+  const requests: CoreRequest[] = [];
+  const clock = { now: 1_000_000 };
+  const core = async ({ op, state, chatId }: CoreRequest) => {
+    requests.push({ op, state, chatId });
+    if (chatId === 'refused') return { error: 'unknown' };
+    return { members: [{ deviceId: `${op} ${state} ${chatId}` }] };
+  };
+  const { ask } = new CoreAnswers(core, () => clock.now);
+  const answer = async (op: string, state: string, chatId = 'chat') =>
+    ((await ask({ op, state, chatId })).members as { deviceId: string }[])[0];
+  return { ask, answer, requests, clock };
+}
+
+test('a changed state never gets the answer of another one', async () => {
+  const { answer, requests } = openCore();
+  const ops = ['members', 'get_checkpoint', 'key_package_refs', 'group_status'];
+  // Back and forth, as when a prepared message is taken back.
+  const states = ['first', 'second', 'first', 'third', 'fourth', 'fifth', 'sixth', 'first'];
+  for (const state of states) {
+    for (const chatId of ['one', 'other']) {
+      for (const op of [...ops, ...ops]) {
+        expect(await answer(op, state, chatId)).toEqual({ deviceId: `${op} ${state} ${chatId}` });
+      }
+    }
+  }
+  expect(requests.length).toBe(7 * ops.length * 2);
+});
+
+test('what a caller does to an answer stays with that caller', async () => {
+  const { answer, requests } = openCore();
+  for (let time = 0; time < 3; time++) {
+    const member = await answer('members', 'state');
+    expect(member).toEqual({ deviceId: 'members state chat' });
+    if (member) member.deviceId = 'changed';
+  }
+  expect(requests.length).toBe(1);
+});
+
+test('signatures, changes and refusals are never kept', async () => {
+  const { ask, requests } = openCore();
+  for (const request of [
+    { op: 'sign', state: 'state', bytes: 'same' },
+    { op: 'send', state: 'state' },
+    { op: 'members', state: 'state', chatId: 'refused' },
+  ]) {
+    requests.length = 0;
+    await ask(request);
+    await ask(request);
+    expect(requests.length).toBe(2);
+  }
+});
+
+test('only a status that is still young is given again', async () => {
+  const { answer, requests, clock } = openCore();
+  await answer('group_status', 'state');
+  clock.now += 59_000;
+  await answer('group_status', 'state');
+  expect(requests.length).toBe(1);
+  clock.now += 1_000;
+  await answer('group_status', 'state');
+  expect(requests.length).toBe(2);
+  clock.now -= 3_600_000;
+  await answer('group_status', 'state');
+  expect(requests.length).toBe(3);
+});
