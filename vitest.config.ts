@@ -2,7 +2,8 @@ import { defineConfig } from 'vitest/config';
 
 /**
  * unit: beside the code, in Node. page: components and page modules, in jsdom (*.page.test.ts[x]).
- * e2e: the running application or service; one file after another, since they share the machine.
+ * devices: several installations in protected chats; each starts many processes, so only a few files at once.
+ * e2e: the running application or service; one file after another, since windows and timing share the machine.
  */
 export default defineConfig({
   test: {
@@ -24,10 +25,23 @@ export default defineConfig({
       },
       {
         test: {
+          name: 'devices',
+          include: ['app/test/protected-chats/*.e2e.test.ts', 'app/src/e2ee/*.e2e.test.ts'],
+          environment: 'node',
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
+        test: {
           name: 'e2e',
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
+          exclude: ['**/node_modules/**', 'app/test/protected-chats/**', 'app/src/e2ee/**'],
           environment: 'node',
           fileParallelism: false,
+          sequence: { groupOrder: 2 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

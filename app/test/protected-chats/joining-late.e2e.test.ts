@@ -38,10 +38,12 @@ test('who was away when a chat began finds everything that was written before', 
 test('a device that comes too late for its welcome gets a new one', async () => {
   const dima = world.install(await TestClient.register(world.service.origin, 'Дима'));
   await dima.transport.registerFirstDevice();
-  await dima.transport.publishKeyPackage(5);
+  const lifetimeSeconds = 20;
+  await dima.transport.publishKeyPackage(lifetimeSeconds);
+  const expired = Date.now() + (lifetimeSeconds + 1) * 1000;
   const chatId = await world.createGroup([anna, dima]);
   await anna.transport.send(chatId, 'успеешь?');
-  await new Promise((resolve) => setTimeout(resolve, 6000));
+  await new Promise((resolve) => setTimeout(resolve, expired - Date.now()));
   const history = await dima.transport.history(chatId);
   expect(history).toMatchObject({ length: 0, pendingMaterial: true });
 
