@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { PAGE_HOST } from '../bridge/page-server';
 import { DevTools } from './devtools';
+import { setApplicationPreferences } from './profile-preferences';
 
 /** Hosts that the engine would call on its own account. */
 const SILENCED_HOSTS = ['accounts.google.com', 'update.googleapis.com', 'clients2.google.com'];
@@ -133,6 +134,7 @@ export class BrowserProcess {
   static async start(options: BrowserOptions): Promise<BrowserProcess> {
     mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 });
     await releaseProfile(options.profileFolder);
+    setApplicationPreferences(options.profileFolder);
     const child = spawn(options.program, commandLine(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
