@@ -136,16 +136,12 @@ export class X11Surface implements WindowSurface {
   async #setSmallestSize(): Promise<void> {
     const { minWidth, minHeight } = this.parts.options;
     if (minWidth === undefined && minHeight === undefined) return;
-    const { result } = await this.parts.devTools.send(
-      'Runtime.evaluate',
-      { expression: 'devicePixelRatio' },
-      this.parts.sessionId,
-    );
+    const scale = await this.#evaluate('devicePixelRatio');
     const hints = await this.manager.getNumbers(this.window, 'WM_NORMAL_HINTS');
     const fields = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
     fields[0] = fields[0]! | MIN_SIZE_FLAG;
-    fields[5] = Math.round((minWidth ?? 1) * result.value);
-    fields[6] = Math.round((minHeight ?? 1) * result.value);
+    fields[5] = Math.round((minWidth ?? 1) * scale);
+    fields[6] = Math.round((minHeight ?? 1) * scale);
     await this.manager.setNumbers(this.window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', fields);
   }
 
@@ -169,8 +165,26 @@ export class X11Surface implements WindowSurface {
 
   async #setWindowBounds(bounds: Record<string, number>): Promise<void> {
     await this.parts.devTools.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds });
-    // Placing a window makes the engine take it for visible again.
-    if (this.#hidden) await this.#tellEngineHidden();
+    if (this.#hidden) await this.#keepEngineHidden();
+  }
+
+  /** Placing a window makes the engine take it for visible again, sooner or later. */
+  async #keepEngineHidden(): Promise<void> {
+    const deadline = Date.now() + SETTLE_MS;
+    do {
+      await this.#tellEngineHidden();
+      await sleep(SETTLED_MS);
+    } while ((await this.#isPageVisible()) && Date.now() < deadline);
+  }
+
+  async #isPageVisible(): Promise<boolean> {
+    return (await this.#evaluate('document.visibilityState')) === 'visible';
+  }
+
+  async #evaluate(expression: string) {
+    const { devTools, sessionId } = this.parts;
+    const { result } = await devTools.send('Runtime.evaluate', { expression }, sessionId);
+    return result.value;
   }
 
   /** Follows what the user and the window manager did; one reading at a time, and one more after a change. */
