@@ -1,5 +1,5 @@
+import { isPlainRecord } from '@nadri/shared/values';
 import { type CloseBehavior, normalizeCloseBehavior } from './app-close-types';
-import { isRecord } from './bridge/arguments';
 import { readJsonFile, writeJsonFile } from './json-file';
 
 export interface DesktopSettings {
@@ -17,7 +17,7 @@ export class DesktopSettingsStore {
     private readonly onWriteError: (error: unknown) => void = () => {},
   ) {
     const stored = readJsonFile(filePath);
-    const fields = isRecord(stored) ? stored : {};
+    const fields = isPlainRecord(stored) ? stored : {};
     this.settings = {
       closeBehavior: normalizeCloseBehavior(fields['closeBehavior']),
       launchAtLogin: fields['launchAtLogin'] === true,

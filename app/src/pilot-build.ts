@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isRecord } from './bridge/arguments';
+import { isPlainRecord } from '@nadri/shared/values';
 import { readJsonFile } from './json-file';
 
 export const PILOT_APPLICATION_NAME = 'Nadri RNNoise Pilot';
@@ -12,5 +12,5 @@ export function detectRnnoisePilotBuild(
 ): boolean {
   if (!isPackaged) return environment['NADRI_RNNOISE_PILOT'] === '1';
   const description = readJsonFile(join(applicationFolder, 'package.json'));
-  return isRecord(description) && description['nadriRnnoisePilot'] === true;
+  return isPlainRecord(description) && description['nadriRnnoisePilot'] === true;
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { SecretStore } from '@nadri/desktop-platform/platform';
-import { isRecord } from '../bridge/arguments';
+import { isPlainRecord } from '@nadri/shared/values';
 import type { StoredSession } from '../bridge/types';
 
 export type SessionLoadStatus =
@@ -16,7 +16,9 @@ export type SessionLoadStatus =
 
 export function isStoredSession(value: unknown): value is StoredSession {
   return (
-    isRecord(value) && typeof value['accessToken'] === 'string' && typeof value['refreshToken'] === 'string'
+    isPlainRecord(value) &&
+    typeof value['accessToken'] === 'string' &&
+    typeof value['refreshToken'] === 'string'
   );
 }
 

@@ -1,3 +1,5 @@
+import { isPlainRecord } from '@nadri/shared/values';
+
 /** Checks of the arguments that a page hands to the host. */
 
 /**
@@ -21,7 +23,7 @@ export const integer: Argument<number> = { accepts: Number.isInteger };
 export const textList: Argument<string[]> = {
   accepts: (value) => Array.isArray(value) && value.every((item) => typeof item === 'string'),
 };
-export const anyRecord: Argument<Record<string, unknown>> = { accepts: isRecord };
+export const anyRecord: Argument<Record<string, unknown>> = { accepts: isPlainRecord };
 
 /** Leaves the judgement to the handler. */
 export function unchecked<Given>(): Argument<Given, unknown> {
@@ -48,10 +50,7 @@ export function orNothing<Given>(argument: Argument<Given>): Argument<Given | nu
 export function record<F extends Fields>(fields: F): Argument<RecordOf<F>> {
   return {
     accepts: (value) =>
-      isRecord(value) && Object.entries(fields).every(([name, argument]) => argument.accepts(value[name])),
+      isPlainRecord(value) &&
+      Object.entries(fields).every(([name, argument]) => argument.accepts(value[name])),
   };
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

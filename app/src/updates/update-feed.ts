@@ -1,6 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto';
+import { isPlainRecord } from '@nadri/shared/values';
 import semver from 'semver';
-import { isRecord } from '../bridge/arguments';
 
 /** "latest.json" beside "latest.json.sig", an Ed25519 signature over its exact bytes as base64 text. */
 export interface UpdateFeedSettings {
@@ -102,7 +102,7 @@ function isSigned(content: Buffer, signature: string, publicKeys: readonly strin
 function parseFeed(content: Buffer): Record<string, unknown> {
   try {
     const feed: unknown = JSON.parse(content.toString('utf8'));
-    if (isRecord(feed)) return feed;
+    if (isPlainRecord(feed)) return feed;
   } catch {
     // Reported below.
   }
@@ -123,9 +123,9 @@ function choosePackage(
   if (!semver.gt(version, runningVersion)) return null;
 
   const files = manifest['files'];
-  const file = isRecord(files) ? files[`${process.platform}-${process.arch}`] : undefined;
+  const file = isPlainRecord(files) ? files[`${process.platform}-${process.arch}`] : undefined;
   if (file === undefined) return null;
-  if (!isRecord(file)) throw new UpdateError('feed manifest is damaged');
+  if (!isPlainRecord(file)) throw new UpdateError('feed manifest is damaged');
   const { url, size, sha512 } = file;
   if (
     typeof url !== 'string' ||
@@ -150,6 +150,6 @@ function choosePackage(
 export function releaseNotesText(notes: unknown): string | undefined {
   if (typeof notes === 'string') return notes;
   if (!Array.isArray(notes)) return undefined;
-  const texts = notes.map((entry) => (isRecord(entry) ? entry['note'] : null));
+  const texts = notes.map((entry) => (isPlainRecord(entry) ? entry['note'] : null));
   return texts.filter((text) => typeof text === 'string' && text).join('\n\n') || undefined;
 }

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '../bridge/arguments';
+import { isPlainRecord } from '@nadri/shared/values';
 import type { PostUpdateSummary } from '../bridge/types';
 import { readJsonFile } from '../json-file';
 import { createPostUpdateSummary } from './release-notes';
@@ -21,7 +21,7 @@ export class VersionStateFile {
 
   readVersionState(): DesktopVersionState | null {
     const content = readJsonFile(this.path);
-    if (!isRecord(content) || typeof content['lastVersion'] !== 'string') return null;
+    if (!isPlainRecord(content) || typeof content['lastVersion'] !== 'string') return null;
     const { lastVersion, pendingSummaryFromVersion: pending } = content;
     return typeof pending === 'string'
       ? { lastVersion, pendingSummaryFromVersion: pending }

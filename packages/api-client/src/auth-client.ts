@@ -1,3 +1,4 @@
+import type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 import { ApiClient } from './api-client';
 import { RequestTimeoutError } from './errors';
 import { type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
@@ -34,19 +35,7 @@ export interface User {
   emailVerifiedAt: string | null;
 }
 
-export interface LegalDocument {
-  code: string;
-  title: string;
-  currentVersion: string;
-  effectiveAt: string;
-  contentHash: string;
-  requiredForRegistration: boolean;
-  /** In the catalogue a property of the version, in a status the state of the user. */
-  requiresReacceptance: boolean;
-  scenario: 'registration' | 'reference';
-  currentUrl: string;
-  versionedUrl: string;
-}
+export type { LegalDocument };
 
 export interface LegalDocumentStatus extends LegalDocument {
   status: 'accepted' | 'reacceptance_required' | 'not_accepted';

@@ -1,3 +1,4 @@
+import type { LinkPreview } from '@nadri/shared/e2ee/link-preview';
 import type { Attachment } from './attachment-upload';
 
 export type ChatCryptoMode = 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
@@ -182,15 +183,6 @@ export interface PinnedMessage {
   replyQuote: ReplyQuote | null;
 }
 
-export interface LinkPreview {
-  url: string;
-  domain: string;
-  title?: string;
-  description?: string;
-  siteName?: string;
-  imageUrl?: string;
-}
-
 /** Names one state of a chat's draft slot. */
 export interface DraftVersion {
   revision: number;
@@ -230,3 +222,5 @@ export interface ConversationRelationship {
   canSendRequest: boolean;
   requests: ConversationRequest[];
 }
+
+export type { LinkPreview };

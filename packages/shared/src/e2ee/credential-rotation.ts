@@ -19,14 +19,6 @@ export interface CredentialRotation {
   eventHash: string;
 }
 
-export const rotationOps = [
-  'credential_rotation',
-  'prepare_credential_rotation',
-  'rebase_credential_rotation',
-  'activate_credential_rotation',
-  'finish_credential_rotation',
-] as const;
-
 /** Runs one request on the account's core state and fails when the core does. */
 export type CoreInvoke<State> = (
   request:

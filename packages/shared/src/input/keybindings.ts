@@ -71,10 +71,6 @@ export const KEY_NAMES: Readonly<Record<number, string>> = {
   57424: 'Arrow Down',
 };
 
-export function isKeybindingAction(value: unknown): value is KeybindingAction {
-  return (KEYBINDING_ACTIONS as readonly unknown[]).includes(value);
-}
-
 export function isModifierKeycode(code: number): boolean {
   return MODIFIER_KEYCODES.has(code);
 }
