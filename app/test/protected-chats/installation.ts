@@ -1,7 +1,5 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { type DeviceRoster, rosterEventText } from '@nadri/shared/e2ee/roster-trust';
-import { transferText } from '@nadri/shared/e2ee/transfer-package';
 import type { TestClient } from '../../../packages/local-service/test/client';
 import type { CoordinationScope } from '../../renderer/e2ee/coordination';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
@@ -14,21 +12,12 @@ import {
 } from '../../renderer/e2ee/transport-services';
 import { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
 import { TestCipher } from '../../src/e2ee/testing/test-cipher';
-
-type TransportClass<T> = new (
-  runtime: CryptoRuntime,
-  userId: string,
-  baseUrl: string,
-  services: TransportServices,
-) => T;
-
-/** A call of the protected store, such as "core.send", or a request, such as "POST /crypto/chats/…/events". */
-export type StepWatcher = (step: string) => 'go on' | 'die before' | 'die after';
+import { approveDevice, type Device, type StepWatcher, type TransportClass, textsOf } from './device';
 
 const dead = () => new Promise<never>(() => {});
 
 /** One installed application: its protected store on the disk and the page's side of protected chats. */
-export class Installation {
+export class Installation implements Device {
   transport!: CryptoTransport;
   selfGroup!: SelfGroupTransport;
   runtime!: CryptoRuntime;
@@ -144,36 +133,11 @@ export class Installation {
 
   /** Texts of the chat as this device has them, after catching up. */
   async read(chatId: string): Promise<string[]> {
-    const history = await this.transport.history(chatId);
-    if (history.pendingMaterial) throw new Error('The history is not up to date');
-    return history.filter(({ deletedAt }) => !deletedAt).map(({ textSource }) => textSource);
+    return textsOf(await this.transport.history(chatId));
   }
 
-  /** Lets another device of the account in without giving it the history. */
-  async approve(sibling: Installation): Promise<void> {
-    const { id: deviceId, publicKey } = await sibling.transport.identity();
-    const request = {
-      id: randomUUID(),
-      deviceId,
-      publicKey,
-      ephemeralPublicKey: randomBytes(65).toString('base64'),
-      nonce: randomBytes(32).toString('base64'),
-      expiresAt: new Date(Date.now() + 570_000).toISOString(),
-    };
-    const selfSignature = await sibling.transport.sign(transferText(this.userId, request));
-    await sibling.transport.request('POST', '/crypto/transfers', { ...request, selfSignature });
-    const { version, events } = await this.transport.request<DeviceRoster>('GET', '/crypto/devices');
-    const previousHash = events.at(-1)!.eventHash;
-    const text = rosterEventText(this.userId, version + 1, 'add', deviceId, publicKey, previousHash);
-    const decision = {
-      decision: 'accepted',
-      version: 1,
-      rosterVersion: version + 1,
-      signature: await this.transport.sign(text),
-    };
-    await this.transport.request('POST', `/crypto/transfers/${request.id}/decision`, decision, true);
-    await sibling.transport.registerFirstDevice();
-    await sibling.transport.ensureKeyPackage();
+  approve(sibling: Installation): Promise<void> {
+    return approveDevice(this, sibling);
   }
 }
 

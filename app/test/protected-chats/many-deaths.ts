@@ -1,4 +1,4 @@
-import type { Installation } from './installation';
+import type { Device } from './device';
 
 const ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/g;
 
@@ -7,20 +7,20 @@ const ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/g;
  * gets lost; answers the result and where it died.
  */
 export async function surviveDeaths<T>(
-  installation: Installation,
+  device: Device,
   steps: RegExp,
   work: () => Promise<T>,
 ): Promise<{ result: T; deaths: string[] }> {
   const deaths: string[] = [];
   for (;;) {
-    installation.watch = (name) => {
+    device.watch = (name) => {
       const step = name.replace(ID, ':id');
       if (!steps.test(step) || deaths.includes(step)) return 'go on';
       deaths.push(step);
       return 'die after';
     };
-    const outcome = await Promise.race([work().then((result) => ({ result })), installation.death]);
-    installation.restart();
+    const outcome = await Promise.race([work().then((result) => ({ result })), device.death]);
+    await device.restart();
     if (outcome) return { ...outcome, deaths };
   }
 }

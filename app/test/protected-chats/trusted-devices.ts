@@ -4,10 +4,11 @@ import type { CoordinationScope } from '../../renderer/e2ee/coordination';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
 import { RecoveryTransport } from '../../renderer/e2ee/recovery-transport';
 import type { TransportServices } from '../../renderer/e2ee/transport-services';
+import type { Device, Remote } from './device';
 import type { Installation } from './installation';
 import type { World } from './world';
 
-export const trustOf = (device: Installation): RecoveryTransport => device.open(RecoveryTransport);
+export const trustOf = (device: Device): Remote<RecoveryTransport> => device.open(RecoveryTransport);
 
 /** The application's own address stands for wherever the service of the test listens. */
 export function pageOf({ services, client }: Pick<Installation, 'services' | 'client'>): TransportServices {
@@ -36,7 +37,7 @@ export async function signIn(world: World, account: Installation): Promise<Insta
 }
 
 /** What a trusted device does by itself every few seconds. */
-export async function maintain(device: Installation): Promise<void> {
+export async function maintain(device: Device): Promise<void> {
   const trust = trustOf(device);
   await trust.maintainGroups();
   await trust.joinAvailableWelcomes();

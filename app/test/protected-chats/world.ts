@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
 import type { LocalService } from '../../../packages/local-service/src/index';
 import { startTestService, TestClient } from '../../../packages/local-service/test/client';
+import { createGroup } from './device';
 import { Installation, installationFolder } from './installation';
 
 /** The service and everybody who uses it. */
@@ -45,16 +46,7 @@ export class World {
     return sibling;
   }
 
-  /** A protected group of accounts; the first one sets it up. */
-  async createGroup([owner, ...others]: readonly [Installation, ...Installation[]]): Promise<string> {
-    const { body } = await owner.client.post('/chats/group', {
-      title: 'Поход',
-      participantIds: others.map(({ userId }) => userId),
-      cryptoMode: 'e2ee_enrolling',
-    });
-    await owner.transport.resumeEnrollment(body.chatId);
-    return body.chatId;
-  }
+  createGroup = createGroup;
 
   async close(): Promise<void> {
     for (const installation of this.#installations) {

@@ -1,0 +1,210 @@
+import { join } from 'node:path';
+import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { PASSWORD, TestClient } from '../../../packages/local-service/test/client';
+import { readSessionClaims } from '../../renderer/core/access-token';
+import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
+import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
+import type { StoreAnswer } from '../../renderer/e2ee/transport-services';
+import { type Device, type Remote, type StepWatcher, textsOf } from '../protected-chats/device';
+import { Installation, type RunningApplication } from '../support/application';
+import { type Interest, type Outcome, type PageSide, pack, type TestSide, unpack } from './between';
+
+declare const protectedChats: PageSide;
+
+const goOn: StepWatcher = () => 'go on';
+const believe: Device['falsify'] = (_, answer) => answer;
+const never = () => new Promise<never>(() => {});
+
+let bundle: Promise<string> | undefined;
+
+async function bundlePageEntry(): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [join(import.meta.dirname, 'page-entry.ts')],
+    bundle: true,
+    write: false,
+    format: 'iife',
+    platform: 'browser',
+    target: 'chrome120',
+  });
+  return outputFiles[0]!.text;
+}
+
+/** From one start of the application to its end. */
+interface Life {
+  readonly application: RunningApplication;
+  readonly death: Promise<void>;
+  isOver: boolean;
+  end(): void;
+}
+
+/**
+ * The application itself, started for real. The transports run in its page, with its bridge, its requests and its
+ * session; the test calls them from outside.
+ */
+export class RunningDevice implements Device {
+  watch = goOn;
+  falsify = believe;
+  readonly transport: Remote<CryptoTransport>;
+  readonly selfGroup: Remote<SelfGroupTransport>;
+  /** Acts in the application's own session. */
+  readonly client: TestClient;
+  readonly #installation = new Installation();
+  readonly #prepared = new WeakSet<Page>();
+  #life!: Life;
+
+  private constructor(private readonly origin: string) {
+    this.client = new TestClient(origin);
+    this.transport = this.open(CryptoTransport);
+    this.selfGroup = this.open(SelfGroupTransport);
+  }
+
+  /** A new installation where nobody is signed in. */
+  static async start(origin: string): Promise<RunningDevice> {
+    const device = new RunningDevice(origin);
+    await device.#launch();
+    return device;
+  }
+
+  get userId(): string {
+    return this.client.id;
+  }
+
+  get application(): RunningApplication {
+    return this.#life.application;
+  }
+
+  get death(): Promise<void> {
+    return this.#life.death;
+  }
+
+  async signIn(email: string): Promise<void> {
+    const { page } = this.application;
+    await page.getByLabel('Электронная почта').fill(email);
+    await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
+    await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+    await this.awaitSession();
+  }
+
+  /** Waits until the application shows the account's workspace, however it got there. */
+  async awaitSession(): Promise<void> {
+    await this.application.page.getByRole('button', { name: 'Выйти' }).waitFor();
+    const session = await this.application.api('getSession');
+    const { userId } = readSessionClaims(session?.accessToken)!;
+    Object.assign(this.client, session, { id: userId });
+  }
+
+  /** Kills the application, unless a step has done that, and starts it again on the same data. */
+  async restart(): Promise<void> {
+    const { application } = this.#life;
+    this.#life.end();
+    await application.ended;
+    await this.#launch();
+    if (this.userId) await this.awaitSession();
+  }
+
+  async close(): Promise<void> {
+    this.client.disconnect();
+    this.#life.isOver = true;
+    await this.#installation.remove();
+  }
+
+  open<T>(type: new (...args: never[]) => T): Remote<T> {
+    return new Proxy({} as Remote<T>, {
+      get: (_, method) =>
+        // Whoever awaits the object asks for this.
+        method === 'then' || typeof method === 'symbol'
+          ? undefined
+          : (...args: unknown[]) => this.#ask('call', type.name, this.userId, method, args),
+    });
+  }
+
+  run(op: string, input: StoreAnswer = {}): Promise<StoreAnswer> {
+    return this.application.api('invokeCrypto', this.userId, op, input) as Promise<StoreAnswer>;
+  }
+
+  /** Texts of the chat as this device has them, after catching up. */
+  async read(chatId: string): Promise<string[]> {
+    return textsOf(await this.transport.history(chatId));
+  }
+
+  /** A message's file, fetched and decrypted by the page. */
+  download(chatId: string, envelope: AttachmentEnvelope): Promise<File> {
+    return this.#ask('download', chatId, envelope) as Promise<File>;
+  }
+
+  async #launch(): Promise<void> {
+    const application = await this.#installation.start({ environment: { NADRI_API_ORIGIN: this.origin } });
+    let resolveDeath = () => {};
+    const death = new Promise<void>((resolve) => {
+      resolveDeath = resolve;
+    });
+    const life: Life = {
+      application,
+      death,
+      isOver: false,
+      end: () => {
+        life.isOver = true;
+        application.kill();
+        resolveDeath();
+      },
+    };
+    this.watch = goOn;
+    this.#life = life;
+  }
+
+  async #ask<Member extends keyof PageSide>(member: Member, ...args: Parameters<PageSide[Member]>) {
+    const life = this.#life;
+    let outcome: Outcome;
+    try {
+      const { page } = life.application;
+      await this.#prepare(page, life);
+      outcome = await page.evaluate(
+        ([name, given]) =>
+          (protectedChats[name as keyof PageSide] as (...all: unknown[]) => Promise<Outcome>)(...given),
+        [member, (await pack(args)) as unknown[]] as const,
+      );
+    } catch (error) {
+      if (life.isOver) return never();
+      throw error;
+    }
+    if (life.isOver) return never();
+    if ('failure' in outcome) throw Object.assign(new Error(outcome.failure.message), outcome.failure);
+    return unpack(outcome.result);
+  }
+
+  /** Every load of the page needs its own transports. */
+  async #prepare(page: Page, life: Life): Promise<void> {
+    if (!this.#prepared.has(page)) {
+      this.#prepared.add(page);
+      await page.exposeFunction('askTest', (question: keyof TestSide, ...args: never[]) =>
+        (this.#testSide(life)[question] as (...given: never[]) => unknown)(...args),
+      );
+    }
+    const interest: Interest = { steps: this.watch !== goOn, answers: this.falsify !== believe };
+    const isReady = await page.evaluate((testInterest) => {
+      Object.assign(globalThis, { testInterest });
+      return 'protectedChats' in globalThis;
+    }, interest);
+    if (isReady) return;
+    bundle ??= bundlePageEntry();
+    await page.evaluate(await bundle);
+  }
+
+  #testSide(life: Life): TestSide {
+    const die = () => {
+      life.end();
+      return never();
+    };
+    return {
+      begin: async (step) => {
+        if (life.isOver) return never();
+        const fate = this.watch(step);
+        return fate === 'die before' ? die() : fate;
+      },
+      die,
+      falsify: (path, answer) => this.falsify(path, answer),
+    };
+  }
+}

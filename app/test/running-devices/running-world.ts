@@ -1,0 +1,52 @@
+import type { LocalService } from '../../../packages/local-service/src/index';
+import { startTestService, TestClient } from '../../../packages/local-service/test/client';
+import { approveDevice, createGroup } from '../protected-chats/device';
+import { RunningDevice } from './running-device';
+
+/** The service and the applications that use it. Starting one takes seconds: start them side by side. */
+export class RunningWorld {
+  readonly #devices: RunningDevice[] = [];
+
+  private constructor(readonly service: LocalService) {}
+
+  static async start(): Promise<RunningWorld> {
+    return new RunningWorld(await startTestService());
+  }
+
+  /** An application where nobody is signed in. */
+  async install(): Promise<RunningDevice> {
+    const device = await RunningDevice.start(this.service.origin);
+    this.#devices.push(device);
+    return device;
+  }
+
+  /** An application where the account has signed in, without trust yet. */
+  async signIn(email: string): Promise<RunningDevice> {
+    const device = await this.install();
+    await device.signIn(email);
+    return device;
+  }
+
+  /** A new account on its first device, ready for protected chats. */
+  async register(name: string): Promise<RunningDevice> {
+    const { email } = await TestClient.register(this.service.origin, name);
+    const device = await this.signIn(email);
+    await device.transport.registerFirstDevice();
+    await device.transport.ensureKeyPackage();
+    return device;
+  }
+
+  /** Another trusted device of the account; it gets no history. */
+  async addDevice(trusted: RunningDevice): Promise<RunningDevice> {
+    const sibling = await this.signIn((await trusted.client.get('/auth/me')).body.email);
+    await approveDevice(trusted, sibling);
+    return sibling;
+  }
+
+  createGroup = createGroup;
+
+  async close(): Promise<void> {
+    await Promise.all(this.#devices.map((device) => device.close()));
+    await this.service.close();
+  }
+}
