@@ -38,6 +38,8 @@ export function apiFailure(method: string, path: string, status: number, text: s
   if (message === 'ATTACHMENT_EXPIRED') {
     return new Error('Срок отправки вложений истёк. Отмените её и выберите файлы заново.');
   }
+  // Every proof is new: the browser repeated the request by itself, as it does when a connection ends without an answer.
+  if (status === 401 && message === 'Device proof replayed') return cryptoNetworkError();
   const error = new Error(
     `Crypto API ${method} ${withoutQuery(path)} ${status}: ${message || 'request failed'}`,
   );

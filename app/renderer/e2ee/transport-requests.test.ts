@@ -64,6 +64,7 @@ test.each([
   [409, { code: 'RECIPIENT_ADMISSION_PENDING' }, recipientAdmissionWaiting, 'Error'],
   [400, { code: 'RECIPIENT_ADMISSION_PENDING' }, message(400), 'Error'],
   [410, { message: 'ATTACHMENT_EXPIRED' }, /^Срок отправки вложений истёк/, 'Error'],
+  [401, { message: 'Device proof replayed' }, /^Не удалось связаться/, CRYPTO_NETWORK_ERROR],
   [429, {}, message(429), CRYPTO_NETWORK_ERROR],
   [502, '<html>Bad gateway</html>', message(502), CRYPTO_NETWORK_ERROR],
 ])('an answer of %i with %j becomes the error that others look for', async (status, body, text, name) => {
