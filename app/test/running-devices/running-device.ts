@@ -90,9 +90,7 @@ export class RunningDevice implements Device {
   /** Waits until the application shows the account's workspace, however it got there. */
   async awaitSession(): Promise<void> {
     await this.application.page.getByRole('button', { name: 'Выйти' }).waitFor();
-    const session = await this.application.api('getSession');
-    const { userId } = readSessionClaims(session?.accessToken)!;
-    Object.assign(this.client, session, { id: userId });
+    await this.#shareSession();
   }
 
   /** Kills the application, unless a step has done that, and starts it again on the same data. */
@@ -101,7 +99,10 @@ export class RunningDevice implements Device {
     this.#life.end();
     await application.ended;
     await this.#launch();
-    if (this.userId) await this.awaitSession();
+    // Signed in as before, or not any more.
+    const started = { name: /^(?:Выйти|Войти в Nadri)$/ };
+    await this.application.page.getByRole('button', started).waitFor();
+    await this.#shareSession();
   }
 
   async close(): Promise<void> {
@@ -132,6 +133,12 @@ export class RunningDevice implements Device {
   /** A message's file, fetched and decrypted by the page. */
   download(chatId: string, envelope: AttachmentEnvelope): Promise<File> {
     return this.#ask('download', chatId, envelope) as Promise<File>;
+  }
+
+  async #shareSession(): Promise<void> {
+    const session = await this.application.api('getSession');
+    const claims = readSessionClaims(session?.accessToken);
+    if (claims) Object.assign(this.client, session, { id: claims.userId });
   }
 
   async #launch(): Promise<void> {
