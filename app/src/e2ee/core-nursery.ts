@@ -111,7 +111,8 @@ export class CoreNursery {
 
   #open(): ChildProcess {
     if (this.#process) return this.#process;
-    const { NODE_OPTIONS: _, ...environment } = process.env;
+    // Certificates of one's own are read at each start, which doubles its time; the core never speaks with anybody.
+    const { NODE_OPTIONS: _, NODE_EXTRA_CA_CERTS: __, ...environment } = process.env;
     const nursery = spawn(process.execPath, ['-e', nurseryProgram], {
       env: environment,
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
