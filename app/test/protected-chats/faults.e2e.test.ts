@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { CRYPTO_NETWORK_ERROR } from '../../renderer/e2ee/transport-errors';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
+import { compose } from './patience';
 import { World } from './world';
 
 vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
@@ -73,18 +73,7 @@ test('a file and a reaction arrive once, whatever dies on the way', async () => 
 
 test('lost answers neither lose nor double a message', async () => {
   const faults = world.service.faults!;
-  /** As the outbox does once the network is back. */
-  const say = async (device: Installation, text: string) => {
-    const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
-    for (;;) {
-      try {
-        await device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, clientEventId);
-        return;
-      } catch (error) {
-        if ((error as Error).name !== CRYPTO_NETWORK_ERROR) throw error;
-      }
-    }
-  };
+  const say = (device: Installation, text: string) => compose(device, chatId, text)();
   faults.add({ method: 'POST', path: '/events$', dropAnswer: true, times: 2 });
   faults.add({ method: 'GET', path: '/(?:rosters|state|events)$', dropAnswer: true, times: 3 });
   faults.add({ method: 'POST', path: '/events$', status: 503 });

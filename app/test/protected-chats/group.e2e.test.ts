@@ -1,6 +1,7 @@
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
+import { compose } from './patience';
 import { World } from './world';
 
 vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
@@ -31,19 +32,7 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-/** As the outbox does: what waits for keys or for the network is tried again under the same ids. */
-async function say(device: Installation, text: string): Promise<void> {
-  const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
-  for (;;) {
-    try {
-      await device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, clientEventId);
-      return;
-    } catch (error) {
-      if (!isGroupMaterialPending(error)) throw error;
-      await new Promise((resolve) => setTimeout(resolve, 200));
-    }
-  }
-}
+const say = (device: Installation, text: string) => compose(device, chatId, text)();
 
 async function chatter(device: Installation, name: string, count: number): Promise<string[]> {
   const said = Array.from({ length: count }, (_, index) => `${name} ${index + 1}`);

@@ -1,6 +1,7 @@
 import type { LocalService } from '../../../packages/local-service/src/index';
 import { startTestService, TestClient } from '../../../packages/local-service/test/client';
 import { approveDevice, createGroup } from '../protected-chats/device';
+import { patiently } from '../protected-chats/patience';
 import { RunningDevice } from './running-device';
 
 /** The service and the applications that use it. Starting one takes seconds: start them side by side. */
@@ -31,8 +32,8 @@ export class RunningWorld {
   async register(name: string): Promise<RunningDevice> {
     const { email } = await TestClient.register(this.service.origin, name);
     const device = await this.signIn(email);
-    await device.transport.registerFirstDevice();
-    await device.transport.ensureKeyPackage();
+    await patiently(() => device.transport.registerFirstDevice());
+    await patiently(() => device.transport.ensureKeyPackage());
     return device;
   }
 
