@@ -1,9 +1,12 @@
 import { type FileHandle, writeFile } from 'node:fs/promises';
+import { setImmediate } from 'node:timers/promises';
 import { MessageChannel } from 'node:worker_threads';
 import type { SecretStore } from '@nadri/desktop-platform/platform';
 
 /** Little enough that the memory for one slice serves the next: fresh memory costs more than encrypting. */
 const ENCRYPTED_BYTES = 32 * 1024;
+/** A few milliseconds' work. */
+const DECRYPTED_AT_ONCE = 4 * 1024 * 1024;
 /** Long enough that each way to the disk pays, short enough that the event thread is soon free again. */
 const WRITTEN_BYTES = 256 * 1024;
 
@@ -29,6 +32,23 @@ export async function writeEncrypted(
   const head = encryption.finish();
   const { bytesWritten } = await file.write(head, 0, head.length, 0);
   if (bytesWritten !== head.length) throw new Error('The file could not be written whole');
+}
+
+/** Answers the text in UTF-8, which lies where the encrypted bytes were. Other work goes on between the slices. */
+export async function decryptInPlace(
+  bytes: Buffer,
+  cipher: Pick<SecretStore, 'startDecryption' | 'headLength'>,
+): Promise<Buffer> {
+  const decryption = cipher.startDecryption(bytes.subarray(0, cipher.headLength));
+  const text = bytes.subarray(cipher.headLength);
+  for (let start = 0; start < text.length; start += ENCRYPTED_BYTES) {
+    const piece = decryption.update(text.subarray(start, start + ENCRYPTED_BYTES));
+    text.set(piece, start);
+    release(piece);
+    if (start % DECRYPTED_AT_ONCE === 0) await setImmediate();
+  }
+  decryption.finish();
+  return text;
 }
 
 const { port1: nowhere, port2: end } = new MessageChannel();

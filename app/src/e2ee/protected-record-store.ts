@@ -4,8 +4,9 @@ import { copyJson } from '@nadri/shared/chat/protected-json-state';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import type { SecretCipher } from './desktop-encrypted-json-store';
 import { readVersionedFile, replaceFile } from './durable-file';
-import { writeEncrypted } from './encrypted-file';
+import { decryptInPlace, writeEncrypted } from './encrypted-file';
 import { FileMemory } from './file-memory';
+import { parseLongJson } from './long-json';
 import { type HistoryTexts, isHistoryField, recordText } from './record-text';
 
 interface KeptRecord {
@@ -33,7 +34,8 @@ export class ProtectedRecordStore {
       if (known) return known.record;
       const file = await readVersionedFile(path);
       if (!file) return null;
-      const record = JSON.parse(this.cipher.decryptString(file.bytes));
+      const text = await decryptInPlace(file.bytes, this.cipher);
+      const record = (await parseLongJson(text, freeze)) as CryptoRecord;
       if (!isRecord(record)) throw new Error('No identity');
       this.#records.remember(path, { record: freeze(record) }, file.version);
       return record;

@@ -133,6 +133,9 @@ export class MemoryWindow implements PlatformWindow {
   };
 }
 
+const SEAL = Buffer.from('sealed:');
+const inverted = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0xff));
+
 /** The computer in memory, for tests of the host. */
 export class MemoryPlatform implements DesktopPlatform {
   isPrimaryInstance = true;
@@ -255,17 +258,17 @@ export class MemoryPlatform implements DesktopPlatform {
     },
   };
   readonly secretStore = {
+    headLength: SEAL.length,
     isEncryptionAvailable: () => true,
-    encryptString: (text: string) => Buffer.from(`sealed:${Buffer.from(text).toString('hex')}`),
-    startEncryption: () => ({
-      headLength: 'sealed:'.length,
-      update: (piece: Uint8Array) => Buffer.from(Buffer.from(piece).toString('hex')),
-      finish: () => Buffer.from('sealed:'),
-    }),
+    encryptString: (text: string) => Buffer.concat([SEAL, inverted(Buffer.from(text))]),
+    startEncryption: () => ({ headLength: SEAL.length, update: inverted, finish: () => SEAL }),
     decryptString: (data: Uint8Array) => {
-      const text = Buffer.from(data).toString();
-      if (!text.startsWith('sealed:')) throw new Error('Not sealed here');
-      return Buffer.from(text.slice('sealed:'.length), 'hex').toString();
+      this.secretStore.startDecryption(data.subarray(0, SEAL.length));
+      return inverted(data.subarray(SEAL.length)).toString();
+    },
+    startDecryption: (head: Uint8Array) => {
+      if (!SEAL.equals(head)) throw new Error('Not sealed here');
+      return { update: inverted, finish: () => {} };
     },
     ready: async () => {},
   };

@@ -239,6 +239,14 @@ export interface StartedEncryption {
   finish(): Buffer;
 }
 
+/** A text that is being decrypted piece by piece. */
+export interface StartedDecryption {
+  /** Answers as many bytes, the text in UTF-8. They count only when `finish` has found everything in order. */
+  update(piece: Uint8Array): Buffer;
+  /** Throws for data that was changed. */
+  finish(): void;
+}
+
 /** Encrypts short and long texts for the current user with a key that the operating system keeps. */
 export interface SecretStore {
   /** False until the key could be read; stays false where the system has no secret store. */
@@ -249,6 +257,10 @@ export interface SecretStore {
   startEncryption(): StartedEncryption;
   /** Throws for data that this store did not write or that was changed. */
   decryptString(data: Uint8Array): string;
+  /** The same piece by piece: `update` takes what follows the head. Throws for a head that this store did not write. */
+  startDecryption(head: Uint8Array): StartedDecryption;
+  /** Length of the head. */
+  readonly headLength: number;
   /** Settles when the key was read or found unavailable; never rejects. */
   ready(): Promise<void>;
 }

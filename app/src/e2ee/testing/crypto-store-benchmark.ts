@@ -79,12 +79,18 @@ for (const count of MESSAGE_COUNTS) {
   console.log(`${count} messages, ${(size / 1e6).toFixed(1)} MB`);
 
   const store = new DesktopCryptoStore(root, ECHO_CORE, new TestCipher());
+  const blocking = monitorEventLoopDelay({ resolution: 1 });
+  const printLongestBlock = () => {
+    console.log(`  longest block of the event thread meanwhile: ${(blocking.max / 1e6).toFixed(1)} ms`);
+    blocking.reset();
+  };
+  blocking.enable();
   await measure('first identity', 1, () => store.invoke(userId, 'identity'));
+  printLongestBlock();
   await measure('device_proof', 30, () => store.invoke(userId, 'device_proof', { bytes: '' }));
 
   let sequence = count / CHATS;
-  const blocking = monitorEventLoopDelay({ resolution: 1 });
-  blocking.enable();
+  blocking.reset();
   await measure('receive', RECEIVED, () => {
     const payload = message(chatId, ++sequence);
     return store.invoke(userId, 'receive', {
@@ -96,8 +102,8 @@ for (const count of MESSAGE_COUNTS) {
       senderUserId: userId,
     });
   });
+  printLongestBlock();
   blocking.disable();
-  console.log(`  longest block of the event thread meanwhile: ${(blocking.max / 1e6).toFixed(1)} ms`);
 
   await measure('send', 10, async () => {
     const payload = message(chatId, ++sequence);

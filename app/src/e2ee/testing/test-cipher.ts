@@ -8,6 +8,7 @@ const HEAD_LENGTH = IV_LENGTH + 16;
 /** Stands for the operating system's secret store: real encryption under a key that every test process knows. */
 export class TestCipher implements SecretCipher {
   available = true;
+  readonly headLength = HEAD_LENGTH;
 
   isEncryptionAvailable(): boolean {
     return this.available;
@@ -33,10 +34,18 @@ export class TestCipher implements SecretCipher {
   }
 
   decryptString(data: Uint8Array): string {
-    const decipher = createDecipheriv('aes-256-gcm', KEY, data.subarray(0, IV_LENGTH));
-    decipher.setAuthTag(data.subarray(IV_LENGTH, HEAD_LENGTH));
-    const text = decipher.update(data.subarray(HEAD_LENGTH));
-    decipher.final();
+    const decryption = this.startDecryption(data.subarray(0, HEAD_LENGTH));
+    const text = decryption.update(data.subarray(HEAD_LENGTH));
+    decryption.finish();
     return text.toString('utf8');
+  }
+
+  startDecryption(head: Uint8Array) {
+    const decipher = createDecipheriv('aes-256-gcm', KEY, head.subarray(0, IV_LENGTH));
+    decipher.setAuthTag(head.subarray(IV_LENGTH));
+    return {
+      update: (piece: Uint8Array) => decipher.update(piece),
+      finish: () => void decipher.final(),
+    };
   }
 }

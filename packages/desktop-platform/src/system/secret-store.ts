@@ -10,7 +10,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
-import type { SecretStore, StartedEncryption } from '../platform';
+import type { SecretStore, StartedDecryption, StartedEncryption } from '../platform';
 
 const keyBytes = 32;
 const ivBytes = 12;
@@ -26,6 +26,7 @@ export type KeySource = () => Promise<Buffer>;
 
 /** Encrypts with one key that is read once, so that no later call waits for the system. */
 export class KeySecretStore implements SecretStore {
+  readonly headLength = headLength;
   #key: Buffer | null = null;
   #ready: Promise<void> | null = null;
 
@@ -69,17 +70,24 @@ export class KeySecretStore implements SecretStore {
   }
 
   decryptString(data: Uint8Array): string {
+    const decryption = this.startDecryption(data.subarray(0, headLength));
+    const text = decryption.update(data.subarray(headLength));
+    decryption.finish();
+    return text.toString('utf8');
+  }
+
+  startDecryption(head: Uint8Array): StartedDecryption {
     const key = this.#requireKey();
-    const bytes = Buffer.from(data.buffer, data.byteOffset, data.byteLength);
-    if (bytes.length < headLength || !bytes.subarray(0, header.length).equals(header))
+    if (head.length !== headLength || !header.equals(head.subarray(0, header.length)))
       throw new Error('Not written by this secret store');
-    const iv = bytes.subarray(header.length, header.length + ivBytes);
+    const iv = head.subarray(header.length, header.length + ivBytes);
     const decipher = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: tagBytes })
       .setAAD(header)
-      .setAuthTag(bytes.subarray(header.length + ivBytes, headLength));
-    const text = decipher.update(bytes.subarray(headLength));
-    decipher.final();
-    return text.toString('utf8');
+      .setAuthTag(head.subarray(header.length + ivBytes));
+    return {
+      update: (piece) => decipher.update(piece),
+      finish: () => void decipher.final(),
+    };
   }
 
   #requireKey(): Buffer {
