@@ -83,8 +83,10 @@ export class QrLoginTransport extends RecoveryTransport {
       if (!(await this.matchesQr(request))) continue;
       if (request.status === 'pending') await this.decide(request, true, undefined, true);
       if (request.status === 'accepted') {
-        await this.finishAccepted(request).catch((error) => {
-          if (!errorText(error).includes('awaits the new device backup key')) throw error;
+        await this.finishAccepted(request).catch(async (error) => {
+          if (errorText(error).includes('awaits the new device backup key')) return;
+          // The computer has taken an earlier offer meanwhile: a transfer that is over takes no other.
+          if (!(await this.qrCompletion())) throw error;
         });
       }
     }

@@ -66,12 +66,18 @@ test('a computer signs in by the code on its screen and has the history', async 
   computer.services = { ...computer.services, scope: page.scope };
   expect(await qrLoginOf(computer).hasTrustedLocalHistory()).toBe(false);
   const request = await qrLoginOf(computer).createTransfer(JSON.stringify(invitation), id);
-  let isReady = false;
-  for (let turn = 0; turn < 6 && !isReady; turn++) {
-    expect(await qrLoginOf(phone).advanceLogin()).toBe(false);
-    isReady = await qrLoginOf(computer).loginHistoryReady(request.id);
-  }
-  expect(isReady).toBe(true);
+  const isReady = () => qrLoginOf(computer).loginHistoryReady(request.id);
+  expect(await qrLoginOf(phone).advanceLogin()).toBe(false);
+  expect(await isReady()).toBe(false);
+  expect(await qrLoginOf(phone).advanceLogin()).toBe(false);
+  // The computer takes the offer just as the phone repeats it.
+  const { fetch: send } = phone.services;
+  phone.services.fetch = async (url, init) => {
+    if (url.endsWith('/envelope')) expect(await isReady()).toBe(true);
+    return send(url, init);
+  };
+  expect(await qrLoginOf(phone).advanceLogin()).toBe(true);
+  phone.services.fetch = send;
   await qrLoginOf(computer).acknowledgeLogin(id);
   expect(await qrLoginOf(phone).phoneLoginStatus(id)).toEqual({ status: 'completed' });
   expect(await qrLoginOf(phone).advanceLogin()).toBe(true);
