@@ -26,9 +26,14 @@ export const qrLoginOf = (device: Installation): QrLoginTransport =>
 /** A new account whose first device has made its backup, and the code that opens it. */
 export async function begin(world: World, name: string): Promise<{ device: Installation; code: string }> {
   const device = world.install(await TestClient.register(world.service.origin, name));
+  return { device, code: await protect(device) };
+}
+
+/** The account's first device makes its backup; answers the code that opens it. */
+export async function protect(device: Device): Promise<string> {
   const { code } = await trustOf(device).initialize();
   await trustOf(device).confirmSaved();
-  return { device, code: String(code) };
+  return String(code);
 }
 
 /** Another installation where the account signs in. */

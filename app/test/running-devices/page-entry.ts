@@ -12,6 +12,7 @@ import {
   type TransportServices,
 } from '../../renderer/e2ee/transport-services';
 import { type Interest, type Outcome, type PageSide, pack, type TestSide, unpack } from './between';
+import { ComputerScreen } from './computer-screen';
 
 /** The page's side of protected chats, run by a test inside the application's own page. */
 
@@ -62,6 +63,8 @@ const transports = {
   SelfGroupTransport: (userId: string) => new SelfGroupTransport(runtime, userId, API_BASE_URL, services),
   RecoveryTransport: (userId: string) => new RecoveryTransport(runtime, userId, API_BASE_URL, services),
   QrLoginTransport: (userId: string) => new QrLoginTransport(runtime, userId, services),
+  ComputerScreen: () =>
+    new ComputerScreen(runtime, services, (access, refresh) => platformAdapter.saveSession(access, refresh)),
 };
 
 async function outcomeOf(work: () => unknown): Promise<Outcome> {

@@ -90,7 +90,7 @@ export class RunningDevice implements Device {
   /** Waits until the application shows the account's workspace, however it got there. */
   async awaitSession(): Promise<void> {
     await this.application.page.getByRole('button', { name: 'Выйти' }).waitFor();
-    await this.#shareSession();
+    await this.shareSession();
   }
 
   /** Kills the application, unless a step has done that, and starts it again on the same data. */
@@ -102,7 +102,7 @@ export class RunningDevice implements Device {
     // Signed in as before, or not any more.
     const started = { name: /^(?:Выйти|Войти в Nadri)$/ };
     await this.application.page.getByRole('button', started).waitFor();
-    await this.#shareSession();
+    await this.shareSession();
   }
 
   async close(): Promise<void> {
@@ -135,7 +135,8 @@ export class RunningDevice implements Device {
     return this.#ask('download', chatId, envelope) as Promise<File>;
   }
 
-  async #shareSession(): Promise<void> {
+  /** Lets the test act in the session that the application has by now. */
+  async shareSession(): Promise<void> {
     const session = await this.application.api('getSession');
     const claims = readSessionClaims(session?.accessToken);
     if (claims) Object.assign(this.client, session, { id: claims.userId });
