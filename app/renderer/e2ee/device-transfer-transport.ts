@@ -217,7 +217,10 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     const signatures: { signature?: string; approvalSignature?: string } = {};
     if (accept) {
       const { deviceId, publicKey, ephemeralPublicKey } = request;
-      signatures.signature = (await this.signRosterEvent(roster, 'add', deviceId, publicKey)).signature;
+      // A second "add" for one id would make every device refuse the roster, whoever appended it.
+      if (!roster.devices.some(({ id }) => id === deviceId)) {
+        signatures.signature = (await this.signRosterEvent(roster, 'add', deviceId, publicKey)).signature;
+      }
       const approval = { id, binding, ephemeralPublicKey, request };
       await this.core(viaQr ? 'qr_request_approve' : 'transfer_approve', approval);
       if (activeDevice(roster, deviceId)) {

@@ -90,6 +90,23 @@ test('two devices settle on one backup', async () => {
   expect(steps.filter((step) => /recovery_merge|archive/.test(step))).toEqual([]);
 });
 
+test('a device that is listed already gets the history without being listed again', async () => {
+  const request = await trustOf(laptop).createTransfer();
+  const bodies: Record<string, unknown>[] = [];
+  const { fetch } = phone.services;
+  phone.services.fetch = (url, init) => {
+    if (url.endsWith('/decision')) bodies.push(JSON.parse(String(init.body)));
+    return fetch(url, init);
+  };
+  const decision = await trustOf(phone).decide(request, true, await trustOf(laptop).fingerprint(request));
+  phone.services.fetch = fetch;
+  expect(decision.status).toBe('accepted');
+  expect(bodies).toEqual([expect.objectContaining({ approvalSignature: expect.any(String) })]);
+  expect(bodies[0]).not.toHaveProperty('signature');
+  const { confirmationCode } = await trustOf(phone).finishAccepted(decision);
+  await trustOf(laptop).consumeTransfer(confirmationCode);
+});
+
 test('a device that changes its key goes on in its chats, though killed after every step', async () => {
   const before = await laptop.transport.identity();
   const steps = /credential_rotation$|^POST .*rotate$/;
