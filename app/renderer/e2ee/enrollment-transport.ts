@@ -116,6 +116,9 @@ export abstract class EnrollmentTransport extends SendingTransport {
     if (!Object.hasOwn(allowed, me.id)) throw new Error('SECURITY_UNTRUSTED_DEVICE');
     if (state && state.groupId !== local.groupId) throw new Error('SECURITY_MLS_GROUP_MISMATCH');
     if (!state) {
+      // The store founds no group while anything else of the account is under way, be it for a chat that is lost.
+      await this.deliverPendingCommit();
+      await this.retryPendingSend();
       // An interrupted attempt may have left the group on this device alone.
       if (local.groupId) await this.#bindGroup(chatId, local.groupId);
       else await this.createGroup(chatId);

@@ -105,3 +105,17 @@ test('a message is announced also after the socket was cut, and only this device
   // Nobody is told of what they wrote themselves.
   expect(await anna.transport.notification(chatId, sequence as number, true)).toBeUndefined();
 });
+
+test('a message on its way into a lost chat keeps no new chat from opening', async () => {
+  const clara = await world.register('Клара');
+  const groupId = await world.createGroup([anna, boris]);
+  await boris.read(groupId);
+  boris.watch = (step) => (step === 'core.prepare_send' ? 'die after' : 'go on');
+  void boris.transport.send(groupId, 'не успел');
+  await boris.death;
+  await boris.client.post(`/chats/${groupId}/leave`);
+  boris.restart();
+  const opened = await boris.transport.beginDirect(clara.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  expect(await clara.read(opened.chatId)).toEqual(['привет']);
+  expect(await anna.read(groupId)).toEqual([]);
+});
