@@ -10,7 +10,8 @@ import type { DeveloperCommand, HeadlessReport } from '../../src/developer-comma
 /** The built application. */
 export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');
 
-const START_MS = 20_000;
+/** Several applications may start at once on a busy machine. */
+const START_MS = 60_000;
 const END_MS = 10_000;
 
 export interface StartOptions {
