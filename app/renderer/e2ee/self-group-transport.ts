@@ -104,6 +104,8 @@ export class SelfGroupTransport extends SendingTransport {
 
   async #createGroup(): Promise<ChatCryptoState> {
     const chatId = this.selfChatId;
+    // The store founds no group while anything else of the account is under way.
+    await this.#deliverPending();
     const { groupId } = await this.localCheckpoint(chatId);
     const created = groupId
       ? { groupId }
