@@ -81,8 +81,7 @@ export abstract class ActionTransport extends HistoryTransport {
       clientEventId: crypto.randomUUID(),
       moderation: kind === 'pin' || kind === 'unpin' || (kind === 'delete' && isForeign),
     };
-    await this.prepareSend(chatId, payload);
-    await this.retryPendingSend(payload.clientEventId);
+    await this.prepareAndDeliver(chatId, payload);
   }
 
   #withPreviews(fields: Record<string, unknown>): Promise<Record<string, unknown>> {

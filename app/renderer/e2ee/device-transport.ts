@@ -64,21 +64,12 @@ export abstract class DeviceTransport extends CryptoTransport {
     return new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
   }
 
-  /** As the service tells it; not yet verified. */
-  protected async ownRoster(): Promise<DeviceRoster> {
-    const roster = await this.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
-    return { ...roster, userId: this.userId };
-  }
-
-  protected async checkedOwnRoster(): Promise<DeviceRoster> {
-    const roster = await this.ownRoster();
-    await this.checkRoster(roster);
-    return roster;
-  }
-
   async devices(): Promise<DeviceList> {
-    const roster = await this.ownRoster();
-    if (roster.version !== 0) await this.checkRoster(roster);
+    const roster = await this.withCurrentRosters(async () => {
+      const found = await this.ownRoster();
+      if (found.version !== 0) await this.checkRoster(found);
+      return found;
+    });
     return { ...roster, currentId: (await this.identity()).id };
   }
 

@@ -2,11 +2,11 @@ import type { PendingCommit } from '@nadri/shared/e2ee/crypto-record';
 import {
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
+  groupAccessWaiting,
   groupRekeyWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { planGroupMembership } from '@nadri/shared/e2ee/group-membership-plan';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
-import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -111,8 +111,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   async membershipDifference(chatId: string): Promise<MembershipDifference> {
-    const [rosters, state] = await Promise.all([this.chatRosters(chatId), this.chatState(chatId)]);
-    for (const roster of rosters) await this.checkRoster(roster);
+    const [rosters, state] = await Promise.all([this.checkedRosters(chatId), this.chatState(chatId)]);
     const present = memberDevices(state);
     const readable = rosters.filter(({ canRead }) => canRead);
     const own = rosters.find(({ userId }) => userId === this.userId);
@@ -168,7 +167,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       if (!difference.present.has(me.id)) throw new Error(thisDeviceWaiting);
       const [removed] = difference.remove;
       const [added] = difference.add;
-      if (!removed && !added) throw new Error('Защищённый чат ожидает завершения обновления доступа.');
+      if (!removed && !added) throw new Error(groupAccessWaiting);
       try {
         if (removed) await this.removeMember(chatId, removed);
         else await this.addMember(chatId, added!);
@@ -552,10 +551,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
 
   async #groupRosters(chatId: string): Promise<ChatRoster[]> {
     if (chatId !== this.selfChatId) return this.checkedRosters(chatId);
-    const own = await this.request<DeviceRoster>('GET', '/crypto/devices');
-    const roster = { ...own, userId: this.userId, canRead: true };
-    await this.checkRoster(roster);
-    return [roster];
+    return [{ ...(await this.checkedOwnRoster()), canRead: true }];
   }
 
   async #renewExpiredLeaves(

@@ -140,14 +140,17 @@ export abstract class ReceivingTransport extends MembershipTransport {
   async #joinChat(welcome: CryptoWelcome): Promise<void> {
     const { chatId } = welcome;
     if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
-    const rosters = await this.chatRosters(chatId);
-    const { scoped, groupState, pending } = await this.groupResetContext(chatId, rosters);
-    const members = memberDevices(groupState);
-    const hasUnadmitted = rosters.some(
-      (roster) => pending.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
-    );
-    if (scoped && groupState && hasUnadmitted) throw new Error(groupAdmissionWaiting);
-    await this.joinWelcome(chatId, welcome, await this.checkChatRosters(chatId, rosters));
+    const allowed = await this.withCurrentRosters(async () => {
+      const rosters = await this.chatRosters(chatId);
+      const { scoped, groupState, pending } = await this.groupResetContext(chatId, rosters);
+      const members = memberDevices(groupState);
+      const hasUnadmitted = rosters.some(
+        (roster) => pending.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
+      );
+      if (scoped && groupState && hasUnadmitted) throw new Error(groupAdmissionWaiting);
+      return this.checkChatRosters(chatId, rosters);
+    });
+    await this.joinWelcome(chatId, welcome, allowed);
   }
 
   /** While the device changes its credential, new packages would carry the old one. */
@@ -245,7 +248,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
     readmissions = 0,
   ): Promise<ApplicationPayload[]> {
     const catchUp: CatchUp = { unlocked, onEventsPage, payloads: [] };
-    let devices = await this.#chatDevices(chatId, await this.chatRosters(chatId));
+    let devices = await this.#chatDevices(chatId);
     await this.deliverPendingCommit();
     await this.#deliverPendingSend(unlocked);
     const { pending } = await this.core<{ pending: HeldSend | null }>('pending_send');
@@ -272,8 +275,8 @@ export abstract class ReceivingTransport extends MembershipTransport {
         ({ kind, senderDeviceId }) => kind === 'commit' || !Object.hasOwn(devices.allowed, senderDeviceId),
       );
       if (isNews) {
-        const rosters = await this.requestUncached<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
-        devices = await this.#chatDevices(chatId, rosters);
+        this.operationMetadata?.clear();
+        devices = await this.#chatDevices(chatId);
       }
       for (const batch of this.#batches(page)) {
         batch.forEach((event, index) => {
@@ -300,8 +303,11 @@ export abstract class ReceivingTransport extends MembershipTransport {
     return catchUp.payloads;
   }
 
-  async #chatDevices(chatId: string, rosters: ChatRoster[]): Promise<ChatDevices> {
-    const allowed = await this.checkChatRosters(chatId, rosters);
+  async #chatDevices(chatId: string): Promise<ChatDevices> {
+    const { rosters, allowed } = await this.withCurrentRosters(async () => {
+      const found = await this.chatRosters(chatId);
+      return { rosters: found, allowed: await this.checkChatRosters(chatId, found) };
+    });
     const owners = Object.fromEntries(
       rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])),
     );

@@ -33,12 +33,14 @@ export interface ContactState extends ContactView, Partial<SafetyNumber> {
   resetPending: boolean;
 }
 
+const ROSTER_READS = 3;
+
 /** Registers this device and judges the devices and identities of a chat's participants. */
 export abstract class RosterTransport extends ResetAdmissionTransport {
   /** Makes sure that this device is trusted by its account; registers it when it is the account's first. */
   registerFirstDevice(): Promise<DeviceIdentity> {
     return shareRun(this.coordination.registration, `${this.baseUrl}:${this.userId}`, () =>
-      this.registerFirstDeviceUnlocked(),
+      this.withCurrentRosters(() => this.registerFirstDeviceUnlocked()),
     );
   }
 
@@ -116,6 +118,20 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     return activeDevices(roster).map(({ id }) => id);
   }
 
+  /** As the service tells it; not yet verified. */
+  protected async ownRoster(): Promise<DeviceRoster> {
+    const roster = await this.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
+    return { ...roster, userId: this.userId };
+  }
+
+  protected checkedOwnRoster(): Promise<DeviceRoster> {
+    return this.withCurrentRosters(async () => {
+      const roster = await this.ownRoster();
+      await this.checkRoster(roster);
+      return roster;
+    });
+  }
+
   protected contactView(targetUserId: string): Promise<ContactView & Partial<SafetyNumber>> {
     return this.core('contact_view', { targetUserId });
   }
@@ -124,16 +140,37 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     return this.request('GET', `${chatPath(chatId)}/rosters`);
   }
 
+  /**
+   * For a step that reads rosters and verifies them. While it does, another operation may see newer ones, and what was
+   * read looks like an old record played back; only when that is also so when it is read again, the service lies.
+   */
+  protected async withCurrentRosters<T>(step: () => Promise<T>): Promise<T> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await step();
+      } catch (error) {
+        if (!errorText(error).includes('SECURITY_ROSTER_ROLLBACK') || attempt === ROSTER_READS) throw error;
+        this.operationMetadata?.clear();
+      }
+    }
+  }
+
   /** The rosters of a chat, each of them verified. */
-  protected async checkedRosters(chatId: string): Promise<ChatRoster[]> {
-    const rosters = await this.chatRosters(chatId);
-    for (const roster of rosters) await this.checkRoster(roster);
-    return rosters;
+  protected checkedRosters(chatId: string): Promise<ChatRoster[]> {
+    return this.withCurrentRosters(async () => {
+      const rosters = await this.chatRosters(chatId);
+      for (const roster of rosters) await this.checkRoster(roster);
+      return rosters;
+    });
   }
 
   /** The devices that may appear in the chat's group, with the credential keys that each may carry. */
-  async checkChatRosters(chatId: string, given?: readonly ChatRoster[]): Promise<AllowedDevices> {
-    const rosters = given ?? (await this.chatRosters(chatId));
+  async checkChatRosters(chatId: string, rosters?: readonly ChatRoster[]): Promise<AllowedDevices> {
+    if (!rosters) {
+      return this.withCurrentRosters(async () =>
+        this.checkChatRosters(chatId, await this.chatRosters(chatId)),
+      );
+    }
     const context = await this.groupResetContext(chatId, rosters);
     const allowed = new Map<string, string[]>();
     const seen = new Set<string>();
@@ -163,7 +200,11 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   }
 
   /** Of the other participants; empty once `alive` says that nobody waits for it any more. */
-  async contactStates(chatId: string, alive: () => boolean = () => true): Promise<ContactState[]> {
+  contactStates(chatId: string, alive: () => boolean = () => true): Promise<ContactState[]> {
+    return this.withCurrentRosters(() => this.#contactStates(chatId, alive));
+  }
+
+  async #contactStates(chatId: string, alive: () => boolean): Promise<ContactState[]> {
     const rosters = await this.chatRosters(chatId);
     if (!alive()) return [];
     const userIds = new Set(rosters.map(({ userId }) => userId));

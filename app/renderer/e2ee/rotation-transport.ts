@@ -1,11 +1,12 @@
 import type { CredentialRotation } from '@nadri/shared/e2ee/credential-rotation';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import { BackupTransport } from './backup-transport';
+import { BackupTransport, isGroupWaiting } from './backup-transport';
 import { type ChatCryptoState, memberDevices } from './chat-records';
 import { shareRun } from './coordination';
 import { activeDevice, nextPlace } from './device-transport';
 import { isConflict } from './membership-transport';
 import { recoveryFlights } from './recovery-flights';
+import { errorText } from './transport-errors';
 import type { DeviceIdentity } from './transport-requests';
 
 type PendingRotation = { pending: CredentialRotation | null };
@@ -27,6 +28,8 @@ export abstract class RotationTransport extends BackupTransport {
     // No backup may be made for a roster with the old key and signed with the new one.
     if (rotation.phase === 'prepared') await this.betweenBackups(() => this.#activate(me, rotation));
 
+    // Other devices leave this one out of their backups until they find its key signed with the new credential.
+    await this.ensureRecoveryKey();
     await this.retryPendingCommit();
     const chats = await this.recoveryChats();
     await this.joinWelcomes();
@@ -40,12 +43,24 @@ export abstract class RotationTransport extends BackupTransport {
       if (lacksKey(await this.chatState(chatId))) await this.updateLeaf(chatId);
     }
 
-    await this.ensureRecoveryKey();
     await this.ensureKeyPackage();
-    await selfGroup.syncSelf();
-    await this.flush();
+    await this.#followOthers(() => selfGroup.syncSelf());
+    await this.#followOthers(() => this.flush());
     await this.core('finish_credential_rotation');
     return { completed: true };
+  }
+
+  /**
+   * What only another of the account's devices can do next, such as the backup when it has left this one out of the last,
+   * must not keep this device from its start: it may have to wait for ever, and is tried again later anyway.
+   */
+  async #followOthers(step: () => Promise<unknown>): Promise<void> {
+    try {
+      await step();
+    } catch (error) {
+      const isWaiting = isGroupWaiting(error) || errorText(error).includes('RECOVERY_DEVICE_KEY_PENDING');
+      if (!isWaiting) throw error;
+    }
   }
 
   async #prepareRotation(): Promise<CredentialRotation> {

@@ -53,10 +53,8 @@ const bindingsMatch = (roster: DeviceRoster, { credentialBindings }: ChatCryptoS
 
 /** The group of the account's own devices, which carries its drafts and the contacts it has verified. */
 export class SelfGroupTransport extends SendingTransport {
-  async roster(): Promise<DeviceRoster> {
-    const roster = { ...(await this.request<DeviceRoster>('GET', '/crypto/devices')), userId: this.userId };
-    await this.checkRoster(roster);
-    return roster;
+  roster(): Promise<DeviceRoster> {
+    return this.checkedOwnRoster();
   }
 
   #state(): Promise<ChatCryptoState> {
@@ -251,8 +249,7 @@ export class SelfGroupTransport extends SendingTransport {
 
   /** These payloads carry no message id of their own. */
   async #publish(messageId: string, payload: Record<string, unknown>): Promise<void> {
-    await this.prepareSend(this.selfChatId, payload as unknown as ApplicationPayload, messageId);
-    await this.retryPendingSend();
+    await this.prepareAndDeliver(this.selfChatId, payload as unknown as ApplicationPayload, messageId);
   }
 
   // Verified contacts

@@ -108,21 +108,30 @@ export abstract class SendingTransport extends SelfSendTransport {
       ...(attachments.length && { attachments }),
       ...(draftVersion && { draftVersion }),
     };
-    await this.serializeSend(async () => {
-      await this.retryPendingSendUnlocked();
-      if (givenId && (await this.storedMessage(chatId, givenId))) return;
-      await this.prepareSend(chatId, payload);
-      await this.retryPendingSendUnlocked(payload.clientEventId);
-    });
+    await this.prepareAndDeliver(chatId, payload);
     return payload.messageId;
   }
 
-  /** At this device's own place in the group: has the chat moved on, the service refuses the event and it is sent anew. */
-  protected async prepareSend(
+  /**
+   * As one turn in the queue: what was prepared outside of it would keep the send whose turn it is from preparing, and
+   * would itself wait for that one's end.
+   */
+  protected prepareAndDeliver(
     chatId: string,
     payload: ApplicationPayload,
     messageId = payload.messageId,
   ): Promise<void> {
+    return this.serializeSend(async () => {
+      await this.retryPendingSendUnlocked();
+      // What was left over may have been this very message.
+      if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
+      await this.#prepareSend(chatId, payload, messageId);
+      await this.retryPendingSendUnlocked(payload.clientEventId);
+    });
+  }
+
+  /** At this device's own place in the group: has the chat moved on, the service refuses the event and it is sent anew. */
+  async #prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
     const { sequence, epoch } = await this.localCheckpoint(chatId);
     const { clientEventId } = payload;
     const position = { expectedSequence: sequence, expectedEpoch: epoch };
@@ -311,6 +320,8 @@ export abstract class SendingTransport extends SelfSendTransport {
     } finally {
       this.rebasingSend = false;
     }
+    // Another catch-up may have taken it up, and waits with it for the turn that this one holds.
+    if ((await this.pendingSend())?.messageId === messageId) await this.retryPendingSendUnlocked();
     if (await this.#isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
   }
 

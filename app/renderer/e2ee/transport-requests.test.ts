@@ -127,7 +127,11 @@ test('the store is asked again while a send or commit is half done, for what has
   expect(invokeCrypto).toHaveBeenCalledTimes(1);
 
   invokeCrypto.mockClear();
-  const refused = expect(transport.core('prepare_send')).rejects.toThrow(`[prepare_send] ${pending.message}`);
+  // Its owner waits for a slow network: the outbox must go on trying.
+  const refused = expect(transport.core('prepare_send')).rejects.toMatchObject({
+    name: CRYPTO_NETWORK_ERROR,
+    message: `[prepare_send] ${pending.message}`,
+  });
   await vi.advanceTimersByTimeAsync(2000);
   await refused;
   expect(invokeCrypto).toHaveBeenCalledTimes(41);

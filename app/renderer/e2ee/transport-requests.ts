@@ -11,7 +11,13 @@ import {
   observeServerClock,
   setContactMarker,
 } from './coordination';
-import { apiFailure, cryptoNetworkError, errorText, withoutQuery } from './transport-errors';
+import {
+  apiFailure,
+  CRYPTO_NETWORK_ERROR,
+  cryptoNetworkError,
+  errorText,
+  withoutQuery,
+} from './transport-errors';
 import {
   type CryptoRuntime,
   pageServices,
@@ -42,6 +48,7 @@ const WAITING_OPERATIONS = new Set([
   'join',
   'apply_commit',
   'prepare_commit',
+  'prepare_key_package',
   'prepare_send',
 ]);
 
@@ -113,9 +120,13 @@ export abstract class TransportRequests {
         if (op === 'contact_observe') this.#mark(`contact:${input['roster']?.userId}`, 'unavailable');
         const text = errorText(error);
         const isPending = text.includes(PENDING_OPERATION);
-        if (!isPending || !WAITING_OPERATIONS.has(op) || attempt >= PENDING_RETRIES) {
+        const isWaiting = isPending && WAITING_OPERATIONS.has(op);
+        if (!isWaiting || attempt >= PENDING_RETRIES) {
           if (isPending || text.includes('Crypto core:') || LOWER_CASE_CODE.test(text)) {
-            throw new Error(`[${op}] ${text}`);
+            const failure = new Error(`[${op}] ${text}`);
+            // Its owner waits for the service: what is refused here can be tried again like any other request.
+            if (isWaiting) failure.name = CRYPTO_NETWORK_ERROR;
+            throw failure;
           }
           throw error;
         }

@@ -18,6 +18,8 @@ export const existingChatPeerWaiting =
   'Попросите собеседника открыть этот чат в Nadri. Текст сохранён; повторите отправку после подключения переписки.';
 export const recipientAdmissionWaiting =
   'Защищённый чат ещё подключается. Сообщение сохранено и отправится автоматически.';
+/** A member's new credential is known but not yet in the group: only its device can bring it there. */
+export const groupAccessWaiting = 'Защищённый чат ожидает завершения обновления доступа.';
 export const groupRekeyWaiting = 'Защищённый чат ожидает завершения обновления ключей.';
 
 export const freshGroupKeysNeeded = 'Для подключения нужны свежие ключи группы.';
@@ -27,6 +29,7 @@ const PENDING_TEXTS = [
   enrollmentParticipantWaiting,
   groupAdmissionWaiting,
   recipientAdmissionWaiting,
+  groupAccessWaiting,
   groupRekeyWaiting,
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
@@ -36,6 +39,9 @@ const PENDING_TEXTS = [
   'Одно из доверенных устройств участника не опубликовало свежий ключ.',
   'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.',
   'Защищённый чат ожидает подключения этого устройства.',
+  // Another of the account's devices is about to change the group that they share.
+  'Self credential reconciliation pending',
+  'Self group rekey',
 ];
 
 const KEY_WAITING_TEXTS = [
