@@ -18,7 +18,11 @@ let vera: RunningDevice;
 
 beforeAll(async () => {
   world = await RunningWorld.start();
-  [boris, anna, vera] = await Promise.all(['Борис', 'Анна', 'Вера'].map((name) => world.register(name)));
+  [boris, anna, vera] = await Promise.all([
+    world.register('Борис'),
+    world.register('Анна'),
+    world.register('Вера'),
+  ]);
   [code] = await Promise.all([protect(anna), protect(vera)]);
 });
 afterAll(() => world?.close());
