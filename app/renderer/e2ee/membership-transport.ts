@@ -80,6 +80,9 @@ export function assertEventNotRefused(error: unknown): void {
   if (text.includes('Event ID reused with different bytes')) throw new Error('SECURITY_MLS_EVENT_ID_REUSED');
 }
 
+/** Who was to be removed has been invited again, and who was to be added has been revoked. */
+const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVICE'];
+
 const LOST_CHAT_STATUSES = new Set([403, 404, 410]);
 
 /** Keeps the members of a group equal to the devices of its participants, one commit at a time. */
@@ -173,7 +176,8 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
         else await this.addMember(chatId, added!);
       } catch (error) {
         // Others write at the same time: what is left to do is seen in the next pass.
-        if (!isConflict(error) || ++conflicts === MAX_CONFLICTS) throw error;
+        const isOvertaken = isConflict(error) || OVERTAKEN_CODES.includes(errorText(error));
+        if (!isOvertaken || ++conflicts === MAX_CONFLICTS) throw error;
       }
       isChanged = true;
     }

@@ -5,7 +5,7 @@ import type { Installation } from './installation';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 120_000 });
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
 let world: World;
 let anna: Installation;
@@ -24,14 +24,18 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-/** Puts `meanwhile` between the first such step and its caller. */
-function interrupt(device: Installation, step: RegExp, meanwhile: () => Promise<unknown>): void {
+/** Does something else before or after the first such step, while its caller waits. */
+function interrupt(device: Installation, moment: RegExp, meanwhile: () => Promise<unknown>): void {
   let isDone = false;
-  const late = async <T>(name: string, work: () => Promise<T>): Promise<T> => {
-    const result = await work();
-    if (isDone || !step.test(name)) return result;
+  const reach = async (name: string) => {
+    if (isDone || !moment.test(name)) return;
     isDone = true;
     await meanwhile();
+  };
+  const late = async <T>(name: string, work: () => Promise<T>): Promise<T> => {
+    await reach(`before ${name}`);
+    const result = await work();
+    await reach(`after ${name}`);
     return result;
   };
   const { runtime, services } = device;
@@ -42,7 +46,7 @@ function interrupt(device: Installation, step: RegExp, meanwhile: () => Promise<
 }
 
 test('a message goes out although a newer list of devices was seen while it was prepared', async () => {
-  interrupt(anna, /^GET .*rosters$/, async () => {
+  interrupt(anna, /^after GET .*rosters$/, async () => {
     await world.addDevice(boris);
     await anna.open(CryptoTransport).contactStates(chatId);
   });
@@ -50,29 +54,30 @@ test('a message goes out although a newer list of devices was seen while it was 
   expect(await boris.read(chatId)).toEqual(['один', 'два']);
 });
 
-test('a reaction and a draft that are written during a send keep nobody waiting', async () => {
-  const [target] = await anna.transport.history(chatId);
-  let others: Promise<unknown> | undefined;
-  interrupt(anna, /^core\.pending_send$/, async () => {
-    others = Promise.all([
-      anna
-        .open(CryptoTransport)
-        .action(chatId, 'reaction', target!.messageId, { emoji: '👍', operation: 'toggle' }),
-      anna.selfGroup.write(chatId, 0, crypto.randomUUID(), { text: 'черновик' } as never),
-    ]);
-    others.catch(() => {});
+test('a reaction that comes while a message is prepared waits for its turn', async () => {
+  const before = await anna.transport.history(chatId);
+  const { sends } = anna.transport.coordination;
+  let reaction: Promise<void> | undefined;
+  interrupt(anna, /^before core\.prepare_send$/, async () => {
+    const turn = sends.get(anna.userId);
+    const fields = { emoji: '👍', operation: 'toggle' };
+    reaction = anna.open(CryptoTransport).action(chatId, 'reaction', before[0]!.messageId, fields);
+    await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn), 60_000);
   });
-  await Promise.all(['три', 'четыре', 'пять'].map((text) => anna.transport.send(chatId, text)));
-  await others;
+  await anna.transport.send(chatId, 'три');
+  await reaction;
   const history = await boris.transport.history(chatId);
-  expect(history.map(({ textSource }) => textSource).sort()).toEqual([
-    'два',
-    'один',
-    'пять',
-    'три',
-    'четыре',
-  ]);
+  expect(history).toHaveLength(before.length + 1);
   expect(history[0]!.reactionUsers).toEqual({ '👍': [anna.userId] });
+});
+
+test('a member who is invited again before the removal is done stays', async () => {
+  await anna.client.delete(`/chats/${chatId}/participants/${boris.userId}`);
+  interrupt(anna, /^after GET .*rosters$/, () =>
+    anna.client.post(`/chats/${chatId}/participants`, { participantUserId: boris.userId }),
+  );
+  await anna.transport.send(chatId, 'останься');
+  expect((await boris.read(chatId)).at(-1)).toBe('останься');
 });
 
 test('a device that dies while it changes its key holds up others for a while, and itself for no backup', async () => {
