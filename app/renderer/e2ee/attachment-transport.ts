@@ -95,9 +95,12 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     givenId?: string,
     givenData?: MessageData,
   ): Promise<string> {
-    if (givenId && (await this.storedMessage(chatId, givenId))) return givenId;
     const earlier = await this.pendingUpload();
-    if (earlier) {
+    // A message that a catch-up has delivered leaves its upload behind, which would keep the next files from going out.
+    const isOver = earlier && givenId && (await this.storedMessage(earlier.chatId, earlier.messageId));
+    if (isOver) await this.core('attachment_upload_clear', { messageId: earlier.messageId });
+    if (givenId && (await this.storedMessage(chatId, givenId))) return givenId;
+    if (earlier && !isOver) {
       if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
         throw new Error('Сначала завершите предыдущую отправку вложения.');
       }

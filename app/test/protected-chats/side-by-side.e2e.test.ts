@@ -80,6 +80,26 @@ test('a member who is invited again before the removal is done stays', async () 
   expect((await boris.read(chatId)).at(-1)).toBe('останься');
 });
 
+test('a file whose message went out by another way leaves the place to the next', async () => {
+  const sendFile = (messageId: string) =>
+    anna.transport.sendAttachments(
+      chatId,
+      'файл',
+      'plain',
+      [{ file: new File(['содержимое'], 'заметка.txt'), displayMode: 'file' }],
+      undefined,
+      messageId,
+    );
+  const [first, second] = [crypto.randomUUID(), crypto.randomUUID()];
+  world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });
+  await expect(sendFile(first)).rejects.toThrow('503');
+  await anna.transport.sync(chatId);
+  await sendFile(first);
+  await sendFile(second);
+  const sent = (await boris.transport.history(chatId)).slice(-2);
+  expect(sent.map(({ messageId }) => messageId)).toEqual([first, second]);
+});
+
 test('a device that dies while it changes its key holds up others for a while, and itself for no backup', async () => {
   const laptop = await world.addDevice(boris);
   await trustOf(laptop).initialize();
