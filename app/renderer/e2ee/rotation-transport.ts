@@ -40,7 +40,11 @@ export abstract class RotationTransport extends BackupTransport {
     const selfState = await this.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
     if (lacksKey(selfState)) await selfGroup.updateLeaf(this.selfChatId);
     for (const { chatId } of chats) {
-      if (lacksKey(await this.chatState(chatId))) await this.updateLeaf(chatId);
+      try {
+        if (lacksKey(await this.chatState(chatId))) await this.updateLeaf(chatId);
+      } catch (error) {
+        if (!(await this.isChatLost(chatId, error))) throw error;
+      }
     }
 
     await this.ensureKeyPackage();

@@ -118,3 +118,10 @@ test('a device that dies while it changes its key holds up others for a while, a
   await anna.transport.send(chatId, 'семь');
   expect((await laptop.read(chatId)).at(-1)).toBe('семь');
 });
+
+test('a chat that is left while the key changes does not keep it from changing', async () => {
+  interrupt(boris, /^after core\.activate_credential_rotation$/, async () =>
+    interrupt(boris, /^after GET .*recovery\/chats$/, () => boris.client.post(`/chats/${chatId}/leave`)),
+  );
+  expect(await trustOf(boris).rotateSigningCredential()).toEqual({ completed: true });
+});
