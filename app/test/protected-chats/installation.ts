@@ -115,9 +115,10 @@ export class Installation implements Device {
       isOnline: () => this.isOnline,
       fetch: (url, init) => {
         const { pathname } = new URL(url);
-        return perform(`${init.method} ${pathname}`, async () =>
-          this.#answer(pathname, await fetch(url, init)),
-        );
+        return perform(`${init.method} ${pathname}`, async () => {
+          if (!this.isOnline) throw new TypeError('fetch failed');
+          return this.#answer(pathname, await fetch(url, init));
+        });
       },
     };
     this.transport = this.open(CryptoTransport);
