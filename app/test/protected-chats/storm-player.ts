@@ -24,12 +24,14 @@ export function randomFrom(seed: number): Random {
 export const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 const EARLIER_UPLOAD = 'Сначала завершите предыдущую отправку вложения.';
+/** Another device has changed the list of devices at the same time. */
+const ROSTER_CHANGED = 'ROSTER_CHANGED';
 
 /** What the application tries again by itself, or its user at its advice. */
 export const isPassing = (error: unknown): boolean =>
   isCryptoNetworkError(error) ||
   isGroupMaterialPending(error) ||
-  (error instanceof Error && error.message === EARLIER_UPLOAD);
+  (error instanceof Error && (error.message === EARLIER_UPLOAD || error.message.endsWith(ROSTER_CHANGED)));
 
 export type Log = (line: string) => void;
 

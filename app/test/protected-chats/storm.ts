@@ -42,6 +42,8 @@ interface Sent {
   readers: Account[];
   texts: Set<string>;
   isDeleted?: true;
+  /** In a calm, all its readers had it. */
+  isRead?: true;
 }
 
 class Storm {
@@ -340,10 +342,10 @@ class Storm {
     await client.post(`${path}/participants`, { participantUserId: userId }).catch(() => {});
   }
 
-  /** What is written from now on may or may not reach the account. */
+  /** What the account has not read yet may or may not reach it. */
   #forget(account: Account): void {
     for (const sent of this.#sent.values()) {
-      if (sent.chatId !== this.#groupId || sent.isDone) continue;
+      if (sent.chatId !== this.#groupId || sent.isRead) continue;
       sent.readers = sent.readers.filter((reader) => reader !== account);
     }
   }
@@ -426,6 +428,7 @@ class Storm {
     );
     const left = await this.#faults(inside);
     if (left.length) throw new Error(`After everybody wrote once more:\n${left.join('\n')}`);
+    for (const sent of this.#sent.values()) if (sent.isDone) sent.isRead = true;
   }
 
   async #faults(inside: ReadonlySet<string>): Promise<string[]> {
