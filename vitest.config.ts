@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config';
 /**
  * unit: beside the code, in Node. page: components and page modules, in jsdom (*.page.test.ts[x]).
  * devices: several installations in protected chats; each starts many processes, so only a few files at once.
+ * running: several started applications in protected chats.
  * e2e: the running application or service; one file after another, since windows and timing share the machine.
  */
 export default defineConfig({
@@ -36,12 +37,23 @@ export default defineConfig({
       },
       {
         test: {
+          name: 'running',
+          include: ['app/test/running-devices/*.e2e.test.ts'],
+          environment: 'node',
+          maxWorkers: 2,
+          sequence: { groupOrder: 2 },
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
+        test: {
           name: 'e2e',
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
-          exclude: ['**/node_modules/**', 'app/test/protected-chats/**', 'app/src/e2ee/**'],
+          exclude: ['**/node_modules/**', 'app/test/{protected-chats,running-devices}/**', 'app/src/e2ee/**'],
           environment: 'node',
           fileParallelism: false,
-          sequence: { groupOrder: 2 },
+          sequence: { groupOrder: 3 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
