@@ -405,7 +405,7 @@ class Storm {
 
   async #settle(): Promise<void> {
     const { body } = await this.#players[0]!.device.client.get(`/chats/${this.#groupId}/participants`);
-    const inside = new Set(body.map(({ userId }: { userId: string }) => userId));
+    const inside = new Set<string>(body.map(({ userId }: { userId: string }) => userId));
     let faults: string[] = [];
     for (let pass = 0; pass < SETTLING_PASSES; pass++) {
       await Promise.all(
