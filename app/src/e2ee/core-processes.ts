@@ -9,6 +9,9 @@ const BURST_MS = 2_000;
 const SPARE_LIFETIME_MS = 15_000;
 const LAST_LIFETIME_MS = 10 * 60_000;
 
+/** What answers the requests to the MLS core. */
+export type Core = Pick<CoreProcesses, 'prepare' | 'invokeBinary' | 'close'>;
+
 /**
  * Runs the MLS core: a process of its own for each request, since it holds the account's keys in the clear. Processes
  * are started ahead and wait for their one request, as most of the time goes into starting.

@@ -9,7 +9,7 @@ import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import type { CryptoStoreService } from '../host-services';
 import { ArchiveChunkStore } from './archive-chunk-store';
 import { CoreAnswers } from './core-answers';
-import { CoreProcesses } from './core-processes';
+import { type Core, CoreProcesses } from './core-processes';
 import { DesktopEncryptedJsonStore, type SecretCipher } from './desktop-encrypted-json-store';
 import { DesktopOutboxStore } from './desktop-outbox-store';
 import { PendingUploadFiles } from './pending-upload-files';
@@ -31,7 +31,6 @@ const FIRST_OPS: ReadonlySet<string> = new Set(['identity', 'device_proof']);
 export class DesktopCryptoStore implements CryptoStoreService {
   readonly #queues = new UserQueues();
   readonly #records: ProtectedRecordStore;
-  readonly #core: CoreProcesses;
   readonly #answers: CoreAnswers;
   readonly #outbox: DesktopOutboxStore;
   readonly #journal: DesktopEncryptedJsonStore<unknown>;
@@ -41,10 +40,10 @@ export class DesktopCryptoStore implements CryptoStoreService {
     private readonly root: string,
     binary: string,
     private readonly cipher: SecretCipher,
+    private readonly core: Core = new CoreProcesses(binary),
   ) {
     this.#records = new ProtectedRecordStore(root, cipher);
-    this.#core = new CoreProcesses(binary);
-    this.#answers = new CoreAnswers(this.#core.invokeBinary);
+    this.#answers = new CoreAnswers(this.core.invokeBinary);
     this.#outbox = new DesktopOutboxStore(root, cipher);
     this.#journal = new DesktopEncryptedJsonStore<unknown>(root, cipher, draftJournalCodec);
   }
@@ -62,7 +61,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
   }
 
   close(): void {
-    this.#core.close();
+    this.core.close();
   }
 
   async #perform(userId: string, op: string, input: Fields): Promise<Fields> {
@@ -70,7 +69,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     const storage = new ArchiveChunkStore(this.root, userId);
     if (ARCHIVE_OPS.has(op)) return archiveOperation(storage, op, input);
 
-    this.#core.prepare();
+    this.core.prepare();
     const record = (await this.#records.read(userId)) ?? (await this.#createRecord(userId, op));
     if (op === 'identity') {
       await sweepFiles(this.root, userId, record);
@@ -94,7 +93,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
 
   async #createRecord(userId: string, op: string): Promise<CryptoRecord> {
     if (!FIRST_OPS.has(op)) throw new Error('Crypto identity missing');
-    const record = await createIdentity(this.#core.invokeBinary);
+    const record = await createIdentity(this.core.invokeBinary);
     await this.#records.write(userId, record);
     return record;
   }

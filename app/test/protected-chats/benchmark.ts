@@ -67,7 +67,7 @@ async function post(device: Installation, chatId: string, text: string): Promise
   await device.run('ack_send', { chatId, clientEventId, ...accepted });
 }
 
-const world = await World.start();
+const world = await World.start({ withCoreProgram: true });
 try {
   const [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
   const begin = () => anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());

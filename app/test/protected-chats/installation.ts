@@ -1,5 +1,3 @@
-import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import type { TestClient } from '../../../packages/local-service/test/client';
 import type { CoordinationScope } from '../../renderer/e2ee/coordination';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
@@ -10,8 +8,7 @@ import {
   type StoreAnswer,
   type TransportServices,
 } from '../../renderer/e2ee/transport-services';
-import { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
-import { TestCipher } from '../../src/e2ee/testing/test-cipher';
+import type { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
 import { approveDevice, type Device, type StepWatcher, type TransportClass, textsOf } from './device';
 
 const dead = () => new Promise<never>(() => {});
@@ -35,8 +32,7 @@ export class Installation implements Device {
   death!: Promise<void>;
 
   constructor(
-    private readonly folder: string,
-    private readonly program: string,
+    private readonly openStore: () => DesktopCryptoStore,
     readonly client: TestClient,
   ) {
     this.#launch();
@@ -66,7 +62,7 @@ export class Installation implements Device {
   }
 
   #launch(): void {
-    const store = new DesktopCryptoStore(this.folder, this.program, new TestCipher());
+    const store = this.openStore();
     this.#store = store;
     const leftOver = Promise.allSettled(this.#running);
     const running = new Set<Promise<unknown>>();
@@ -141,5 +137,3 @@ export class Installation implements Device {
     return approveDevice(this, sibling);
   }
 }
-
-export const installationFolder = (root: string) => join(root, randomUUID());

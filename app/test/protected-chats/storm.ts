@@ -5,10 +5,8 @@
 // STORM_GO_ON=1 goes on with the next seed after a failure, STORM_TRACE=1 prints everything at once, and STORM_STEPS=1
 // adds every step of the devices.
 import { isDeepStrictEqual } from 'node:util';
-import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
-import { CoreNursery } from '../../src/e2ee/core-nursery';
 import { createGroup } from './device';
 import { isPassing, Player, pause, type Random, randomFrom } from './storm-player';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
@@ -505,16 +503,6 @@ class Storm {
 
   #wasAlwaysIn = (account: Account) => this.#accounts.indexOf(account) < 2;
 }
-
-// Starting a process for each operation would take most of the time.
-CoreNursery.prototype.start = (onEnd) => ({
-  exchange: async (request) => {
-    const answer = await invokeCore(JSON.parse(request));
-    onEnd();
-    return Buffer.from(JSON.stringify(answer));
-  },
-  kill: onEnd,
-});
 
 const end = Date.now() + minutes * 60_000;
 process.on('unhandledRejection', (error) => console.log('unhandled', error));

@@ -1,11 +1,24 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
 import type { LocalService } from '../../../packages/local-service/src/index';
 import { startTestService, TestClient } from '../../../packages/local-service/test/client';
+import type { Core } from '../../src/e2ee/core-processes';
+import { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
+import { TestCipher } from '../../src/e2ee/testing/test-cipher';
 import { createGroup } from './device';
-import { Installation, installationFolder } from './installation';
+import { Installation } from './installation';
+
+/** Starting a process for each request would take most of a scenario's time. */
+const coreHere: Core = {
+  prepare: () => {},
+  invokeBinary: async (request) =>
+    JSON.parse(JSON.stringify(await invokeCore(JSON.parse(JSON.stringify(request))))),
+  close: () => {},
+};
 
 /** The service and everybody who uses it. */
 export class World {
@@ -13,15 +26,16 @@ export class World {
 
   private constructor(
     private readonly root: string,
-    private readonly program: string,
+    private readonly program: string | undefined,
     public service: LocalService,
   ) {}
 
-  static async start(): Promise<World> {
+  /** With the core's program each request runs in a process of its own, as in the application. */
+  static async start({ withCoreProgram = false } = {}): Promise<World> {
     const root = mkdtempSync(join(tmpdir(), 'nadri-world-'));
-    await buildCore(root);
+    if (withCoreProgram) await buildCore(root);
     const service = await startTestService({ dataFolder: join(root, 'service') });
-    return new World(root, join(root, 'debug/nadri-mls-native'), service);
+    return new World(root, withCoreProgram ? join(root, 'debug/nadri-mls-native') : undefined, service);
   }
 
   /** A new account on its first device, ready for protected chats. */
@@ -34,7 +48,13 @@ export class World {
 
   /** A further installation, not yet trusted, where the account has signed in. */
   install(client: TestClient): Installation {
-    const installation = new Installation(installationFolder(this.root), this.program, client);
+    const folder = join(this.root, randomUUID());
+    const { program } = this;
+    const openStore = () =>
+      program
+        ? new DesktopCryptoStore(folder, program, new TestCipher())
+        : new DesktopCryptoStore(folder, '', new TestCipher(), coreHere);
+    const installation = new Installation(openStore, client);
     this.#installations.push(installation);
     return installation;
   }
