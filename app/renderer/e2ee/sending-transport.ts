@@ -311,7 +311,8 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** The chat has moved on: the message is encrypted anew after catching up, and goes out under a new event id. */
-  async #rebase({ chatId, messageId, clientEventId }: PendingSend, refusal: unknown): Promise<void> {
+  async #rebase(pending: PendingSend, refusal: unknown): Promise<void> {
+    const { chatId, messageId, clientEventId, payload } = pending;
     await this.core('abort_send', { chatId, clientEventId });
     if (this.rebasingSend) throw refusal;
     this.rebasingSend = true;
@@ -321,8 +322,11 @@ export abstract class SendingTransport extends SelfSendTransport {
       this.rebasingSend = false;
     }
     // Another catch-up may have taken it up, and waits with it for the turn that this one holds.
-    if ((await this.pendingSend())?.messageId === messageId) await this.retryPendingSendUnlocked();
+    const renewed = await this.pendingSend();
+    if (renewed?.messageId === messageId) await this.retryPendingSendUnlocked(renewed.clientEventId);
     if (await this.#isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
+    // Given up while catching up, for example because the account has just been removed from the chat.
+    if (payload.kind === 'message' && !(await this.storedMessage(chatId, messageId))) throw refusal;
   }
 
   async #isDeferred(chatId: string, messageId: string): Promise<boolean> {

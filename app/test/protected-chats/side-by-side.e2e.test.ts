@@ -125,3 +125,15 @@ test('a chat that is left while the key changes does not keep it from changing',
   );
   expect(await trustOf(boris).rotateSigningCredential()).toEqual({ completed: true });
 });
+
+test('a message is not called sent when its sender is removed between two tries', async () => {
+  const groupId = await world.createGroup([anna, boris]);
+  const post = /^before POST .*events$/;
+  interrupt(boris, post, async () => {
+    await anna.transport.send(groupId, 'раньше');
+    interrupt(boris, post, () => anna.client.delete(`/chats/${groupId}/participants/${boris.userId}`));
+  });
+  await expect(boris.transport.send(groupId, 'поздно')).rejects.toThrow('403');
+  expect(await anna.read(groupId)).toEqual(['раньше']);
+  expect(await boris.run('pending_send')).toEqual({ pending: null });
+});
