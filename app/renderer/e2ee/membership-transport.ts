@@ -19,7 +19,7 @@ import {
 import { runInOrder } from './coordination';
 import { GroupPolicyTransport, hasMembershipPolicy } from './group-policy-transport';
 import { apiFailureStatus, errorText } from './transport-errors';
-import { pause } from './transport-requests';
+import { type DeviceIdentity, pause } from './transport-requests';
 
 /** How a chat's group differs from the devices that should be in it. */
 export interface MembershipDifference {
@@ -170,9 +170,11 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       if (!difference.present.has(me.id)) throw new Error(thisDeviceWaiting);
       const [removed] = difference.remove;
       const [added] = difference.add;
-      if (!removed && !added) throw new Error(groupAccessWaiting);
+      const isOwnTurn = !removed && !added && (await this.#hasOldCredential(chatId, me));
+      if (!removed && !added && !isOwnTurn) throw new Error(groupAccessWaiting);
       try {
-        if (removed) await this.removeMember(chatId, removed);
+        if (isOwnTurn) await this.updateLeaf(chatId);
+        else if (removed) await this.removeMember(chatId, removed);
         else await this.addMember(chatId, added!);
       } catch (error) {
         // Others write at the same time: what is left to do is seen in the next pass.
@@ -460,6 +462,10 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
    */
   protected async isChatLost(chatId: string, error: unknown): Promise<boolean> {
     if (chatId === this.selfChatId || !LOST_CHAT_STATUSES.has(apiFailureStatus(error) ?? 0)) return false;
+    return this.hasLostChat(chatId);
+  }
+
+  protected async hasLostChat(chatId: string): Promise<boolean> {
     try {
       // Without a proof: a device that is refused must not be taken for a lost chat.
       const rosters = await this.requestUncached<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
@@ -506,8 +512,14 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     const { groupId, rotationRequired } = await this.localCheckpoint(chatId);
     if (!groupId) return;
     const [{ leafRefresh }, me] = await Promise.all([this.groupStatus(chatId), this.identity()]);
-    if (rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id))
-      await this.updateLeaf(chatId);
+    const isDue = rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id);
+    if (isDue || (await this.#hasOldCredential(chatId, me))) await this.updateLeaf(chatId);
+  }
+
+  /** So when the account was out of the chat while this device changed its key, and came back before anybody took it out. */
+  async #hasOldCredential(chatId: string, { id, publicKey }: DeviceIdentity): Promise<boolean> {
+    const state = await this.groupState(chatId);
+    return memberDevices(state).has(id) && state?.credentialBindings[id] !== publicKey;
   }
 
   /** Lets devices back in that have lost their place in the group. */

@@ -26,6 +26,13 @@ import { apiFailureStatus } from './transport-errors';
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
 export type MessageData = Record<string, unknown>;
 
+/** Set aside until its chat is up to date. */
+interface DeferredSend {
+  chatId: string;
+  messageId: string;
+  clientEventId: string;
+}
+
 const REFUSED_STATUSES = new Set([400, 403]);
 
 /** Encrypts messages and brings them to the service, each exactly once. */
@@ -225,14 +232,17 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   async retryPendingSend(clientEventId?: string): Promise<string | null> {
-    if (!(await this.pendingSend())) return null;
+    if (!(await this.pendingSend()) && !(await this.#deferredSend())) return null;
     return this.serializeSend(() => this.retryPendingSendUnlocked(clientEventId));
   }
 
   /** `ownEventId` names the caller's own event: giving it up is then the caller's failure. */
   async retryPendingSendUnlocked(ownEventId?: string): Promise<string | null> {
     const pending = await this.pendingSend();
-    if (!pending) return null;
+    if (!pending) {
+      await this.#giveUpLostDeferred();
+      return null;
+    }
     const { chatId, clientEventId } = pending;
     if (chatId === this.selfChatId) return this.deliverSelfSend(pending);
     try {
@@ -242,6 +252,7 @@ export abstract class SendingTransport extends SelfSendTransport {
         (await this.isChatLost(chatId, error)) || (await this.#isActionRefused(pending, error));
       if (!isGivenUp) throw error;
       await this.core('cancel_local_send', { chatId, clientEventId });
+      await this.#giveUpLostDeferred();
       if (ownEventId === clientEventId) throw error;
       return null;
     }
@@ -330,8 +341,20 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   async #isDeferred(chatId: string, messageId: string): Promise<boolean> {
-    const { deferred } = await this.core('deferred_send');
+    const deferred = await this.#deferredSend();
     return deferred?.chatId === chatId && deferred.messageId === messageId;
+  }
+
+  async #deferredSend(): Promise<DeferredSend | null> {
+    return (await this.core<{ deferred: DeferredSend | null }>('deferred_send')).deferred;
+  }
+
+  /** Only its own chat takes it up again: when that is lost, it would hold up all others for ever. */
+  async #giveUpLostDeferred(): Promise<void> {
+    const deferred = await this.#deferredSend();
+    if (!deferred || !(await this.hasLostChat(deferred.chatId))) return;
+    const { chatId, clientEventId } = deferred;
+    await this.core('cancel_local_send', { chatId, clientEventId });
   }
 
   /** In a busy chat others may be first several times; giving up at once would stop the message for its user. */

@@ -136,4 +136,20 @@ test('a message is not called sent when its sender is removed between two tries'
   await expect(boris.transport.send(groupId, 'поздно')).rejects.toThrow('403');
   expect(await anna.read(groupId)).toEqual(['раньше']);
   expect(await boris.run('pending_send')).toEqual({ pending: null });
+  expect(await boris.run('deferred_send')).toEqual({ deferred: null });
+});
+
+test('a device that changed its key while it was out of a chat makes up for it there', async () => {
+  const groupId = await world.createGroup([anna, boris]);
+  await boris.read(groupId);
+  const path = `/chats/${groupId}/participants`;
+  await anna.client.delete(`${path}/${boris.userId}`);
+  await trustOf(boris).rotateSigningCredential();
+  await anna.client.post(path, { participantUserId: boris.userId });
+  await expect(anna.transport.send(groupId, 'ждёт')).rejects.toThrow(
+    'Защищённый чат ожидает завершения обновления доступа.',
+  );
+  await boris.transport.send(groupId, 'снова здесь');
+  await anna.transport.send(groupId, 'добро пожаловать');
+  expect(await boris.read(groupId)).toEqual(['снова здесь', 'добро пожаловать']);
 });
