@@ -81,7 +81,13 @@ export abstract class ActionTransport extends HistoryTransport {
       clientEventId: crypto.randomUUID(),
       moderation: kind === 'pin' || kind === 'unpin' || (kind === 'delete' && isForeign),
     };
-    await this.prepareAndDeliver(chatId, payload);
+    try {
+      await this.prepareAndDeliver(chatId, payload);
+    } catch (error) {
+      if (!(await this.takeBackDeferred(chatId, payload.messageId))) throw error;
+      await this.reconcileMembership(chatId);
+      await this.prepareAndDeliver(chatId, { ...payload, clientEventId: crypto.randomUUID() });
+    }
   }
 
   #withPreviews(fields: Record<string, unknown>): Promise<Record<string, unknown>> {

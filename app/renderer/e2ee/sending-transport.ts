@@ -251,7 +251,7 @@ export abstract class SendingTransport extends SelfSendTransport {
       const isGivenUp =
         (await this.isChatLost(chatId, error)) || (await this.#isActionRefused(pending, error));
       if (!isGivenUp) throw error;
-      await this.core('cancel_local_send', { chatId, clientEventId });
+      await this.#cancel(pending);
       await this.#giveUpLostDeferred();
       if (ownEventId === clientEventId) throw error;
       return null;
@@ -352,8 +352,20 @@ export abstract class SendingTransport extends SelfSendTransport {
   /** Only its own chat takes it up again: when that is lost, it would hold up all others for ever. */
   async #giveUpLostDeferred(): Promise<void> {
     const deferred = await this.#deferredSend();
-    if (!deferred || !(await this.hasLostChat(deferred.chatId))) return;
-    const { chatId, clientEventId } = deferred;
+    if (deferred && (await this.hasLostChat(deferred.chatId))) await this.#cancel(deferred);
+  }
+
+  /** Answers whether it was set aside, and takes it back: while it waits, this device can't change the group itself. */
+  protected takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
+    return this.serializeSend(async () => {
+      const deferred = await this.#deferredSend();
+      if (deferred?.chatId !== chatId || deferred.messageId !== messageId) return false;
+      await this.#cancel(deferred);
+      return true;
+    });
+  }
+
+  async #cancel({ chatId, clientEventId }: Pick<DeferredSend, 'chatId' | 'clientEventId'>): Promise<void> {
     await this.core('cancel_local_send', { chatId, clientEventId });
   }
 

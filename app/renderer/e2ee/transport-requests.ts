@@ -48,6 +48,7 @@ const WAITING_OPERATIONS = new Set([
   'join',
   'apply_commit',
   'prepare_commit',
+  'prepare_credential_rotation',
   'prepare_key_package',
   'prepare_send',
 ]);

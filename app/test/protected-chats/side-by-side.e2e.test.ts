@@ -153,3 +153,21 @@ test('a device that changed its key while it was out of a chat makes up for it t
   await anna.transport.send(groupId, 'добро пожаловать');
   expect(await boris.read(groupId)).toEqual(['снова здесь', 'добро пожаловать']);
 });
+
+test('two members whose reactions meet a removal do not wait for each other', async () => {
+  const dima = await world.register('Дима');
+  const groupId = await world.createGroup([anna, boris, dima]);
+  await anna.transport.send(groupId, 'трое');
+  const target = (await boris.transport.history(groupId))[0]!.messageId;
+  const react = { emoji: '👍', operation: 'toggle' };
+  const post = /^before POST .*events$/;
+  let removal: Promise<unknown> | undefined;
+  const remove = () => (removal ??= dima.client.delete(`/chats/${groupId}/participants/${dima.userId}`));
+  for (const one of [anna, boris]) interrupt(one, post, remove);
+  await Promise.all([anna, boris].map((one) => one.transport.action(groupId, 'reaction', target, react)));
+  const users = [anna, boris].map(({ userId }) => userId).sort();
+  for (const one of [anna, boris]) {
+    const [message] = await one.transport.history(groupId);
+    expect([...message!.reactionUsers!['👍']!].sort()).toEqual(users);
+  }
+});
