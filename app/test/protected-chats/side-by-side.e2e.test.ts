@@ -162,7 +162,7 @@ test('two members whose reactions meet a removal do not wait for each other', as
   const react = { emoji: '👍', operation: 'toggle' };
   const post = /^before POST .*events$/;
   let removal: Promise<unknown> | undefined;
-  const remove = () => (removal ??= dima.client.delete(`/chats/${groupId}/participants/${dima.userId}`));
+  const remove = () => (removal ??= anna.client.delete(`/chats/${groupId}/participants/${dima.userId}`));
   for (const one of [anna, boris]) interrupt(one, post, remove);
   await Promise.all([anna, boris].map((one) => one.transport.action(groupId, 'reaction', target, react)));
   const users = [anna, boris].map(({ userId }) => userId).sort();
