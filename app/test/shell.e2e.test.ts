@@ -68,7 +68,8 @@ it('asks through the page what the close button does, also after a reload', asyn
   await listen();
   await application.clickClose();
   await waitUntil('the new page was asked', asked);
-  await application.api('respondToCloseRequest', { action: 'quit', remember: true });
+  // The page may be gone before it hears the answer.
+  application.api('respondToCloseRequest', { action: 'quit', remember: true }).catch(() => {});
   expect(await application.ended).toBe(0);
 
   const next = await installation.start();
