@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { AttachmentFiles } from './attachments/attachment-files';
+import { CoreProcesses } from './e2ee/core-processes';
 import { DesktopCryptoStore } from './e2ee/desktop-crypto-store';
 import type { HostContext, HostServices } from './host-services';
 import { GlobalInputController } from './input/global-input-controller';
@@ -18,7 +19,11 @@ import { StreamViewers } from './viewers/stream-viewers';
 export function createHostServices(context: HostContext): HostServices {
   const { platform } = context;
   const { app, secretStore } = platform;
-  const crypto = new DesktopCryptoStore(join(app.userDataPath, 'e2ee'), coreProgram, secretStore);
+  const crypto = new DesktopCryptoStore(
+    join(app.userDataPath, 'e2ee'),
+    new CoreProcesses(coreProgram),
+    secretStore,
+  );
   app.onWillQuit(() => crypto.close());
   const inputSettings = new InputSettingsStore(join(app.userDataPath, 'input-settings.json'), (error) =>
     console.error('[Desktop] Failed to persist input settings', error),

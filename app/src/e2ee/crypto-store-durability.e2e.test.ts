@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { CoreProcesses } from './core-processes';
 import { DesktopCryptoStore } from './desktop-crypto-store';
 import { MessageCycle } from './testing/message-cycle';
 import { TestCipher } from './testing/test-cipher';
@@ -34,7 +35,11 @@ async function writeUntilKilled(answers: number, delay: number): Promise<number>
 test('a killed process has kept every step that it answered, and no step is half done', async () => {
   for (let round = 0; round < ROUNDS; round++) {
     const answered = await writeUntilKilled(1 + Math.floor(Math.random() * 8), Math.random() * MAX_DELAY_MS);
-    const store = new DesktopCryptoStore(root, join(testing, 'echo-core.cjs'), new TestCipher());
+    const store = new DesktopCryptoStore(
+      root,
+      new CoreProcesses(join(testing, 'echo-core.cjs')),
+      new TestCipher(),
+    );
     const kept = await new MessageCycle(store).countSteps();
     store.close();
     expect([answered, answered + 1]).toContain(kept);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
+import { CoreProcesses } from './core-processes';
 import { DesktopCryptoStore } from './desktop-crypto-store';
 import { ProtectedRecordStore } from './protected-record-store';
 import { TestCipher } from './testing/test-cipher';
@@ -25,7 +26,7 @@ afterEach(async () => {
 });
 
 function openStore(core = ECHO_CORE, cipher = new TestCipher()): DesktopCryptoStore {
-  const store = new DesktopCryptoStore(join(root, 'e2ee'), core, cipher);
+  const store = new DesktopCryptoStore(join(root, 'e2ee'), new CoreProcesses(core), cipher);
   stores.push(store);
   return store;
 }

@@ -9,7 +9,7 @@ import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import type { CryptoStoreService } from '../host-services';
 import { ArchiveChunkStore } from './archive-chunk-store';
 import { CoreAnswers } from './core-answers';
-import { type Core, CoreProcesses } from './core-processes';
+import type { Core } from './core-processes';
 import { DesktopEncryptedJsonStore, type SecretCipher } from './desktop-encrypted-json-store';
 import { DesktopOutboxStore } from './desktop-outbox-store';
 import { PendingUploadFiles } from './pending-upload-files';
@@ -35,12 +35,11 @@ export class DesktopCryptoStore implements CryptoStoreService {
   readonly #outbox: DesktopOutboxStore;
   readonly #journal: DesktopEncryptedJsonStore<unknown>;
 
-  /** `binary` is the program of the MLS core. Nothing is touched before the first operation. */
+  /** Nothing is touched before the first operation. */
   constructor(
     private readonly root: string,
-    binary: string,
+    private readonly core: Core,
     private readonly cipher: SecretCipher,
-    private readonly core: Core = new CoreProcesses(binary),
   ) {
     this.#records = new ProtectedRecordStore(root, cipher);
     this.#answers = new CoreAnswers(this.core.invokeBinary);

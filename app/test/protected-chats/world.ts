@@ -6,7 +6,7 @@ import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
 import type { LocalService } from '../../../packages/local-service/src/index';
 import { startTestService, TestClient } from '../../../packages/local-service/test/client';
-import type { Core } from '../../src/e2ee/core-processes';
+import { type Core, CoreProcesses } from '../../src/e2ee/core-processes';
 import { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
 import { TestCipher } from '../../src/e2ee/testing/test-cipher';
 import { createGroup } from './device';
@@ -26,7 +26,7 @@ export class World {
 
   private constructor(
     private readonly root: string,
-    private readonly program: string | undefined,
+    private readonly openCore: () => Core,
     public service: LocalService,
   ) {}
 
@@ -35,7 +35,9 @@ export class World {
     const root = mkdtempSync(join(tmpdir(), 'nadri-world-'));
     if (withCoreProgram) await buildCore(root);
     const service = await startTestService({ dataFolder: join(root, 'service') });
-    return new World(root, withCoreProgram ? join(root, 'debug/nadri-mls-native') : undefined, service);
+    const openCore = () =>
+      withCoreProgram ? new CoreProcesses(join(root, 'debug/nadri-mls-native')) : coreHere;
+    return new World(root, openCore, service);
   }
 
   /** A new account on its first device, ready for protected chats. */
@@ -49,11 +51,7 @@ export class World {
   /** A further installation, not yet trusted, where the account has signed in. */
   install(client: TestClient): Installation {
     const folder = join(this.root, randomUUID());
-    const { program } = this;
-    const openStore = () =>
-      program
-        ? new DesktopCryptoStore(folder, program, new TestCipher())
-        : new DesktopCryptoStore(folder, '', new TestCipher(), coreHere);
+    const openStore = () => new DesktopCryptoStore(folder, this.openCore(), new TestCipher());
     const installation = new Installation(openStore, client);
     this.#installations.push(installation);
     return installation;

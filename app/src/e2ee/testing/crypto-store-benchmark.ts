@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { type ApplicationEvent, recordApplications } from '@nadri/shared/e2ee/message-actions';
+import { CoreProcesses } from '../core-processes';
 import { DesktopCryptoStore } from '../desktop-crypto-store';
 import { ProtectedRecordStore } from '../protected-record-store';
 import { TestCipher } from './test-cipher';
@@ -78,7 +79,7 @@ for (const count of MESSAGE_COUNTS) {
   const { size } = await stat(join(root, `crypto-${userId}.bin`));
   console.log(`${count} messages, ${(size / 1e6).toFixed(1)} MB`);
 
-  const store = new DesktopCryptoStore(root, ECHO_CORE, new TestCipher());
+  const store = new DesktopCryptoStore(root, new CoreProcesses(ECHO_CORE), new TestCipher());
   const blocking = monitorEventLoopDelay({ resolution: 1 });
   const printLongestBlock = () => {
     console.log(`  longest block of the event thread meanwhile: ${(blocking.max / 1e6).toFixed(1)} ms`);

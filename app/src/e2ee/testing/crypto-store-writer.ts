@@ -1,13 +1,14 @@
 // Sends and receives messages until it is killed, and prints the number of each step that was answered.
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';
+import { CoreProcesses } from '../core-processes';
 import { DesktopCryptoStore } from '../desktop-crypto-store';
 import { MessageCycle } from './message-cycle';
 import { TestCipher } from './test-cipher';
 
 const [root = ''] = process.argv.slice(2);
 const core = join(import.meta.dirname, 'echo-core.cjs');
-const cycle = new MessageCycle(new DesktopCryptoStore(root, core, new TestCipher()));
+const cycle = new MessageCycle(new DesktopCryptoStore(root, new CoreProcesses(core), new TestCipher()));
 
 for (let step = await cycle.countSteps(); ; step++) {
   await cycle.run(step);

@@ -10,6 +10,7 @@ import {
   rosterEventText,
 } from '@nadri/shared/e2ee/roster-trust';
 import { expect } from 'vitest';
+import { CoreProcesses } from '../core-processes';
 import { DesktopCryptoStore } from '../desktop-crypto-store';
 import { TestCipher } from './test-cipher';
 
@@ -96,7 +97,7 @@ export class StoreDevice {
   }
 
   #open(): DesktopCryptoStore {
-    return new DesktopCryptoStore(this.folder, this.program, new TestCipher());
+    return new DesktopCryptoStore(this.folder, new CoreProcesses(this.program), new TestCipher());
   }
 }
 
