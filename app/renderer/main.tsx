@@ -1,4 +1,4 @@
 import '@fontsource-variable/inter';
-import { boot } from './core/boot';
+import { boot } from './shell/boot';
 
 boot();

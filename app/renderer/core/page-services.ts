@@ -9,9 +9,9 @@ import {
   createWebPushClient,
 } from '@nadri/api-client';
 import { API_ORIGIN, APP_VERSION } from '@nadri/shared/configuration';
+import { platformAdapter } from '../platform/platform-adapter';
 import { ConnectionTelemetry } from './connection-telemetry';
 import { cryptoCapabilityHeaders } from './crypto-capabilities';
-import { platformAdapter } from './platform-adapter';
 import { RealtimeClient } from './realtime-client';
 
 /**

@@ -1,7 +1,6 @@
 import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import { DirectEnrollmentPending, groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { cameraError, classifyMediaError, microphoneErrorText } from './media-errors';
 import { genericActionFailureText, userErrorMessage } from './user-error-message';
 
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
@@ -79,15 +78,4 @@ test('a postponed microphone is no error', () => {
   const text = 'Доступ к микрофону отложен. Повторите действие, когда будете готовы.';
   expect(userErrorMessage(new DOMException(text, 'AbortError'))).toBe(text);
   expect(console.error).not.toHaveBeenCalled();
-});
-
-test('media errors are told apart by the outermost known name', () => {
-  const outer = named('NotReadableError');
-  outer.cause = named('NotAllowedError');
-  expect(cameraError(outer).kind).toBe('unavailable');
-  const circle = named('Strange');
-  circle.cause = circle;
-  expect(classifyMediaError(circle)).toBe('other');
-  expect(classifyMediaError({ cause: { failure: 'DeviceInUse', reasonName: 'NotFound' } })).toBe('not-found');
-  expect(microphoneErrorText(new DOMException('', 'NotFoundError'))).toContain('не найден');
 });

@@ -2,9 +2,9 @@ import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope'
 import { attachmentObjectIds } from '@nadri/shared/e2ee/attachment-envelope';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
-import { fetchAttachmentBlob } from '../attachments/fetch-attachment-blob';
-import type { AttachmentItem } from '../attachments/prepare-encrypted-attachment';
-import { registerEncryptedAttachment } from '../attachments/register-encrypted-attachment';
+import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
+import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
+import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import { chatPath } from './chat-records';
 import { HistoryTransport } from './history-transport';
 import type { PendingSend } from './self-send-transport';

@@ -2,7 +2,7 @@ import { type AttachmentEnvelope, E2EE_ATTACHMENT_LIMIT } from '@nadri/shared/e2
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
-import type { AttachmentItem } from '../attachments/prepare-encrypted-attachment';
+import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { chatPath } from './chat-records';
 import { runInOrder } from './coordination';
 import { EnrollmentTransport } from './enrollment-transport';

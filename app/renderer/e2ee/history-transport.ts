@@ -4,14 +4,14 @@ import type { DeferredContext, DeferredEnvelope } from '@nadri/shared/e2ee/defer
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
-import { registerEncryptedAttachment } from '../attachments/register-encrypted-attachment';
 import {
   groupSharedMedia,
   type LocalMessage,
   type MessageSearchResult,
   type SharedContentItem,
   searchMessageFragments,
-} from '../messages/local-content';
+} from '../content/local-content';
+import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import { AttachmentTransport } from './attachment-transport';
 import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './chat-records';
 import { errorText, isCryptoNetworkError } from './transport-errors';

@@ -3,7 +3,7 @@ import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-di
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import { type DeviceRoster, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
 import { isPlainRecord } from '@nadri/shared/values';
-import type { DraftServerState, DraftValue } from '../core/draft-value';
+import type { DraftServerState, DraftValue } from '../content/draft-value';
 import {
   type AllowedDevices,
   activeDevices,

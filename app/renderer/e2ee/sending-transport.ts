@@ -16,7 +16,7 @@ import type { ApplicationPayload, ContentFormat, HistoryMessage } from '@nadri/s
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
 import { fetchNadriPreview } from '@nadri/shared/e2ee/nadri-link-preview';
 import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
-import { firstPreviewUrl } from '../messages/first-preview-url';
+import { firstPreviewUrl } from '../content/first-preview-url';
 import { activeDevices, type ChatCryptoState, chatPath, memberDevices } from './chat-records';
 import { runInOrder } from './coordination';
 import { assertEventNotRefused, isConflict, MAX_CONFLICTS } from './membership-transport';

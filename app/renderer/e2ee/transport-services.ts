@@ -2,7 +2,7 @@ import {
   type AttachmentItem,
   type PreparedAttachment,
   prepareEncryptedAttachment,
-} from '../attachments/prepare-encrypted-attachment';
+} from '../content/prepare-encrypted-attachment';
 import { clientObservation } from '../core/client-observation';
 import { isPageOnline } from '../core/page-environment';
 import type { CoordinationScope } from './coordination';

@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
-import { BootstrapLoader } from '../core/chat-list-utilities';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
-import { AuthScreen } from '../core/sign-in';
+import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
 import { session, sessionRefresher, useSession } from './session';
 import type { SessionView } from './session-controller';
+import { AuthScreen } from './sign-in';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 import { Workspace } from './workspace';
 

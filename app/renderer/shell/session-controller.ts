@@ -1,9 +1,9 @@
 import type { AuthClient, LegalStatus, User } from '@nadri/api-client';
 import { ApiError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
-import { isUserRecord } from '../core/chat-list';
 import type { SessionRefresher } from '../core/session-refresh';
 import { genericActionFailureText, userErrorMessage } from '../core/user-error-message';
+import { isUserRecord } from '../core/user-record';
 
 export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
 

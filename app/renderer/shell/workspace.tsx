@@ -1,12 +1,12 @@
 import type { Chat, User } from '@nadri/api-client';
 import { LogOut, MessageSquare, RefreshCw } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import { UnreadCountBadge } from '../core/chat-list-utilities';
 import { chatsApi, realtimeClient } from '../core/page-services';
 import { userErrorMessage } from '../core/user-error-message';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
 import { Spinner } from '../ui/spinner';
+import { UnreadCountBadge } from '../ui/unread-count-badge';
 import { session } from './session';
 import type { SessionView } from './session-controller';
 import styles from './workspace.module.css';

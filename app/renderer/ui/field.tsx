@@ -1,6 +1,6 @@
 import { type InputHTMLAttributes, type ReactNode, type Ref, useId } from 'react';
-import { InputGroupControl } from '../core/input-group-control';
 import styles from './field.module.css';
+import { InputGroupControl } from './input-group-control';
 
 interface FieldProps extends InputHTMLAttributes<HTMLInputElement> {
   label: string;

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { TestClient } from '../../../packages/local-service/test/client';
-import { emptyDraftValue } from '../../renderer/core/draft-value';
+import { emptyDraftValue } from '../../renderer/content/draft-value';
 import type { Installation } from './installation';
 import { World } from './world';
 

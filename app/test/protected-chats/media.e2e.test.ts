@@ -8,7 +8,7 @@ import { findBrowser } from '../../../packages/desktop-platform/src/engine/find-
 import type {
   AttachmentItem,
   prepareEncryptedAttachment,
-} from '../../renderer/attachments/prepare-encrypted-attachment';
+} from '../../renderer/content/prepare-encrypted-attachment';
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
@@ -20,7 +20,7 @@ let page: Page;
 
 /** Pictures and videos can only be measured where there is a browser. */
 beforeAll(async () => {
-  const entry = join(import.meta.dirname, '../../renderer/attachments/prepare-encrypted-attachment.ts');
+  const entry = join(import.meta.dirname, '../../renderer/content/prepare-encrypted-attachment.ts');
   const contents = `import { prepareEncryptedAttachment } from ${JSON.stringify(entry)};
     globalThis.prepare = prepareEncryptedAttachment;`;
   const stdin = { contents, resolveDir: import.meta.dirname };

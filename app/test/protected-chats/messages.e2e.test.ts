@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { fetchAttachmentBlob } from '../../renderer/attachments/fetch-attachment-blob';
-import { registerEncryptedAttachment } from '../../renderer/attachments/register-encrypted-attachment';
+import { fetchAttachmentBlob } from '../../renderer/content/fetch-attachment-blob';
+import { registerEncryptedAttachment } from '../../renderer/content/register-encrypted-attachment';
 import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
 import type { Installation } from './installation';
 import { World } from './world';

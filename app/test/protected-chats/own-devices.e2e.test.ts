@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { emptyDraftValue } from '../../renderer/core/draft-value';
+import { emptyDraftValue } from '../../renderer/content/draft-value';
 import type { Installation } from './installation';
 import { World } from './world';
 

@@ -1,6 +1,6 @@
 import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
-import { fetchAttachmentBlob } from '../../renderer/attachments/fetch-attachment-blob';
-import { registerEncryptedAttachment } from '../../renderer/attachments/register-encrypted-attachment';
+import { fetchAttachmentBlob } from '../../renderer/content/fetch-attachment-blob';
+import { registerEncryptedAttachment } from '../../renderer/content/register-encrypted-attachment';
 import { API_BASE_URL, platformAdapter } from '../../renderer/core/page-services';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';

@@ -1,5 +1,5 @@
 import type { Mention } from '@nadri/api-client';
-import { type CodeFamily, codeFenceLanguage, detectLineLanguage } from '../core/code-language';
+import { type CodeFamily, codeFenceLanguage, detectLineLanguage } from './code-language';
 import { scanMarkupBlock } from './markup-scan';
 
 export interface CodeBlock {

@@ -1,8 +1,8 @@
 import { createRoot } from 'react-dom/client';
-import { App } from '../shell/app';
-import { installViewportEnvironment } from '../shell/viewport-environment';
+import { connectionTelemetry } from '../core/page-services';
+import { App } from './app';
 import { installFormTexts } from './form-texts';
-import { connectionTelemetry } from './page-services';
+import { installViewportEnvironment } from './viewport-environment';
 
 function logGlobalErrors(): void {
   window.addEventListener('error', (event) => {

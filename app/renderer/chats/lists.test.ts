@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isChatMuted, participantCountLabel, typingLabel, unreadBadgeText } from './chat-list';
+import { messagePreviewText, notificationBodyText } from '../content/message-preview';
+import { unreadBadgeText } from '../ui/unread-count-badge';
 import {
   findMessageIndex,
   type ListedMessage,
@@ -7,8 +8,8 @@ import {
   mergeMessagesById,
   prependOlderMessages,
   upsertMessage,
-} from './message-list';
-import { messagePreviewText, notificationBodyText } from './message-preview';
+} from './conversation/message-list';
+import { isChatMuted, participantCountLabel, typingLabel } from './list/chat-list';
 
 interface Row extends ListedMessage {
   status?: string;

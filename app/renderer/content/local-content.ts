@@ -5,7 +5,7 @@ import {
   searchFragment,
   sharedCategoryOf,
 } from '@nadri/shared/chat/message-content';
-import type { MessageAttachment } from '../attachments/register-encrypted-attachment';
+import type { MessageAttachment } from './register-encrypted-attachment';
 
 /** Searches messages that only this device can read, in the forms in which the service answers for plain chats. */
 export interface LocalMessage {

@@ -14,7 +14,7 @@ import type {
   SystemSoundName,
   UpdateStage,
 } from '../../src/bridge/types';
-import { fetchAttachmentBlob } from '../attachments/fetch-attachment-blob';
+import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
 
 /** What this installation can do; features that it cannot are not offered. */
 export interface PlatformCapabilities {

@@ -1,6 +1,4 @@
-import type { ContentFormat, Mention } from '@nadri/api-client';
 import { useSyncExternalStore } from 'react';
-import { fenceDetectedCode } from '../messages/code-blocks';
 
 const SETTING_KEY = 'nadri:auto-recognize-code';
 const SETTING_CHANGED = 'nadri:code-recognition-setting';
@@ -30,19 +28,4 @@ export function subscribeCodeRecognitionSetting(listener: () => void): () => voi
 
 export function useCodeRecognitionSetting(): boolean {
   return useSyncExternalStore(subscribeCodeRecognitionSetting, isCodeRecognitionEnabled);
-}
-
-/** The text as it will be sent. When recognition fails, the message goes out as it was typed. */
-export function applyCodeRecognition(
-  text: string,
-  contentFormat: ContentFormat,
-  enabled: boolean,
-  mentions: Mention[] = [],
-): { text: string; mentions: Mention[] } {
-  if (!enabled || contentFormat !== 'markdown') return { text, mentions };
-  try {
-    return fenceDetectedCode(text, mentions);
-  } catch {
-    return { text, mentions };
-  }
 }

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { useMessageScroller } from '../messages/message-scroller-context';
+import { useMessageScroller } from '../../messages/message-scroller-context';
 
 interface ScrollToLatestProps {
   /** The message just sent, or null. */

@@ -1,6 +1,5 @@
-import type { Chat, User } from '@nadri/api-client';
-import { API_ORIGIN } from '@nadri/shared/configuration';
-import type { RealtimeEventName } from './realtime-events';
+import type { Chat } from '@nadri/api-client';
+import type { RealtimeEventName } from '../../core/realtime-events';
 
 export const chatHistoryCacheLimits = {
   maxChats: 12,
@@ -44,10 +43,6 @@ export function totalUnreadCount(chats: readonly Pick<Chat, 'unreadCount'>[]): n
   return chats.reduce((total, { unreadCount }) => total + Math.max(0, unreadCount), 0);
 }
 
-export function unreadBadgeText(count: number): string {
-  return count > 99 ? '99+' : String(Math.max(0, count));
-}
-
 export function unreadAriaLabel(label: string, count: number): string {
   return count > 0 ? `${label}, непрочитанных сообщений: ${count}` : label;
 }
@@ -84,14 +79,4 @@ export function isChatMuted(
   if (chat.muteIndefinitely) return true;
   if (chat.mutedUntil) return Date.parse(chat.mutedUntil) > now;
   return chat.muted === true;
-}
-
-export function isUserRecord(value: unknown): value is User {
-  const user = value as Partial<User> | null | undefined;
-  return typeof user === 'object' && typeof user?.id === 'string' && typeof user.email === 'string';
-}
-
-export function absoluteApiUrl(path: string | null | undefined): string | undefined {
-  if (!path) return undefined;
-  return path.startsWith('http') ? path : API_ORIGIN + path;
 }

@@ -1,7 +1,8 @@
 import type { ContentFormat } from '@nadri/api-client';
 import { useEffect, useState } from 'react';
-import { firstPreviewUrl } from '../messages/first-preview-url';
-import { applyCodeRecognition, useCodeRecognitionSetting } from './code-recognition';
+import { applyCodeRecognition } from '../../content/code-recognition';
+import { firstPreviewUrl } from '../../content/first-preview-url';
+import { useCodeRecognitionSetting } from '../../core/code-recognition-setting';
 
 const TYPING_PAUSE_MS = 180;
 

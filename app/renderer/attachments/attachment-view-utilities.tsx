@@ -1,6 +1,6 @@
 import { useSortable } from '@dnd-kit/sortable';
 import { File as FileIcon, FileImage, FileMusic, FileVideo } from 'lucide-react';
-import { platformAdapter } from './platform-adapter';
+import { platformAdapter } from '../platform/platform-adapter';
 
 interface MediaInfo {
   file: File;

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
-vi.mock('./page-services', () => ({ connectionTelemetry: { initialize: vi.fn() } }));
-vi.mock('../shell/viewport-environment', () => ({ installViewportEnvironment: vi.fn() }));
-vi.mock('../shell/app', () => ({
+vi.mock('../core/page-services', () => ({ connectionTelemetry: { initialize: vi.fn() } }));
+vi.mock('./viewport-environment', () => ({ installViewportEnvironment: vi.fn() }));
+vi.mock('./app', () => ({
   App: () => {
     throw new Error('<b>broken</b>');
   },

@@ -1,13 +1,13 @@
 import type { LegalDocument } from '@nadri/api-client';
 import { ArrowRight, Eye, EyeOff, LockKeyhole, QrCode, RefreshCw } from 'lucide-react';
 import { type FormEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { authApi, platformAdapter } from '../core/page-services';
+import { QrLoginPanel } from '../security/qr-login-panel';
+import { BrandMark } from '../ui/brand-mark';
 import { Button } from '../ui/button';
 import { CheckField } from '../ui/check-field';
 import { Field } from '../ui/field';
 import { Notice } from '../ui/notice';
-import { BrandMark } from './message-frame';
-import { authApi, platformAdapter } from './page-services';
-import { QrLoginPanel } from './qr-login-panel';
 import { useServerHealth } from './server-health';
 import styles from './sign-in.module.css';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { MessageAttachment } from '../attachments/register-encrypted-attachment';
 import { groupSharedMedia, type LocalMessage, searchMessageFragments } from './local-content';
+import type { MessageAttachment } from './register-encrypted-attachment';
 
 const file = (originalName: string, mimeType: string) =>
   ({ originalName, mimeType, displayMode: 'media' }) as MessageAttachment;

@@ -1,4 +1,4 @@
-import { cssPropertyRule, cssSelectorRule, markupTagNames, voidMarkupTagNames } from '../core/code-language';
+import { cssPropertyRule, cssSelectorRule, markupTagNames, voidMarkupTagNames } from './code-language';
 
 export interface MarkupScan {
   /** Where the block ends; absent when the text is no block. */

@@ -1,8 +1,8 @@
 import type { Mention } from '@nadri/api-client';
 import { memo } from 'react';
-import { EmojiGlyph } from '../messages/emoji-glyph';
-import { isEmojiOnlyText, segmentEmojiRuns } from '../messages/emoji-text';
-import { type MentionSegment, splitMentionSegments } from '../messages/mention-segments';
+import { isEmojiOnlyText, segmentEmojiRuns } from '../content/emoji-text';
+import { type MentionSegment, splitMentionSegments } from '../content/mention-segments';
+import { EmojiGlyph } from './emoji-glyph';
 import styles from './message-text.module.css';
 
 /** Offered first in a message's quick reactions. */

@@ -1,5 +1,4 @@
 import type { ComponentProps } from 'react';
-import brandMark from '../assets/brand-mark.svg';
 import styles from './message-frame.module.css';
 
 type DivProps = ComponentProps<'div'>;
@@ -33,8 +32,4 @@ export function MessageFrameHeader({ className, ...rest }: DivProps) {
 
 export function MessageFrameFooter({ className, ...rest }: DivProps) {
   return <div data-slot="message-footer" className={classes(styles.footer, className)} {...rest} />;
-}
-
-export function BrandMark({ className }: { className?: string }) {
-  return <img src={brandMark} alt="" aria-hidden="true" draggable={false} className={className} />;
 }

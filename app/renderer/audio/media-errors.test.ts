@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { cameraError, classifyMediaError, microphoneErrorText } from './media-errors';
+
+const named = (name: string) => Object.assign(new Error(), { name });
+
+test('media errors are told apart by the outermost known name', () => {
+  const outer = named('NotReadableError');
+  outer.cause = named('NotAllowedError');
+  expect(cameraError(outer).kind).toBe('unavailable');
+  const circle = named('Strange');
+  circle.cause = circle;
+  expect(classifyMediaError(circle)).toBe('other');
+  expect(classifyMediaError({ cause: { failure: 'DeviceInUse', reasonName: 'NotFound' } })).toBe('not-found');
+  expect(microphoneErrorText(new DOMException('', 'NotFoundError'))).toContain('не найден');
+});

@@ -1,0 +1,6 @@
+import type { User } from '@nadri/api-client';
+
+export function isUserRecord(value: unknown): value is User {
+  const user = value as Partial<User> | null | undefined;
+  return typeof user === 'object' && typeof user?.id === 'string' && typeof user.email === 'string';
+}
