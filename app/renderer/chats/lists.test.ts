@@ -9,7 +9,7 @@ import {
   prependOlderMessages,
   upsertMessage,
 } from './conversation/message-list';
-import { isChatMuted, participantCountLabel, typingLabel } from './list/chat-list';
+import { isChatMuted, participantCountLabel, typingLabel } from './list/chat-summary';
 
 interface Row extends ListedMessage {
   status?: string;

@@ -1,82 +1,32 @@
-import type { Chat } from '@nadri/api-client';
-import type { RealtimeEventName } from '../../core/realtime-events';
+import type { Chat, ChatCryptoMode } from '@nadri/api-client';
+import type { StoreApi } from 'zustand/vanilla';
 
-export const chatHistoryCacheLimits = {
-  maxChats: 12,
-  maxMessagesPerChat: 500,
-  ttlMs: 30 * 60 * 1000,
-} as const;
+export type MuteDuration = { hours: number } | 'forever';
 
-/** While the user types, the others are told again at most this often. */
-export const TYPING_START_RESEND_MS = 1_000;
-export const TYPING_IDLE_STOP_MS = 2_000;
-
-/** A touch held this long on a chat opens its menu, unless the finger moves farther than this. */
-export const CHAT_LONG_PRESS_MS = 520;
-export const CHAT_LONG_PRESS_MOVE_PX = 10;
-
-export const REALTIME_READY_EVENT = 'realtime:ready' satisfies RealtimeEventName;
-
-/** The first one is preselected. */
-export const muteDurationOptions = [
-  { hours: 2, label: '2 часа' },
-  { hours: 4, label: '4 часа' },
-  { hours: 8, label: '8 часов' },
-  { hours: 12, label: '12 часов' },
-  { hours: 24, label: '1 день' },
-  { hours: 72, label: '3 дня' },
-  { hours: 168, label: '7 дней' },
-] as const;
-
-/** Whether the user is looking at the chat, so that a new message needs neither count nor notification. */
-export function isChatVisibleNow(
-  chatId: string,
-  visibleChatId: string | null | undefined,
-  visibility: DocumentVisibilityState,
-  hasFocus: boolean,
-  rootInert = false,
-): boolean {
-  return chatId === visibleChatId && visibility === 'visible' && hasFocus && !rootInert;
+export interface ChatListState {
+  /** In the service's order. Entries that did not change stay the same objects. */
+  readonly chats: readonly Chat[];
+  /** Also of chats that are in no list, such as a community's channels. A chat that is missing here is unknown. */
+  readonly chatCryptoModes: Readonly<Record<string, ChatCryptoMode>>;
+  readonly localHistoryStates: Readonly<Record<string, 'ready' | 'locked' | 'empty'>>;
+  /** A load has succeeded, so an empty list means that there are no chats. */
+  readonly loaded: boolean;
+  readonly chatsLoading: boolean;
+  readonly chatListError: string | null;
+  readonly chatListMutationError: string | null;
 }
 
-export function totalUnreadCount(chats: readonly Pick<Chat, 'unreadCount'>[]): number {
-  return chats.reduce((total, { unreadCount }) => total + Math.max(0, unreadCount), 0);
-}
-
-export function unreadAriaLabel(label: string, count: number): string {
-  return count > 0 ? `${label}, непрочитанных сообщений: ${count}` : label;
-}
-
-export function typingLabel(names: readonly string[]): string | null {
-  const [first, second] = names;
-  if (first === undefined) return null;
-  if (second === undefined) return `${first} печатает…`;
-  if (names.length === 2) return `${first} и ${second} печатают…`;
-  return `${first}, ${second} и ещё ${names.length - 2} печатают…`;
-}
-
-export function participantCountLabel(count: number): string {
-  return `${count.toLocaleString('ru-RU')} ${participantsWord(count)}`;
-}
-
-function participantsWord(count: number): string {
-  const lastTwo = count % 100;
-  const last = count % 10;
-  if (lastTwo >= 11 && lastTwo <= 14) return 'участников';
-  if (last === 1) return 'участник';
-  return last >= 2 && last <= 4 ? 'участника' : 'участников';
-}
-
-export function chatSubtitle(type: string, participantCount: number): string | null {
-  return type === 'group' ? participantCountLabel(participantCount) : null;
-}
-
-/** A set end of the mute decides alone: `muted` may be older than it. */
-export function isChatMuted(
-  chat: Partial<Pick<Chat, 'muted' | 'mutedUntil' | 'muteIndefinitely'>>,
-  now = Date.now(),
-): boolean {
-  if (chat.muteIndefinitely) return true;
-  if (chat.mutedUntil) return Date.parse(chat.mutedUntil) > now;
-  return chat.muted === true;
+/** The account's chats in their order, each with its preview, its unread count and its protection. */
+export interface ChatList {
+  readonly state: StoreApi<ChatListState>;
+  /** Reads the list anew: one run at a time, with one more for all who ask meanwhile. */
+  refresh(): Promise<void>;
+  /** Asks the service and the protected store when it isn't known. A chat never returns to less protection. */
+  cryptoMode(chatId: string): Promise<ChatCryptoMode>;
+  togglePinned(chatId: string): Promise<void>;
+  toggleScrollPin(chatId: string): Promise<void>;
+  mute(chatId: string, duration: MuteDuration): Promise<void>;
+  unmute(chatId: string): Promise<void>;
+  /** For everybody in it. Returns whether it worked. */
+  deleteChat(chatId: string): Promise<boolean>;
 }

@@ -1,0 +1,20 @@
+import { createContext, useContext } from 'react';
+import type { Composer, ComposerTarget } from './composer/composer';
+import type { Conversation } from './conversation/conversation';
+import type { ChatList } from './list/chat-list';
+
+/** The account's chats as screens see them. */
+export interface Chats {
+  readonly list: ChatList;
+  /** The same object for the same chat as long as anybody shows it or it is among those last used. */
+  conversation(chatId: string): Conversation;
+  composer(target: ComposerTarget): Composer;
+}
+
+export const ChatsContext = createContext<Chats | null>(null);
+
+export function useChats(): Chats {
+  const chats = useContext(ChatsContext);
+  if (!chats) throw new Error('This element belongs inside the workspace');
+  return chats;
+}

@@ -1,0 +1,79 @@
+import type { ChatCryptoMode, PinnedMessage, ReplyQuote } from '@nadri/api-client';
+import type { StoreApi } from 'zustand/vanilla';
+import type { Message } from '../../content/message';
+
+/** Between these two times the service may have messages that are not loaded. */
+export interface HistoryGap {
+  before: string;
+  until: string;
+}
+
+export interface ConversationState {
+  /** Null until the service or the protected store has told it; nothing may be sent before. */
+  readonly cryptoMode: ChatCryptoMode | null;
+  /** Oldest first. Messages that did not change stay the same objects; only the conversation writes this list. */
+  readonly messages: readonly Message[];
+  /** A load has succeeded, so an empty list means an empty chat. */
+  readonly loaded: boolean;
+  readonly messagesLoading: boolean;
+  readonly messagesError: string | null;
+  /** Of a refresh behind messages that are on screen. */
+  readonly backgroundHistoryError: string | null;
+  readonly historyCursor: string | null;
+  readonly hasMoreHistory: boolean;
+  readonly loadingOlderHistory: boolean;
+  readonly historyGaps: readonly HistoryGap[];
+  /** "locked": this device cannot read the protected history yet. */
+  readonly localHistoryState: 'ready' | 'locked' | 'empty' | null;
+  readonly pinnedMessages: readonly PinnedMessage[];
+  readonly pinsError: string | null;
+  readonly pinBusyMessageId: string | null;
+  /** In the order of selecting. */
+  readonly selectedMessageIds: readonly string[];
+  /** The list scrolls here, then reports `jumped`. */
+  readonly jumpTargetMessageId: string | null;
+  readonly highlightedMessageId: string | null;
+  /** An own message just sent: the list scrolls to its end. */
+  readonly scrollToLatestTarget: string | null;
+  /** An unfinished protected send that the user may still take back. */
+  readonly pendingSendActive: boolean;
+  /** What the user asked for and did not work, in words for the user. */
+  readonly actionError: string | null;
+}
+
+/**
+ * One chat's messages and everything done with them. It belongs to its chat for good: whatever it awaits, its results
+ * can't end up in another one. Failures end in `state`, never in a rejected promise, unless a method says so.
+ */
+export interface Conversation {
+  readonly chatId: string;
+  readonly state: StoreApi<ConversationState>;
+
+  /** Loads and shows the newest messages. */
+  load(): Promise<void>;
+  /** Brings what is shown up to date; refreshes asked for meanwhile share the next run. */
+  refresh(): Promise<void>;
+  loadOlder(): Promise<void>;
+  fillGap(gap: HistoryGap): Promise<void>;
+  /** Loads the message when needed and sets it as jump target; false when it is not there any more. */
+  jumpTo(messageId: string): Promise<boolean>;
+  jumpToQuote(quote: ReplyQuote): Promise<void>;
+  /** The list has reached the jump target, or could not find it. */
+  jumped(messageId: string, found: boolean): void;
+  scrolledToLatest(messageId: string): void;
+  /** Sends the receipt for the newest message of somebody else. */
+  markRead(): Promise<void>;
+
+  toggleSelection(messageId: string): void;
+  clearSelection(): void;
+  toggleReaction(messageId: string, emoji: string): Promise<void>;
+  togglePin(messageId: string): Promise<void>;
+  /** Returns the ids that could not be deleted. */
+  deleteMessages(messageIds: readonly string[]): Promise<readonly string[]>;
+  /** In the given order; a message that has gone out leaves the selection at once. Rejects at the first failure. */
+  forward(messageIds: readonly string[], targetChatId: string): Promise<void>;
+  /** Sends a failed message once more, with the id it had. */
+  retrySend(message: Message): Promise<void>;
+  cancelPendingSend(): Promise<void>;
+  clearActionError(): void;
+}

@@ -1,0 +1,60 @@
+import type {
+  CallRecord,
+  ContentFormat,
+  DeliveryStatus,
+  Mention,
+  Reaction,
+  ReplyQuote,
+} from '@nadri/api-client';
+import type { SendFailureCode } from '@nadri/shared/chat/send-failure';
+import type { LinkPreview } from '@nadri/shared/e2ee/link-preview';
+import type { InvitePreview } from '@nadri/shared/e2ee/nadri-link-preview';
+import type { MessageAttachment } from './register-encrypted-attachment';
+
+/** Where a message of one's own is on its way out, as long as no history shows it. */
+export interface OutboxView {
+  id: string;
+  state: 'waiting' | 'error' | 'accepted';
+  error: string;
+  failureCode?: SendFailureCode;
+  /** The words are stored on this device and outlive a restart. */
+  durable: boolean;
+}
+
+/**
+ * One message as all views know it, whether it came from a page of a plain chat, a protected history, an event, or is
+ * still on its way out. Values written by peers have been checked by whoever made the record.
+ */
+export interface Message {
+  id: string;
+  /** The service's id where `id` is still the one under which the message was first shown. */
+  serverId?: string;
+  clientMessageId?: string;
+  senderId: string;
+  senderDisplayName?: string;
+  senderAvatarUrl?: string | null;
+  /** Null for a deleted message. */
+  text: string | null;
+  contentFormat: ContentFormat;
+  createdAt: string;
+  editedAt?: string | null;
+  status?: 'sending' | 'error' | DeliveryStatus;
+  isEdited?: boolean;
+  isDeleted?: boolean;
+  linkPreviewDisabled?: boolean;
+  linkPreview?: LinkPreview;
+  nadriLinkPreview?: InvitePreview;
+  forwardedFrom?: { senderId: string; senderDisplayName: string } | null;
+  replyQuote?: ReplyQuote | null;
+  reactions?: Reaction[];
+  attachments?: MessageAttachment[];
+  mentions?: Mention[];
+  eventType?: 'call';
+  call?: CallRecord;
+  outbox?: OutboxView;
+}
+
+/** What a message is known by from its first appearance on: rows keep it when the service gives the message an id. */
+export function messageKey(message: Pick<Message, 'id' | 'clientMessageId' | 'outbox'>): string {
+  return message.clientMessageId ?? message.outbox?.id ?? message.id;
+}

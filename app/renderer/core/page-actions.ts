@@ -1,0 +1,42 @@
+import { createContext, useContext } from 'react';
+
+/** A person as a row or card knows them. */
+export interface PersonReference {
+  userId: string;
+  displayName: string;
+  avatarUrl?: string | null;
+}
+
+export type SettingsSectionId =
+  | 'profile'
+  | 'security'
+  | 'privacy'
+  | 'sound'
+  | 'keybindings'
+  | 'notifications'
+  | 'application'
+  | 'memory'
+  | 'about'
+  | 'legal';
+
+/** What any part of the page may ask of the whole window. The shell does it; features need not know each other. */
+export interface PageActions {
+  openChat(chatId: string, messageId?: string): void;
+  /** Opens the chat with this person, or an empty conversation that becomes one with the first message. */
+  openPerson(person: PersonReference): void;
+  /** `voiceChannelName` tells in which voice channel the person was met. */
+  openProfile(userId: string, voiceChannelName?: string): void;
+  openInvite(token: string): void;
+  openChannel(communityId: string, channelId: string): void;
+  openSettings(section?: SettingsSectionId): void;
+  startCall(chatId: string, person: PersonReference): void;
+  joinVoice(communityId: string, channelId: string): void;
+}
+
+export const PageActionsContext = createContext<PageActions | null>(null);
+
+export function usePageActions(): PageActions {
+  const actions = useContext(PageActionsContext);
+  if (!actions) throw new Error('This element belongs inside the workspace');
+  return actions;
+}

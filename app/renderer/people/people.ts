@@ -1,0 +1,93 @@
+import { createStore } from 'zustand/vanilla';
+import type { AccountPart } from '../core/account-part';
+import type { RealtimeClient } from '../core/realtime-client';
+import { subscribeRealtime } from '../core/realtime-subscription';
+
+export interface PeopleState {
+  readonly onlineUserIds: ReadonlySet<string>;
+  /** Who is typing, by chat, in the order in which they began. Never the user. */
+  readonly typingUsers: Readonly<Record<string, readonly string[]>>;
+}
+
+const NOBODY: PeopleState = { onlineUserIds: new Set(), typingUsers: {} };
+
+export interface PeopleServices {
+  readonly userId: string;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'presenceList' | 'connected'>;
+}
+
+/** Who is there and who is typing, for as long as the connection tells. */
+export class People implements AccountPart {
+  readonly state = createStore<PeopleState>(() => NOBODY);
+  /** Who came or went after the list was asked for: newer than its answer. */
+  private changedWhileListing: Map<string, boolean> | null = null;
+
+  constructor(private readonly services: PeopleServices) {}
+
+  start(): () => void {
+    const { realtime, userId } = this.services;
+    const clear = () => {
+      this.changedWhileListing = null;
+      this.state.setState(NOBODY);
+    };
+    const ready = () => {
+      clear();
+      void this.readPresence();
+    };
+    const unsubscribe = subscribeRealtime(realtime, {
+      'presence:user_online': (event) => this.setOnline(event.userId, true),
+      'presence:user_offline': (event) => {
+        this.setOnline(event.userId, false);
+        for (const chatId of Object.keys(this.state.getState().typingUsers)) {
+          this.setTyping(chatId, event.userId, false);
+        }
+      },
+      'typing:start': (event) => {
+        if (event.userId !== userId) this.setTyping(event.chatId, event.userId, true);
+      },
+      'typing:stop': (event) => this.setTyping(event.chatId, event.userId, false),
+      disconnect: clear,
+      'realtime:ready': ready,
+    });
+    if (realtime.connected) ready();
+    return () => {
+      unsubscribe();
+      clear();
+    };
+  }
+
+  private async readPresence(): Promise<void> {
+    const changed = new Map<string, boolean>();
+    this.changedWhileListing = changed;
+    const answer = await this.services.realtime.presenceList().catch(() => null);
+    if (!answer || changed !== this.changedWhileListing) return;
+    this.changedWhileListing = null;
+    const onlineUserIds = new Set(answer.onlineUserIds);
+    for (const [userId, online] of changed) {
+      if (online) onlineUserIds.add(userId);
+      else onlineUserIds.delete(userId);
+    }
+    this.state.setState({ onlineUserIds });
+  }
+
+  private setOnline(userId: string, online: boolean): void {
+    this.changedWhileListing?.set(userId, online);
+    this.state.setState(({ onlineUserIds }) => {
+      if (onlineUserIds.has(userId) === online) return {};
+      const changed = new Set(onlineUserIds);
+      if (online) changed.add(userId);
+      else changed.delete(userId);
+      return { onlineUserIds: changed };
+    });
+  }
+
+  private setTyping(chatId: string, userId: string, typing: boolean): void {
+    this.state.setState(({ typingUsers }) => {
+      const users = typingUsers[chatId] ?? [];
+      if (users.includes(userId) === typing) return {};
+      const { [chatId]: _, ...others } = typingUsers;
+      const changed = typing ? [...users, userId] : users.filter((id) => id !== userId);
+      return { typingUsers: changed.length > 0 ? { ...others, [chatId]: changed } : others };
+    });
+  }
+}
