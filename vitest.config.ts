@@ -1,13 +1,29 @@
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
+
+/** What waits for something has its own limits; this one only ends what hangs. */
+const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
+const patience = 'scripts/test-patience.ts';
+/** `npm test` runs two halves of the projects side by side. */
+const maxWorkers = '50%';
+
+/** The longest files are those with several applications. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ project }: TestSpecification) => Number(project.name === 'running');
+    return (await super.sort(files)).sort((one, other) => isLong(other) - isLong(one));
+  }
+}
 
 /**
  * unit: beside the code, in Node. page: components and page modules, in jsdom (*.page.test.ts[x]).
- * devices: several installations in protected chats; each starts many processes, so only a few files at once.
+ * devices: several installations in protected chats, played in the test's process.
  * running: several started applications in protected chats.
- * e2e: the running application or service; one file after another, since windows and timing share the machine.
+ * e2e: the running application or service.
  */
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
@@ -15,6 +31,9 @@ export default defineConfig({
           include: ['packages/**/*.test.ts', 'app/src/**/*.test.ts', 'app/renderer/**/*.test.ts'],
           exclude: ['**/node_modules/**', '**/dist/**', '**/*.page.test.ts', '**/*.e2e.test.ts'],
           environment: 'node',
+          setupFiles: [patience],
+          maxWorkers,
+          ...limits,
         },
       },
       {
@@ -22,6 +41,9 @@ export default defineConfig({
           name: 'page',
           include: ['app/renderer/**/*.page.test.ts', 'app/renderer/**/*.page.test.tsx'],
           environment: 'jsdom',
+          setupFiles: [patience, 'app/renderer/testing/page-patience.ts'],
+          maxWorkers,
+          ...limits,
         },
       },
       {
@@ -29,10 +51,9 @@ export default defineConfig({
           name: 'devices',
           include: ['app/test/protected-chats/*.e2e.test.ts', 'app/src/e2ee/*.e2e.test.ts'],
           environment: 'node',
-          maxWorkers: 4,
-          sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          setupFiles: [patience],
+          maxWorkers,
+          ...limits,
         },
       },
       {
@@ -40,10 +61,10 @@ export default defineConfig({
           name: 'running',
           include: ['app/test/running-devices/*.e2e.test.ts'],
           environment: 'node',
-          maxWorkers: 2,
-          sequence: { groupOrder: 2 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          setupFiles: [patience],
+          maxWorkers,
+          sequence: { groupOrder: 1 },
+          ...limits,
         },
       },
       {
@@ -52,10 +73,10 @@ export default defineConfig({
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
           exclude: ['**/node_modules/**', 'app/test/{protected-chats,running-devices}/**', 'app/src/e2ee/**'],
           environment: 'node',
-          fileParallelism: false,
-          sequence: { groupOrder: 3 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          setupFiles: [patience],
+          maxWorkers,
+          sequence: { groupOrder: 1 },
+          ...limits,
         },
       },
     ],

@@ -1,7 +1,9 @@
 // Sets up, checks, builds and runs every test. Further arguments go to Vitest, for example: npm test -- rosters
-import { spawnSync } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
 import { ensureNodeModules, ensureSystemPackages, root } from './setup.mjs';
 
 ensureSystemPackages({ tests: true });
@@ -16,26 +18,65 @@ if (selection.length === 0) {
 const { buildAll } = await import('./build.mjs');
 await buildAll();
 
-const report = join(root, '.cache/test-report.json');
+/** Run side by side: what mostly computes, and what mostly waits for started applications. */
+const parts = [
+  ['unit', 'page', 'devices'],
+  ['running', 'e2e'],
+];
+const choosesProjects = selection.some((argument) => argument.startsWith('--project'));
 mkdirSync(join(root, '.cache'), { recursive: true });
-rmSync(report, { force: true });
-const run = spawnSync(
-  join(root, 'node_modules/.bin/vitest'),
-  ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...selection],
-  {
-    cwd: root,
-    stdio: 'inherit',
-    // Building the pages has set it to "production" for this process.
-    env: { ...process.env, NODE_ENV: 'test' },
-  },
-);
-let counts = { numPassedTests: 0, numFailedTests: 0, numPendingTests: 0 };
-try {
-  counts = JSON.parse(readFileSync(report, 'utf8'));
-} catch {
-  console.error('Vitest left no report.');
+
+function run(projects, index) {
+  const report = join(root, `.cache/test-report-${index}.json`);
+  rmSync(report, { force: true });
+  const vitest = spawn(
+    join(root, 'node_modules/.bin/vitest'),
+    [
+      'run',
+      '--passWithNoTests',
+      '--reporter=default',
+      '--reporter=json',
+      `--outputFile.json=${report}`,
+      ...projects.flatMap((name) => ['--project', name]),
+      ...selection,
+    ],
+    {
+      cwd: root,
+      stdio: ['inherit', 'pipe', 'pipe'],
+      env: {
+        ...process.env,
+        // Building the pages has set it to "production" for this process.
+        NODE_ENV: 'test',
+        ...(process.stdout.isTTY && { FORCE_COLOR: '1' }),
+      },
+    },
+  );
+  const output = new PassThrough({ highWaterMark: Number.MAX_SAFE_INTEGER });
+  vitest.stdout.pipe(output, { end: false });
+  vitest.stderr.pipe(output, { end: false });
+  const ended = once(vitest, 'close').then(([code]) => {
+    output.end();
+    return code === 0;
+  });
+  return { report, output, ended };
 }
-console.log(
-  `${counts.numPassedTests} passed, ${counts.numFailedTests} failed, ${counts.numPendingTests} skipped`,
-);
-process.exit(run.status === 0 && counts.numPassedTests > 0 ? 0 : 1);
+
+const runs = (choosesProjects ? [[]] : parts).map(run);
+const totals = { passed: 0, failed: 0, skipped: 0 };
+let isGood = true;
+// One after another, so that they can be read.
+for (const { report, output, ended } of runs) {
+  for await (const text of output) process.stdout.write(text);
+  if (!(await ended)) isGood = false;
+  if (!existsSync(report)) {
+    console.error('Vitest left no report.');
+    isGood = false;
+    continue;
+  }
+  const counts = JSON.parse(readFileSync(report, 'utf8'));
+  totals.passed += counts.numPassedTests;
+  totals.failed += counts.numFailedTests;
+  totals.skipped += counts.numPendingTests;
+}
+console.log(`${totals.passed} passed, ${totals.failed} failed, ${totals.skipped} skipped`);
+process.exit(isGood && totals.passed > 0 ? 0 : 1);

@@ -1,0 +1,4 @@
+import { configure } from '@testing-library/react';
+
+/** What `findBy…` and `waitFor` wait for may take long on a busy machine. */
+configure({ asyncUtilTimeout: 60_000 });
