@@ -1,26 +1,35 @@
-import type { ButtonHTMLAttributes, ReactNode } from 'react';
+import type { ComponentProps } from 'react';
 import styles from './button.module.css';
 import { Spinner } from './spinner';
 
-interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
-  /** "primary" for the one thing a screen wants done, "outline" beside it, "link" within text, "icon" without text. */
-  look?: 'primary' | 'outline' | 'quiet' | 'link' | 'icon' | 'danger';
+interface ButtonProps extends ComponentProps<'button'> {
+  /**
+   * "primary" for the one thing a screen wants done, "outline" beside it, "link" within text, "icon" without text;
+   * "danger" starts something destructive, "danger-solid" confirms it.
+   */
+  look?: 'primary' | 'outline' | 'quiet' | 'link' | 'icon' | 'danger' | 'danger-solid';
+  /** For rows, cards and toolbars. */
+  small?: boolean;
   wide?: boolean;
   busy?: boolean;
-  children: ReactNode;
 }
 
-export function Button({ look = 'outline', wide, busy, className, children, ...rest }: ButtonProps) {
+export function Button({ look = 'outline', small, wide, busy, className, children, ...rest }: ButtonProps) {
   return (
     <button
       type="button"
       data-look={look}
+      data-small={small || undefined}
       data-wide={wide || undefined}
       aria-busy={busy || undefined}
       className={[styles.button, className].filter(Boolean).join(' ')}
       {...rest}
     >
-      {busy && <Spinner />}
+      {busy && (
+        <span className={styles.spinner}>
+          <Spinner />
+        </span>
+      )}
       {children}
     </button>
   );

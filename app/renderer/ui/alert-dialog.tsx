@@ -1,0 +1,143 @@
+import { AlertDialog as AlertParts } from '@base-ui/react/alert-dialog';
+import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import { userErrorMessage } from '../core/user-error-message';
+import styles from './alert-dialog.module.css';
+import { Button } from './button';
+import { MODAL_GESTURE_BOUNDARY } from './gesture-boundary';
+import { usePopupLayer } from './layers';
+
+type AlertDialogProps = Omit<AlertParts.Root.Props, 'actionsRef'>;
+
+export function AlertDialog(props: AlertDialogProps) {
+  return <AlertParts.Root {...props} {...usePopupLayer(true, props)} />;
+}
+
+export const AlertDialogTitle = AlertParts.Title;
+export const AlertDialogDescription = AlertParts.Description;
+
+interface AlertDialogContentProps extends Omit<ComponentProps<typeof AlertParts.Popup>, 'className'> {
+  className?: string;
+  size?: 'default' | 'sm';
+}
+
+export function AlertDialogContent({ className, size = 'default', ...popup }: AlertDialogContentProps) {
+  return (
+    <AlertParts.Portal data-slot="alert-dialog-portal">
+      <AlertParts.Backdrop data-slot="alert-dialog-overlay" forceRender className={styles.overlay} />
+      <AlertParts.Popup
+        {...{ [MODAL_GESTURE_BOUNDARY]: '' }}
+        data-slot="alert-dialog-content"
+        data-size={size}
+        data-mobile-presentation="compact"
+        aria-modal="true"
+        className={[styles.box, className].filter(Boolean).join(' ')}
+        {...popup}
+      />
+    </AlertParts.Portal>
+  );
+}
+
+/** The question's buttons, the one that does it last. */
+export function AlertDialogFooter({ children }: { children: ReactNode }) {
+  return <footer className={styles.footer}>{children}</footer>;
+}
+
+interface ConfirmDialogProps {
+  open: boolean;
+  title: ReactNode;
+  /** What the action does, and whether it can be undone. */
+  children?: ReactNode;
+  icon?: ReactNode;
+  confirmLabel: string;
+  cancelLabel?: string;
+  danger?: boolean;
+  /** While its promise runs the dialog stays and waits; a failure is shown in it. */
+  onConfirm: () => unknown;
+  onClose: () => void;
+}
+
+/** Asks before an action and carries it out. */
+export function ConfirmDialog({ open, onClose, ...question }: ConfirmDialogProps) {
+  const busy = useRef(false);
+  const confirmButton = useRef<HTMLButtonElement>(null);
+  return (
+    <AlertDialog open={open} onOpenChange={() => !busy.current && onClose()}>
+      <AlertDialogContent initialFocus={confirmButton}>
+        <Question {...question} onClose={onClose} busyRef={busy} confirmButton={confirmButton} />
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+interface QuestionProps extends Omit<ConfirmDialogProps, 'open'> {
+  busyRef: RefObject<boolean>;
+  confirmButton: RefObject<HTMLButtonElement | null>;
+}
+
+/** Exists for one opening of the dialog, and with it the action's failure. */
+function Question({ busyRef, confirmButton, ...props }: QuestionProps) {
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const gone = useRef(false);
+  useEffect(() => {
+    gone.current = false;
+    return () => {
+      gone.current = true;
+      busyRef.current = false;
+    };
+  }, [busyRef]);
+
+  async function confirm() {
+    busyRef.current = true;
+    setBusy(true);
+    setFailure(null);
+    try {
+      await props.onConfirm();
+      if (!gone.current) props.onClose();
+    } catch (error) {
+      setFailure(userErrorMessage(error));
+    }
+    if (gone.current) return;
+    busyRef.current = false;
+    setBusy(false);
+  }
+
+  return (
+    <>
+      <div className={styles.question}>
+        {props.icon && (
+          <span className={styles.icon} data-danger={props.danger || undefined} aria-hidden="true">
+            {props.icon}
+          </span>
+        )}
+        <div>
+          <AlertDialogTitle className={styles.title}>{props.title}</AlertDialogTitle>
+          {props.children && (
+            <AlertDialogDescription className={styles.description} render={<div />}>
+              {props.children}
+            </AlertDialogDescription>
+          )}
+        </div>
+      </div>
+      {failure && (
+        <p role="alert" className={styles.failure}>
+          {failure}
+        </p>
+      )}
+      <AlertDialogFooter>
+        <Button look="quiet" disabled={busy} onClick={props.onClose}>
+          {props.cancelLabel ?? 'Отмена'}
+        </Button>
+        <Button
+          ref={confirmButton}
+          look={props.danger ? 'danger-solid' : 'primary'}
+          busy={busy}
+          disabled={busy}
+          onClick={confirm}
+        >
+          {props.confirmLabel}
+        </Button>
+      </AlertDialogFooter>
+    </>
+  );
+}

@@ -1,0 +1,109 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+
+/** Something that lies over the page until it is closed: a dialog, a menu, a picker, a viewer. */
+export interface Layer {
+  /** Covers the page, so that nothing under it counts as seen. */
+  modal: boolean;
+  close: () => void;
+}
+
+let openLayers: readonly Layer[] = [];
+const listeners = new Set<() => void>();
+
+function setOpenLayers(layers: readonly Layer[]): void {
+  openLayers = layers;
+  for (const listener of [...listeners]) listener();
+}
+
+/** Reaches the window only when no control inside the layer used the key for itself. */
+function closeOnEscape(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+  if (closeTopLayer()) event.preventDefault();
+}
+
+/** Puts a layer on top. Returns a function that takes it away again. */
+export function openLayer(layer: Layer): () => void {
+  if (openLayers.length === 0) window.addEventListener('keydown', closeOnEscape);
+  setOpenLayers([...openLayers, layer]);
+  return () => {
+    if (!openLayers.includes(layer)) return;
+    setOpenLayers(openLayers.filter((other) => other !== layer));
+    if (openLayers.length === 0) window.removeEventListener('keydown', closeOnEscape);
+  };
+}
+
+/** For Escape and for gestures and keys that mean "back". Returns false when nothing was open. */
+export function closeTopLayer(): boolean {
+  const top = openLayers.at(-1);
+  top?.close();
+  return top !== undefined;
+}
+
+/** True while a modal layer covers the page: messages behind it are not being read. */
+export function isUnderModalLayer(): boolean {
+  return openLayers.some((layer) => layer.modal);
+}
+
+/** Calls the listener whenever a layer opens or closes. Returns a function that unsubscribes it. */
+export function subscribeToLayers(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Keeps a layer open as long as `open` is true and the component is there. */
+export function useLayer(open: boolean, { modal, close }: Layer): void {
+  const latestClose = useRef(close);
+  useEffect(() => {
+    latestClose.current = close;
+  });
+  useEffect(() => {
+    if (!open) return;
+    return openLayer({ modal, close: () => latestClose.current() });
+  }, [open, modal]);
+}
+
+interface OpenChangeDetails {
+  reason: string;
+  isCanceled: boolean;
+  cancel: () => void;
+  allowPropagation: () => void;
+}
+
+interface PopupRootProps<Details extends OpenChangeDetails> {
+  open?: boolean;
+  defaultOpen?: boolean;
+  onOpenChange?: (open: boolean, details: Details) => void;
+}
+
+interface PopupRootActions {
+  close: () => void;
+  unmount: () => void;
+}
+
+/**
+ * Makes a popup of the headless kit a layer. The kit lets every open popup answer Escape by itself, which
+ * closes two at once when one was not opened from within the other; here the key goes to the top layer alone.
+ */
+export function usePopupLayer<Details extends OpenChangeDetails>(
+  modal: boolean,
+  { open, defaultOpen = false, onOpenChange }: PopupRootProps<Details>,
+): {
+  actionsRef: RefObject<PopupRootActions | null>;
+  onOpenChange: (open: boolean, details: Details) => void;
+} {
+  const [lastOpen, setLastOpen] = useState(defaultOpen);
+  const actionsRef = useRef<PopupRootActions>(null);
+  useLayer(open ?? lastOpen, { modal, close: () => actionsRef.current?.close() });
+  return {
+    actionsRef,
+    onOpenChange: (next, details) => {
+      if (details.reason === 'escape-key') {
+        details.cancel();
+        details.allowPropagation();
+        return;
+      }
+      onOpenChange?.(next, details);
+      if (!details.isCanceled) setLastOpen(next);
+    },
+  };
+}

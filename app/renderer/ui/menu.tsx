@@ -1,0 +1,105 @@
+import { ContextMenu as ContextMenuParts } from '@base-ui/react/context-menu';
+import { Menu as MenuParts } from '@base-ui/react/menu';
+import { Check, ChevronRight } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import { MODAL_GESTURE_BOUNDARY } from './gesture-boundary';
+import { usePopupLayer } from './layers';
+import styles from './menu.module.css';
+
+/** Opens from its `MenuTrigger`. */
+export function Menu(props: Omit<MenuParts.Root.Props, 'actionsRef'>) {
+  return <MenuParts.Root {...props} {...usePopupLayer(false, props)} />;
+}
+
+export const MenuTrigger = MenuParts.Trigger;
+
+/** Opens where its `ContextMenuTrigger` was clicked with the right button or held. */
+export function ContextMenu(props: Omit<ContextMenuParts.Root.Props, 'actionsRef'>) {
+  return <ContextMenuParts.Root {...props} {...usePopupLayer(false, props)} />;
+}
+
+export const ContextMenuTrigger = ContextMenuParts.Trigger;
+
+interface MenuContentProps {
+  className?: string;
+  /** Which end of the trigger the menu lines up with. */
+  align?: 'start' | 'end';
+  alignOffset?: number;
+  children: ReactNode;
+}
+
+export function MenuContent({ className, align = 'start', alignOffset, children }: MenuContentProps) {
+  return (
+    <MenuParts.Portal>
+      <MenuParts.Positioner
+        className={styles.positioner}
+        align={align}
+        alignOffset={alignOffset}
+        sideOffset={6}
+        collisionPadding={8}
+      >
+        <MenuParts.Popup
+          {...{ [MODAL_GESTURE_BOUNDARY]: '' }}
+          className={[styles.menu, className].filter(Boolean).join(' ')}
+        >
+          {children}
+        </MenuParts.Popup>
+      </MenuParts.Positioner>
+    </MenuParts.Portal>
+  );
+}
+
+interface MenuItemProps extends Omit<ComponentProps<typeof MenuParts.Item>, 'className'> {
+  icon?: ReactNode;
+  /** Such an item comes last, after a `MenuSeparator`. */
+  danger?: boolean;
+}
+
+export function MenuItem({ icon, danger, children, ...item }: MenuItemProps) {
+  return (
+    <MenuParts.Item className={styles.item} data-danger={danger || undefined} {...item}>
+      {icon}
+      <span className={styles.label}>{children}</span>
+    </MenuParts.Item>
+  );
+}
+
+interface MenuCheckItemProps {
+  checked: boolean;
+  disabled?: boolean;
+  onChange: (checked: boolean) => void;
+  children: ReactNode;
+}
+
+export function MenuCheckItem({ onChange, children, ...item }: MenuCheckItemProps) {
+  return (
+    <MenuParts.CheckboxItem className={styles.item} onCheckedChange={onChange} {...item}>
+      <span className={styles.label}>{children}</span>
+      <MenuParts.CheckboxItemIndicator className={styles.trailing} render={<Check aria-hidden="true" />} />
+    </MenuParts.CheckboxItem>
+  );
+}
+
+export function MenuSeparator() {
+  return <MenuParts.Separator className={styles.separator} />;
+}
+
+interface SubMenuProps {
+  label: ReactNode;
+  icon?: ReactNode;
+  disabled?: boolean;
+  children: ReactNode;
+}
+
+export function SubMenu({ label, icon, disabled, children }: SubMenuProps) {
+  return (
+    <MenuParts.SubmenuRoot disabled={disabled}>
+      <MenuParts.SubmenuTrigger className={styles.item}>
+        {icon}
+        <span className={styles.label}>{label}</span>
+        <ChevronRight className={styles.trailing} aria-hidden="true" />
+      </MenuParts.SubmenuTrigger>
+      <MenuContent alignOffset={-6}>{children}</MenuContent>
+    </MenuParts.SubmenuRoot>
+  );
+}
