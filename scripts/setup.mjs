@@ -91,7 +91,11 @@ export function ensureNodeModules() {
   const mark = join(root, 'node_modules', '.nadri-installed');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === digest) return;
   console.log('Устанавливаются пакеты npm…');
-  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: root, stdio: 'inherit' });
+  const npm = (...args) =>
+    spawnSync('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], { cwd: root, stdio: 'inherit' });
+  // What is there already stays: a fresh installation compiles native packages for minutes.
+  const updated = existsSync(mark) && npm('install', '--no-save').status === 0;
+  if (!updated && npm('ci').status !== 0) process.exit(1);
   mkdirSync(dirname(mark), { recursive: true });
   writeFileSync(mark, digest);
 }
