@@ -92,7 +92,10 @@ export function ensureNodeModules() {
   if (existsSync(mark) && readFileSync(mark, 'utf8') === digest) return;
   console.log('Устанавливаются пакеты npm…');
   const npm = (...args) =>
-    spawnSync('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], { cwd: root, stdio: 'inherit' });
+    spawnSync('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], {
+      cwd: root,
+      stdio: 'inherit',
+    });
   // What is there already stays: a fresh installation compiles native packages for minutes.
   const updated = existsSync(mark) && npm('install', '--no-save').status === 0;
   if (!updated && npm('ci').status !== 0) process.exit(1);
