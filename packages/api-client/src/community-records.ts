@@ -1,24 +1,7 @@
+import type { CommunityPermission } from '@nadri/shared/communities/permissions';
 import type { LastSeen } from './chat-records';
 
-/** In the order in which roles list them. */
-export const COMMUNITY_PERMISSIONS = [
-  'MANAGE_COMMUNITY',
-  'MANAGE_CHANNELS',
-  'MANAGE_ROLES',
-  'MANAGE_MEMBERS',
-  'CREATE_INVITES',
-  'VIEW_CHANNEL',
-  'SEND_MESSAGES',
-  'MANAGE_MESSAGES',
-  'CONNECT_VOICE',
-  'SPEAK',
-  'STREAM_VIDEO',
-  'SHARE_SCREEN',
-  'MUTE_MEMBERS',
-  'MOVE_MEMBERS',
-] as const;
-
-export type CommunityPermission = (typeof COMMUNITY_PERMISSIONS)[number];
+export { COMMUNITY_PERMISSIONS, type CommunityPermission } from '@nadri/shared/communities/permissions';
 
 export interface CommunityCategory {
   id: string;

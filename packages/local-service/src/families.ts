@@ -2,6 +2,7 @@ import { accounts } from './accounts/accounts';
 import { attachments } from './attachments/attachments';
 import { calls } from './calls/calls';
 import { chats } from './chats/chats';
+import { communities } from './communities/communities';
 import { crypto } from './crypto/crypto';
 import { presence } from './presence/presence';
 import { publicPages } from './public/public';
@@ -15,6 +16,7 @@ export const families: readonly Family[] = [
   accounts,
   relationships,
   chats,
+  communities,
   attachments,
   calls,
   presence,

@@ -1,6 +1,6 @@
 import type { Database } from '../core/database';
 import { notFound } from '../core/http-error';
-import { isoTime } from '../core/time';
+import { DAY, isoTime } from '../core/time';
 
 export const DISPLAY_NAME_MODES = ['username', 'firstName', 'lastName', 'fullName'] as const;
 export type DisplayNameMode = (typeof DISPLAY_NAME_MODES)[number];
@@ -28,6 +28,8 @@ export type PrivacySettings = Record<PrivacySetting, Audience>;
 export function audiencesOf(setting: PrivacySetting): readonly Audience[] {
   return setting === 'messagePermission' ? ['everyone', 'contacts'] : AUDIENCES;
 }
+
+const RECENTLY = 7 * DAY;
 
 export const NAMELESS_USER = 'Пользователь';
 
@@ -146,6 +148,14 @@ export class People {
     return this.allows(user, 'nameVisibility', viewerId)
       ? displayNameOf(user)
       : (user.username ?? NAMELESS_USER);
+  }
+
+  /** When the user was there last, as exactly as the viewer may know it. */
+  lastSeenFor(viewerId: string, user: UserRow, isOnline: boolean, now: number) {
+    const at = isOnline ? now : user.lastSeenAt;
+    if (at === null) return { kind: 'unavailable' };
+    if (this.allows(user, 'lastSeenVisibility', viewerId)) return { kind: 'exact', at: isoTime(at) };
+    return { kind: at > now - RECENTLY ? 'recent' : 'long_ago' };
   }
 
   publicProfile(viewerId: string, user: UserRow) {

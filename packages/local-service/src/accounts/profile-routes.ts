@@ -72,7 +72,7 @@ export function registerProfileRoutes(service: Service): void {
   });
   http.delete('/users/me/avatar', async (request) => setAvatar(callerOf(request).userId, null));
 
-  for (const path of ['/user-avatars/:name', '/group-avatars/:name']) {
+  for (const path of ['/user-avatars/:name', '/group-avatars/:name', '/community-avatars/:name']) {
     http.get(path, { config: { public: true } }, async (request, reply) => {
       const { name, contentType, size } = avatars.find(pathPart(request, 'name'));
       const isForInvite = new Fields(request.query).value('preview') === 'invite';

@@ -39,16 +39,23 @@ export interface ChannelRules {
   readers(chatId: string): string[];
   can(userId: string, chatId: string, permission: string): boolean;
   describe(chatId: string): ChannelDescription | null;
-  /** The holders of a role, or null when the community has no such role. */
-  roleHolders(chatId: string, roleId: string): string[] | null;
-  /** Whether the community has a channel of this id. */
-  hasChannel(chatId: string, channelId: string): boolean;
+  /** Those readers of the channel who hold the role. */
+  roleHolders(chatId: string, roleId: string): string[];
+  /** Whether the user may call a role or everybody, or point to another channel. */
+  mayMention(userId: string, chatId: string, mention: ChannelMention): boolean;
   /** Everybody who shares a community with the user. */
   coMembers(userId: string): string[];
   /** Whether the user's notification settings let a mention through. */
-  announcesMentions(userId: string, chatId: string): boolean;
-  /** Which protected messages the user wants to be told of; without it their chat settings alone decide. */
-  notificationPolicy?(userId: string, chatId: string): ChannelNotificationPolicy;
+  announcesMention(userId: string, chatId: string, type: string): boolean;
+  /** Which messages the user wants to be told of; null in a chat that is no channel. */
+  notificationPolicy(userId: string, chatId: string): ChannelNotificationPolicy | null;
+}
+
+/** A mention of something that only communities have, or of everybody. */
+export interface ChannelMention {
+  type: 'role' | 'channel' | 'everyone' | 'here' | 'all';
+  roleId?: string;
+  channelId?: string;
 }
 
 export interface ChannelNotificationPolicy {
@@ -70,10 +77,11 @@ const NO_CHANNELS: ChannelRules = {
   readers: () => [],
   can: () => false,
   describe: () => null,
-  roleHolders: () => null,
-  hasChannel: () => false,
+  roleHolders: () => [],
+  mayMention: () => false,
   coMembers: () => [],
-  announcesMentions: () => false,
+  announcesMention: () => false,
+  notificationPolicy: () => null,
 };
 
 /**
@@ -126,6 +134,13 @@ export class ChatDirectory {
 
   requireChannelPermission(userId: string, chat: ChatRow, permission: string): void {
     if (!this.channels.can(userId, chat.id, permission)) throw forbidden(`Missing permission: ${permission}`);
+  }
+
+  /** Who may prepare a chat for protected messages. */
+  mayStartEncryption(userId: string, chat: Pick<ChatRow, 'id' | 'type'>): boolean {
+    if (chat.type === 'direct') return true;
+    if (chat.type === 'channel') return this.channels.can(userId, chat.id, 'MANAGE_CHANNELS');
+    return this.roleOf(userId, chat.id) !== 'member';
   }
 
   roleOf(userId: string, chatId: string): ChatRole | null {

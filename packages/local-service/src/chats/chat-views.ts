@@ -5,11 +5,9 @@ import type { AttachmentStore } from '../attachments/attachment-store';
 import { findCall, presentCall } from '../calls/call-store';
 import type { Database } from '../core/database';
 import type { Realtime } from '../core/realtime';
-import { type Clock, DAY, isoTime } from '../core/time';
+import { type Clock, isoTime } from '../core/time';
 import type { ChatDirectory, ChatRole, ChatRow } from './chat-directory';
 import { type MessageStore, PREVIEW_SOURCE_LENGTH } from './message-store';
-
-const RECENTLY = 7 * DAY;
 
 interface ListedChat extends ChatRow {
   lastActivityAt: number;
@@ -77,7 +75,7 @@ export class ChatViews {
       participants,
       currentUserRole,
       ownerId: participants.find(({ role }) => role === 'owner')?.userId ?? null,
-      canInitiateEnrollment: row.type === 'direct' || currentUserRole !== 'member',
+      canInitiateEnrollment: this.chats.mayStartEncryption(viewerId, row),
       ...(channel ? { communityChannel: { communityId: channel.communityId, id: channel.channelId } } : {}),
     };
   }
@@ -154,10 +152,7 @@ export class ChatViews {
   }
 
   #lastSeen(viewerId: string, partner: UserRow) {
-    const at = this.realtime.isUserConnected(partner.id) ? this.clock() : partner.lastSeenAt;
-    if (at === null) return { kind: 'unavailable' };
-    const isShown = this.people.allows(partner, 'lastSeenVisibility', viewerId);
-    if (isShown) return { kind: 'exact', at: isoTime(at) };
-    return { kind: at > this.clock() - RECENTLY ? 'recent' : 'long_ago' };
+    const isOnline = this.realtime.isUserConnected(partner.id);
+    return this.people.lastSeenFor(viewerId, partner, isOnline, this.clock());
   }
 }

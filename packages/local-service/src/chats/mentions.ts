@@ -1,41 +1,52 @@
 import { isPlainRecord } from '@nadri/shared/values';
 import type { Realtime } from '../core/realtime';
-import type { ChatDirectory, ChatRow } from './chat-directory';
+import type { ChannelMention, ChatDirectory, ChatRow } from './chat-directory';
 import type { Mention } from './message-store';
 
-const GROUP_MENTIONS: readonly unknown[] = ['everyone', 'here', 'all'];
+const GROUP_MENTIONS = ['everyone', 'here', 'all'] as const;
 
-/** The mentions that really are in the text and name somebody or something of this chat. */
-export function readMentions(value: unknown, text: string, chat: ChatRow, chats: ChatDirectory): Mention[] {
+/** The mentions that really are in the text, and that the sender may make in this chat. */
+export function readMentions(
+  value: unknown,
+  text: string,
+  senderId: string,
+  chat: ChatRow,
+  chats: ChatDirectory,
+): Mention[] {
   if (!Array.isArray(value)) return [];
   const byPosition = value
     .filter(isPlainRecord)
     .sort((first, second) => Number(first['start']) - Number(second['start']));
   const readers = new Set(chats.readers(chat.id));
+  const readTarget = (
+    mention: Record<string, unknown>,
+  ): Omit<Mention, 'start' | 'length' | 'displayText'> | null => {
+    const { type, userId, roleId, channelId, username } = mention;
+    if (type === 'user') {
+      if (typeof userId !== 'string' || !readers.has(userId)) return null;
+      return { type, userId, ...(typeof username === 'string' ? { username } : {}) };
+    }
+    const groupType = GROUP_MENTIONS.find((one) => one === type);
+    if (groupType && chat.type !== 'channel') return { type: groupType };
+    let target: ChannelMention | null = null;
+    if (groupType) target = { type: groupType };
+    else if (type === 'role' && typeof roleId === 'string') target = { type, roleId };
+    else if (type === 'channel' && typeof channelId === 'string') target = { type, channelId };
+    return target && chats.channels.mayMention(senderId, chat.id, target) ? target : null;
+  };
   const mentions: Mention[] = [];
   let end = 0;
   for (const mention of byPosition) {
-    const { type, start, length, userId, roleId, channelId, username, sourceText } = mention;
+    const { start, length, sourceText } = mention;
     if (!Number.isSafeInteger(start) || !Number.isSafeInteger(length)) continue;
     const [from, size] = [start as number, length as number];
     if (from < end || size <= 0 || from + size > text.length) continue;
 
-    const target =
-      type === 'user' && typeof userId === 'string' && readers.has(userId)
-        ? { type, userId, ...(typeof username === 'string' ? { username } : {}) }
-        : type === 'role' && typeof roleId === 'string' && chats.channels.roleHolders(chat.id, roleId)
-          ? { type, roleId }
-          : type === 'channel' &&
-              typeof channelId === 'string' &&
-              chats.channels.hasChannel(chat.id, channelId)
-            ? { type, channelId }
-            : GROUP_MENTIONS.includes(type)
-              ? { type: type as Mention['type'] }
-              : null;
+    const target = readTarget(mention);
     if (!target) continue;
     end = from + size;
     mentions.push({
-      ...(target as Pick<Mention, 'type'>),
+      ...target,
       start: from,
       length: size,
       displayText: text.slice(from, end),
@@ -45,19 +56,23 @@ export function readMentions(value: unknown, text: string, chat: ChatRow, chats:
   return mentions;
 }
 
-/** Everybody whom the mentions call, each once. */
+/** Everybody whom the mentions call and who wants to hear of it, each once. */
 export function mentionedUsers(
   mentions: readonly Mention[],
   chat: ChatRow,
   chats: ChatDirectory,
   realtime: Realtime,
 ): Set<string> {
-  const called = mentions.flatMap(({ type, userId, roleId }) => {
+  const { channels } = chats;
+  const called = ({ type, userId, roleId }: Mention): string[] => {
     if (type === 'user') return userId ? [userId] : [];
-    if (type === 'role') return (roleId && chats.channels.roleHolders(chat.id, roleId)) || [];
+    if (type === 'role') return roleId ? channels.roleHolders(chat.id, roleId) : [];
     if (type === 'channel') return [];
-    const readers = chats.readers(chat.id);
-    return type === 'here' ? readers.filter((id) => realtime.isUserConnected(id)) : readers;
-  });
-  return new Set(called);
+    return chats.readers(chat.id);
+  };
+  // Only those who are there can be told at all.
+  const isTold = (userId: string, { type }: Mention) =>
+    realtime.isUserConnected(userId) &&
+    (chat.type !== 'channel' || channels.announcesMention(userId, chat.id, type));
+  return new Set(mentions.flatMap((mention) => called(mention).filter((userId) => isTold(userId, mention))));
 }

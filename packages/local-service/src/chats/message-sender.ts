@@ -60,7 +60,7 @@ export class MessageSender {
         clientMessageId: draft.clientMessageId,
         contentFormat: draft.contentFormat ?? 'plain',
         linkPreviewDisabled: draft.linkPreviewDisabled ?? false,
-        mentions: readMentions(draft.mentions, draft.text, chat, chats),
+        mentions: readMentions(draft.mentions, draft.text, senderId, chat, chats),
         replyToId,
       });
       this.attachments.attach(attachmentIds, message.id, chatId, senderId);
@@ -86,7 +86,7 @@ export class MessageSender {
         clientMessageId,
         contentFormat: source.contentFormat,
         linkPreviewDisabled: source.linkPreviewDisabled === 1,
-        mentions: readMentions(JSON.parse(source.mentions), text, target, chats),
+        mentions: readMentions(JSON.parse(source.mentions), text, senderId, target, chats),
         forwardedFromId: source.forwardedFromId ?? source.senderId,
       });
       this.attachments.copyToMessage(source.id, message.id, targetChatId, senderId);
@@ -97,6 +97,7 @@ export class MessageSender {
   edit(message: MessageRow, chat: ChatRow, body: unknown): MessageRow {
     const { database, chats } = this.service;
     return database.write(() => {
+      if (chat.type === 'channel') chats.requireChannelPermission(message.senderId, chat, 'SEND_MESSAGES');
       const fields = new Fields(body);
       const text = fields.text('text', { max: LONGEST_TEXT });
       if (!text.trim() && this.attachments.ofMessage(message.id).length === 0) {
@@ -107,7 +108,7 @@ export class MessageSender {
         contentFormat: fields.optionalChoice('contentFormat', CONTENT_FORMATS) ?? message.contentFormat,
         linkPreviewDisabled:
           fields.optionalBoolean('linkPreviewDisabled') ?? message.linkPreviewDisabled === 1,
-        mentions: readMentions(fields.value('mentions'), text, chat, chats),
+        mentions: readMentions(fields.value('mentions'), text, message.senderId, chat, chats),
       };
       const edited = this.messages.edit(message.id, content);
       chats.announce(chat.id, 'message:updated', {
@@ -166,7 +167,7 @@ export class MessageSender {
 
     const mentions = JSON.parse(message.mentions) as Mention[];
     for (const userId of mentionedUsers(mentions, chat, chats, realtime)) {
-      if (userId === senderId || (channel && !chats.channels.announcesMentions(userId, chat.id))) continue;
+      if (userId === senderId) continue;
       realtime.toUser(userId, 'mention:new', {
         messageId,
         chatId: chat.id,

@@ -6,7 +6,7 @@ import {
 } from '@nadri/shared/e2ee/group-membership-policy';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { FastifyInstance } from 'fastify';
-import type { ChatDirectory, ChatRow } from '../chats/chat-directory';
+import type { ChatDirectory } from '../chats/chat-directory';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, forbidden, HttpError } from '../core/http-error';
@@ -49,7 +49,7 @@ export function registerEnrollmentRoutes(
       }
       if (chat.cryptoMode === 'e2ee_required') return;
       if (chat.cryptoMode !== 'e2ee_enrolling') throw conflict('This chat is not encrypted');
-      if (!mayStart(chats, device.userId, chat)) throw forbidden('You may not prepare this chat');
+      if (!chats.mayStartEncryption(device.userId, chat)) throw forbidden('You may not prepare this chat');
       const claimant = groups.claimant(chat.id);
       if (claimant && claimant !== device.id) throw claimedElsewhere();
       if (group && !groups.member(chat.id, device.id)) groups.abandon(chat.id);
@@ -138,12 +138,6 @@ function requireUndecided(group: Group | undefined, proof: MembershipPolicyProof
   const isCurrent = group?.groupId === proof.groupId && group.generation === proof.generation;
   if (!group || !isCurrent || group.policyProof) throw conflict('Group state changed');
   return group;
-}
-
-function mayStart(chats: ChatDirectory, userId: string, chat: ChatRow): boolean {
-  if (chat.type === 'direct') return true;
-  if (chat.type === 'channel') return chats.channels.can(userId, chat.id, 'MANAGE_CHANNELS');
-  return chats.roleOf(userId, chat.id) !== 'member';
 }
 
 function readProof(source: unknown): MembershipPolicyProof {

@@ -29,7 +29,7 @@ export function registerNotificationPolicy(
       suppressRoleMentions: false,
       roleIds: [],
       ...(channel && { communityId: channel.communityId, channelId: channel.channelId }),
-      ...chats.channels.notificationPolicy?.(userId, chat.id),
+      ...chats.channels.notificationPolicy(userId, chat.id),
     };
   });
 }

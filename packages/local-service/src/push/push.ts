@@ -56,7 +56,11 @@ export const push: Family = {
         userId,
         clock(),
       );
-      const readable = unread.filter(({ chatId }) => chats.mayRead(userId, chatId));
+      const readable = unread.filter(
+        ({ chatId }) =>
+          chats.mayRead(userId, chatId) &&
+          chats.channels.notificationPolicy(userId, chatId)?.enabled !== false,
+      );
       return { unreadCount: readable.reduce((sum, chat) => sum + chat.unread, 0) };
     });
 

@@ -1,0 +1,33 @@
+import { AttachmentStore } from '../attachments/attachment-store';
+import type { Family } from '../service';
+import { channelRules } from './channel-rules';
+import { CommunityDirectory } from './community-directory';
+import { registerCommunityInvites } from './community-invites';
+import { registerCommunityRoutes } from './community-routes';
+import { communitySchema } from './community-tables';
+import { CommunityViews } from './community-views';
+import { registerModerationRoutes } from './moderation-routes';
+import { registerNotificationRoutes } from './notification-routes';
+import { registerRoleRoutes } from './role-routes';
+import { registerRuleRoutes } from './rule-routes';
+import { registerStructureRoutes } from './structure-routes';
+
+/** Communities with their channels, roles and rules. Their channels' messages are ordinary chats. */
+export const communities: Family = {
+  name: 'communities',
+  schema: communitySchema,
+  start(service) {
+    const { database, clock, people, realtime, objects, chats } = service;
+    const directory = new CommunityDirectory(service, new AttachmentStore(database, objects, clock));
+    const views = new CommunityViews(database, clock, people, realtime, directory);
+    chats.channels = channelRules(database, clock, directory);
+    registerCommunityRoutes(service, directory, views);
+    registerStructureRoutes(service, directory, views);
+    registerRoleRoutes(service, directory);
+    registerRuleRoutes(service, directory);
+    registerModerationRoutes(service, directory, views);
+    registerNotificationRoutes(service, directory, views);
+    registerCommunityInvites(service, directory);
+    return undefined;
+  },
+};
