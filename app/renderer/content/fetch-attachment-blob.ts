@@ -1,22 +1,20 @@
 import { decryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
 import { attachmentRegistry, isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
+import { serviceFetch } from '../core/service-fetch';
 
 /** Downloads an attachment; one of a protected chat is decrypted with its registered key. */
 export async function fetchAttachmentBlob(
   url: string,
   token: string | null | undefined,
   signal?: AbortSignal,
+  serviceOrigin?: string,
 ): Promise<Blob> {
   const encrypted = isCryptoAttachmentUrl(url);
   const envelope = encrypted ? attachmentRegistry.get(url) : undefined;
   if (encrypted && (!envelope || !token)) throw new Error('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
 
-  const response = await fetch(url, {
-    headers: token ? { Authorization: `Bearer ${token}` } : {},
-    credentials: 'include',
-    cache: 'no-store',
-    signal,
-  });
+  const request: RequestInit = { credentials: 'include', cache: 'no-store', signal };
+  const response = await serviceFetch(url, token, request, serviceOrigin);
   if (!response.ok) throw new Error(`Attachment download ${response.status}`);
   if (!envelope) return response.blob();
 

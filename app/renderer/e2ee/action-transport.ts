@@ -142,7 +142,7 @@ export abstract class ActionTransport extends HistoryTransport {
 
   async #download(chatId: string, envelope: AttachmentEnvelope): Promise<AttachmentItem> {
     const { url } = registerEncryptedAttachment(chatId, envelope, this.baseUrl);
-    const blob = await fetchAttachmentBlob(url, this.runtime.getToken());
+    const blob = await fetchAttachmentBlob(url, this.runtime.getToken(), undefined, this.baseUrl);
     const { originalName, mimeType, displayMode, type, duration, waveform } = envelope;
     return {
       file: new File([blob], originalName, { type: mimeType }),

@@ -1,3 +1,4 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
 import { encryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
 import { attachmentRegistry, clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -48,7 +49,7 @@ test('an encrypted attachment is opened in the page, a plain one is left to the 
     type: 'file',
     displayMode: 'file',
   });
-  const url = `https://api.test/crypto/chats/${CHAT}/attachments/${envelope.objectId}`;
+  const url = `${API_ORIGIN}/crypto/chats/${CHAT}/attachments/${envelope.objectId}`;
   await expect(adapter.saveAttachment(url, 'b.txt')).rejects.toThrow('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
 
   attachmentRegistry.set(url, envelope);
@@ -60,7 +61,8 @@ test('an encrypted attachment is opened in the page, a plain one is left to the 
   await adapter.saveAttachment(url, 'b.txt');
   const [bytes, name] = saveDecryptedAttachment.mock.calls[0]!;
   expect([new TextDecoder().decode(bytes), name]).toEqual(['тайна', 'b.txt']);
-  expect(download.mock.calls[0]?.[1]?.headers).toEqual({ Authorization: 'Bearer token' });
+  const headers = new Headers(download.mock.calls[0]?.[1]?.headers);
+  expect(headers.get('Authorization')).toBe('Bearer token');
 
   download.mockImplementation(async () => new Response(ciphertext, { headers: { 'Content-Length': '1' } }));
   await expect(adapter.saveAttachment(url, 'b.txt')).rejects.toThrow('SECURITY_ATTACHMENT_SIZE');

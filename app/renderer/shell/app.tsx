@@ -75,8 +75,8 @@ function MainArea({ view }: { view: SessionView }) {
     );
   }
   if (view.authState === 'restoring') return <BootstrapLoader />;
-  if (view.authState === 'unauthenticated' || !view.currentUser) {
+  if (view.authState === 'unauthenticated' || !view.currentUser || !view.account) {
     return <AuthScreen onAuthSuccess={session.handleAuthSuccess} sessionMessage={view.sessionMessage} />;
   }
-  return <Workspace view={view} user={view.currentUser} />;
+  return <Workspace view={view} user={view.currentUser} account={view.account} />;
 }

@@ -1,6 +1,8 @@
-import type { AuthClient, LegalStatus, User } from '@nadri/api-client';
+import type { LegalStatus, User } from '@nadri/api-client';
 import { ApiError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
+import { readSessionClaims } from '../core/access-token';
+import type { AccountServices } from '../core/account-services';
 import type { SessionRefresher } from '../core/session-refresh';
 import { genericActionFailureText, userErrorMessage } from '../core/user-error-message';
 import { isUserRecord } from '../core/user-record';
@@ -11,6 +13,8 @@ export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
 export interface SessionView {
   authState: AuthState;
   currentUser: User | null;
+  /** Stays over an expired session; goes with a sign-out, or when another account signs in. */
+  account: AccountServices | null;
   /** A status that forbids the workspace until documents are accepted. */
   legalStatus: LegalStatus | null;
   legalStatusUnavailable: boolean;
@@ -25,17 +29,8 @@ export interface SessionView {
 export interface SessionDependencies {
   getSession(): { accessToken: string; refreshToken: string } | null;
   removeToken(): void;
-  authApi: Pick<
-    AuthClient,
-    | 'me'
-    | 'getLegalStatus'
-    | 'acceptLegalDocuments'
-    | 'logoutSession'
-    | 'logoutAll'
-    | 'resendVerificationEmail'
-  >;
-  authorizeClients(accessToken: string): void;
-  clearClientAuthorization(): void;
+  createAccountServices(userId: string | null): AccountServices;
+  telemetry: { authorize(accessToken: string | null): void };
   realtime: { connect(accessToken: string): void; disconnect(): void };
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
 }
@@ -63,6 +58,7 @@ export class SessionController {
     this.view = {
       authState: services.getSession() ? 'restoring' : 'unauthenticated',
       currentUser: null,
+      account: null,
       legalStatus: null,
       legalStatusUnavailable: false,
       legalRetryPending: false,
@@ -83,6 +79,34 @@ export class SessionController {
   private set(change: Partial<SessionView>): void {
     this.view = { ...this.view, ...change };
     for (const listener of this.listeners) listener();
+  }
+
+  /** Gives the token to the services of its account: those there are, or new ones in place of another account's. */
+  private authorize(accessToken: string): AccountServices {
+    const userId = readSessionClaims(accessToken)?.userId ?? null;
+    if (userId !== (this.view.account?.userId ?? null)) this.dropAccount();
+    const account = this.view.account ?? this.services.createAccountServices(userId);
+    if (account !== this.view.account) this.set({ account });
+    account.authorize(accessToken);
+    this.services.telemetry.authorize(accessToken);
+    return account;
+  }
+
+  private dropAccount(): void {
+    const { account } = this.view;
+    if (!account) return;
+    account.close();
+    this.connectedAccessToken = null;
+    this.services.realtime.disconnect();
+    clearAttachmentRegistry();
+    this.set({ account: null });
+  }
+
+  private currentAccount(): AccountServices {
+    const accessToken = this.services.getSession()?.accessToken;
+    const account = this.view.account ?? (accessToken && this.authorize(accessToken));
+    if (!account) throw new Error('No account is signed in');
+    return account;
   }
 
   /** Restores a stored session, again and again until the service answers; returns the undo. */
@@ -120,7 +144,7 @@ export class SessionController {
   }
 
   private async runRestore(epoch: number): Promise<void> {
-    const { refresher, authApi } = this.services;
+    const { refresher } = this.services;
     const outcome = await refresher.refresh('startup');
     if (epoch !== this.epoch) return;
     if (outcome === 'expired' || outcome === 'no-session') {
@@ -128,9 +152,12 @@ export class SessionController {
       return;
     }
     if (outcome !== 'success') return;
+    const accessToken = this.services.getSession()?.accessToken;
+    if (!accessToken) return;
+    const account = this.authorize(accessToken);
     let user: unknown;
     try {
-      user = await authApi.me();
+      user = await account.authApi.me();
     } catch (error) {
       if (!(error instanceof ApiError) || error.status !== 401) throw error;
       if (epoch === this.epoch) refresher.expireCurrentSession();
@@ -143,8 +170,7 @@ export class SessionController {
       return;
     }
     this.set({ currentUser: user });
-    const token = this.services.getSession()?.accessToken;
-    if (token && (await this.passLegalGate(epoch))) this.openWorkspace(token);
+    if (await this.passLegalGate(epoch)) this.openWorkspace();
     if (epoch === this.epoch && !this.view.legalStatusUnavailable) this.restored = true;
   }
 
@@ -152,7 +178,7 @@ export class SessionController {
   private async passLegalGate(epoch: number): Promise<boolean> {
     let status: LegalStatus;
     try {
-      status = await this.services.authApi.getLegalStatus();
+      status = await this.currentAccount().authApi.getLegalStatus();
     } catch {
       if (epoch === this.epoch) this.holdAtGate({ legalStatus: null, legalStatusUnavailable: true });
       return false;
@@ -169,7 +195,10 @@ export class SessionController {
     this.set({ ...gate, authState: 'unauthenticated' });
   }
 
-  private openWorkspace(accessToken: string): void {
+  /** Reads the token anew: it may have been replaced on the way here. */
+  private openWorkspace(): void {
+    const accessToken = this.services.getSession()?.accessToken;
+    if (!accessToken) return;
     this.connectedAccessToken = accessToken;
     this.set({ legalStatus: null, legalStatusUnavailable: false, authState: 'authenticated' });
     this.services.realtime.connect(accessToken);
@@ -192,8 +221,9 @@ export class SessionController {
             : 'Аккаунт создан. Не удалось отправить письмо.',
     });
     try {
-      this.services.authorizeClients(accessToken);
-      const user: unknown = await this.services.authApi.me();
+      // A token that doesn't tell its account may belong to another one.
+      if (!readSessionClaims(accessToken)) this.dropAccount();
+      const user: unknown = await this.authorize(accessToken).authApi.me();
       if (epoch !== this.epoch) return;
       if (!isUserRecord(user)) {
         console.warn('[auth] invalid /auth/me response on login');
@@ -202,7 +232,7 @@ export class SessionController {
         return;
       }
       this.set({ currentUser: user });
-      if (await this.passLegalGate(epoch)) this.openWorkspace(accessToken);
+      if (await this.passLegalGate(epoch)) this.openWorkspace();
     } catch (error) {
       if (epoch !== this.epoch) return;
       console.warn('[auth] session validation failed', error);
@@ -223,13 +253,13 @@ export class SessionController {
     const allowed = await this.passLegalGate(epoch);
     if (epoch !== this.epoch) return;
     this.set({ legalRetryPending: false });
-    const token = this.services.getSession()?.accessToken;
-    if (allowed && token) this.openWorkspace(token);
+    if (allowed) this.openWorkspace();
   };
 
   /** Nothing keeps the access token fresh while the user reads: one that ended meanwhile is replaced here. */
   acceptLegalDocuments = async (documentCodes: string[], requestId: string): Promise<LegalStatus> => {
-    const { authApi, refresher } = this.services;
+    const { refresher } = this.services;
+    const { authApi } = this.currentAccount();
     try {
       return await authApi.acceptLegalDocuments(documentCodes, requestId);
     } catch (error) {
@@ -245,8 +275,7 @@ export class SessionController {
       return;
     }
     this.set({ legalStatus: null, legalStatusUnavailable: false });
-    const token = this.services.getSession()?.accessToken;
-    if (token && this.view.authState !== 'authenticated') this.openWorkspace(token);
+    if (this.view.authState !== 'authenticated') this.openWorkspace();
   };
 
   handleResendVerificationEmail = async (): Promise<void> => {
@@ -255,7 +284,7 @@ export class SessionController {
     this.set({ verificationEmailSending: true });
     let notice: string;
     try {
-      const { sent } = await this.services.authApi.resendVerificationEmail();
+      const { sent } = await this.currentAccount().authApi.resendVerificationEmail();
       notice = sent ? MAIL_SENT : MAIL_FAILED;
     } catch (error) {
       const tooMany = error instanceof ApiError && error.status === 429;
@@ -266,24 +295,37 @@ export class SessionController {
 
   /** The service comes first: without its word the account stays signed in here. */
   logout = async (allSessions = false): Promise<void> => {
-    const { authApi } = this.services;
+    const { account } = this.view;
+    const { epoch } = this;
     try {
-      await (allSessions ? authApi.logoutAll() : authApi.logoutSession());
+      await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (error) {
       const alreadyGone =
         (error instanceof ApiError && error.status === 401) ||
         (error instanceof Error && error.message.includes('401'));
       if (!alreadyGone) {
+        if (account !== this.view.account) return;
         this.set({
           connectionNotice: 'Не удалось подтвердить выход. Проверьте подключение и повторите.',
         });
         return;
       }
     }
+    // Whoever has signed in meanwhile stays signed in; a session that only expired is left all the same.
+    if (epoch !== this.epoch && this.services.getSession()) return;
     this.epoch += 1;
     this.services.refresher.cancel();
     this.services.removeToken();
+    this.dropAccount();
     this.close(null);
+  };
+
+  /** Another token for the running session; in a browser another window may have signed in someone else. */
+  handleRefreshedToken = (accessToken: string): void => {
+    const userId = readSessionClaims(accessToken)?.userId;
+    const { account } = this.view;
+    if (account && userId && userId !== account.userId) void this.handleAuthSuccess(accessToken);
+    else this.authorize(accessToken);
   };
 
   /** The refresher found the session refused and has removed it. */
@@ -305,9 +347,9 @@ export class SessionController {
 
   private close(sessionMessage: string | null): void {
     this.connectedAccessToken = null;
-    this.services.clearClientAuthorization();
+    this.view.account?.authorize(null);
+    this.services.telemetry.authorize(null);
     this.services.realtime.disconnect();
-    clearAttachmentRegistry();
     this.set({
       authState: 'unauthenticated',
       currentUser: null,

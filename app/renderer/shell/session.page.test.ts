@@ -1,6 +1,7 @@
 import { ApiError } from '@nadri/api-client';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AccountServices } from '../core/account-services';
 import { SessionController, type SessionDependencies } from './session-controller';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 
@@ -20,6 +21,10 @@ afterEach(() => {
 
 function tokenUntil(time: number): string {
   return `x.${btoa(JSON.stringify({ exp: time / 1000 }))}.x`;
+}
+
+function accountFor(userId: string | null, authApi: object): AccountServices {
+  return { userId, authApi, authorize: vi.fn(), close: vi.fn() } as unknown as AccountServices;
 }
 
 function controller(stored: { accessToken: string; refreshToken: string } | null) {
@@ -43,9 +48,8 @@ function controller(stored: { accessToken: string; refreshToken: string } | null
     removeToken: () => {
       session = null;
     },
-    authApi,
-    authorizeClients: vi.fn(),
-    clearClientAuthorization: vi.fn(),
+    createAccountServices: (userId) => accountFor(userId, authApi),
+    telemetry: { authorize: vi.fn() },
     realtime,
     refresher,
   } satisfies SessionDependencies;
@@ -130,6 +134,40 @@ it.each([
   expect(attachmentRegistry.size).toBe(left ? 0 : 1);
   expect(session.getSnapshot().authState).toBe(left ? 'unauthenticated' : 'authenticated');
   expect(services.getSession()).toEqual(left ? null : stored);
+});
+
+const tokenOf = (userId: string) => `x.${btoa(JSON.stringify({ sub: userId, sessionId: '1' }))}.x`;
+
+it('keeps the services of an expired account until another one signs in', async () => {
+  const { session } = controller(stored);
+  const account = () => session.getSnapshot().account;
+  await session.handleAuthSuccess(tokenOf('anna'));
+  const first = account();
+  session.handleSessionExpired();
+  expect(first?.authorize).toHaveBeenLastCalledWith(null);
+  await session.handleAuthSuccess(tokenOf('anna'));
+  expect(account()).toBe(first);
+  expect(first?.close).not.toHaveBeenCalled();
+
+  session.handleSessionExpired();
+  await session.handleAuthSuccess(tokenOf('boris'));
+  expect(first?.close).toHaveBeenCalled();
+  expect(account()?.userId).toBe('boris');
+  await session.logout();
+  expect(account()).toBeNull();
+});
+
+it('does not sign out the next account when the word on the last one comes late', async () => {
+  const { session, authApi } = controller(stored);
+  await session.handleAuthSuccess(tokenOf('anna'));
+  let answer = () => {};
+  authApi.logoutSession.mockReturnValue(new Promise<void>((resolve) => (answer = resolve)));
+  const leaving = session.logout();
+  session.handleSessionExpired();
+  await session.handleAuthSuccess(tokenOf('boris'));
+  answer();
+  await leaving;
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', account: { userId: 'boris' } });
 });
 
 function schedule(expiry: () => number, connected = true) {

@@ -1,9 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import {
-  accountClients,
   authApi,
-  authorizeClients,
-  clearClientAuthorization,
+  connectionTelemetry,
+  createAccountServices,
   platformAdapter,
   realtimeClient,
 } from '../core/page-services';
@@ -16,7 +15,7 @@ export const sessionRefresher: SessionRefresher = new SessionRefresher({
   saveSession: (accessToken, refreshToken) => platformAdapter.saveSession(accessToken, refreshToken),
   clearSession: () => platformAdapter.removeToken(),
   refresh: (refreshToken, options) => authApi.refresh(refreshToken, options),
-  authorize: authorizeClients,
+  authorize: (accessToken) => session.handleRefreshedToken(accessToken),
   connectRealtime: (accessToken) => realtimeClient.connect(accessToken),
   disconnectRealtime: () => realtimeClient.disconnect(),
   onRecovered: () => session.handleRecovered(),
@@ -24,16 +23,12 @@ export const sessionRefresher: SessionRefresher = new SessionRefresher({
   onSessionExpired: () => session.handleSessionExpired(),
 });
 
-for (const client of accountClients) {
-  client.setUnauthorizedHandler(async () => (await sessionRefresher.refresh('auth-error')) === 'success');
-}
-
 export const session: SessionController = new SessionController({
   getSession: () => platformAdapter.getSession(),
   removeToken: () => platformAdapter.removeToken(),
-  authApi,
-  authorizeClients,
-  clearClientAuthorization,
+  createAccountServices: (userId) =>
+    createAccountServices(userId, async () => (await sessionRefresher.refresh('auth-error')) === 'success'),
+  telemetry: connectionTelemetry,
   realtime: realtimeClient,
   refresher: sessionRefresher,
 });

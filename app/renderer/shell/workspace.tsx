@@ -1,7 +1,8 @@
-import type { Chat, User } from '@nadri/api-client';
+import type { Chat, ChatsClient, User } from '@nadri/api-client';
 import { LogOut, MessageSquare, RefreshCw } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import { chatsApi, realtimeClient } from '../core/page-services';
+import type { AccountServices } from '../core/account-services';
+import { realtimeClient } from '../core/page-services';
 import { userErrorMessage } from '../core/user-error-message';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
@@ -14,7 +15,7 @@ import styles from './workspace.module.css';
 type ChatList =
   { state: 'loading' } | { state: 'failed'; message: string } | { state: 'ready'; chats: Chat[] };
 
-function useChatList(): { list: ChatList; refresh: () => void } {
+function useChatList(chatsApi: ChatsClient): { list: ChatList; refresh: () => void } {
   const [list, setList] = useState<ChatList>({ state: 'loading' });
   const refresh = useCallback(() => {
     chatsApi.getChats().then(
@@ -24,7 +25,7 @@ function useChatList(): { list: ChatList; refresh: () => void } {
           shown.state === 'ready' ? shown : { state: 'failed', message: userErrorMessage(error) },
         ),
     );
-  }, []);
+  }, [chatsApi]);
   useEffect(() => {
     refresh();
     const events = ['message:new', 'chat:updated', 'chat:removed', 'realtime:ready'] as const;
@@ -59,8 +60,14 @@ function useConnected(): boolean {
   return connected;
 }
 
-export function Workspace({ view, user }: { view: SessionView; user: User }) {
-  const { list, refresh } = useChatList();
+interface WorkspaceProps {
+  view: SessionView;
+  user: User;
+  account: AccountServices;
+}
+
+export function Workspace({ view, user, account }: WorkspaceProps) {
+  const { list, refresh } = useChatList(account.chatsApi);
   const connected = useConnected();
   return (
     <div className={styles.workspace}>

@@ -68,7 +68,7 @@ test('a picture arrives as it was sent, and is encrypted anew when it is forward
   expect(received).toMatchObject({ messageId, attachments: [{ originalName: 'Закат.png', type: 'image' }] });
   const download = async ({ attachments }: ReadableMessage, inChat: string, by: Installation) => {
     const { url } = registerEncryptedAttachment(inChat, attachments![0]!, world.service.origin);
-    const blob = await fetchAttachmentBlob(url, by.client.accessToken);
+    const blob = await fetchAttachmentBlob(url, by.client.accessToken, undefined, world.service.origin);
     return Buffer.compare(Buffer.from(await blob.arrayBuffer()), bytes);
   };
   expect(await download(received, chatId, boris)).toBe(0);

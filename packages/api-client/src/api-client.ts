@@ -1,5 +1,5 @@
 import { ApiError } from './errors';
-import { type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
+import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, openConnection, sendOnce } from './request';
 import { parseResponse } from './response';
 
 /** Asks for a new access token; true when there is one and the refused request is worth sending again. */
@@ -20,6 +20,7 @@ export class ApiClient {
   constructor(
     readonly baseUrl: string,
     defaultHeaders: HeaderMap = {},
+    readonly connection: Connection = openConnection,
   ) {
     this.headers = { ...defaultHeaders };
   }
@@ -74,10 +75,13 @@ export class ApiClient {
   }
 
   private async request<T>(path: string, send: () => Promise<Response>): Promise<T> {
+    const { closed } = this.connection;
     this.refusePlainHistory(path);
     let response = await send();
+    closed?.throwIfAborted();
     if (response.status === 401 && (await this.unauthorizedHandler?.())) response = await send();
     const value = await parseResponse<T>(response);
+    closed?.throwIfAborted();
     // The history may have been removed while the request was under way.
     this.refusePlainHistory(path);
     return value;

@@ -86,8 +86,14 @@ export async function uploadAttachment(
   if (exceedsAttachmentSizeLimit(file)) throw new Error(ATTACHMENT_SIZE_LIMIT_TEXT);
   const path = `/chats/${segment(chatId)}/attachments`;
   return usesMultipartUpload(file)
-    ? uploadInParts(target, path, file, options)
+    ? uploadInParts(target, path, file, { ...options, signal: untilClosed(target, options.signal) })
     : uploadAsForm(target, path, file, options);
+}
+
+/** Parts go to object storage past the connection, so they have to hear of its end themselves. */
+function untilClosed({ connection }: RequestTarget, signal?: AbortSignal): AbortSignal | undefined {
+  const { closed } = connection;
+  return closed && signal ? AbortSignal.any([closed, signal]) : (signal ?? closed);
 }
 
 async function uploadAsForm(

@@ -1,7 +1,7 @@
 import type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 import { ApiClient } from './api-client';
 import { RequestTimeoutError } from './errors';
-import { type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
+import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
 import { parseResponse } from './response';
 
 const REFRESH_TIMEOUT_MS = 10_000;
@@ -150,6 +150,10 @@ export class AuthClient extends ApiClient {
   }
 }
 
-export function createAuthClient(baseUrl: string, defaultHeaders?: HeaderMap): AuthClient {
-  return new AuthClient(baseUrl, defaultHeaders);
+export function createAuthClient(
+  baseUrl: string,
+  defaultHeaders?: HeaderMap,
+  connection?: Connection,
+): AuthClient {
+  return new AuthClient(baseUrl, defaultHeaders, connection);
 }

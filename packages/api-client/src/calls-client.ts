@@ -1,5 +1,5 @@
 import { ApiClient } from './api-client';
-import type { HeaderMap } from './request';
+import type { Connection, HeaderMap } from './request';
 
 /** In the form that a WebRTC peer connection takes. */
 export interface IceServer {
@@ -14,6 +14,10 @@ export class CallsClient extends ApiClient {
   }
 }
 
-export function createCallsClient(baseUrl: string, defaultHeaders?: HeaderMap): CallsClient {
-  return new CallsClient(baseUrl, defaultHeaders);
+export function createCallsClient(
+  baseUrl: string,
+  defaultHeaders?: HeaderMap,
+  connection?: Connection,
+): CallsClient {
+  return new CallsClient(baseUrl, defaultHeaders, connection);
 }

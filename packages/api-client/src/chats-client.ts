@@ -25,7 +25,7 @@ import type {
   SharedContentCategory,
   SharedContentPage,
 } from './chat-records';
-import { fileForm, type HeaderMap, query, segment, sendForm } from './request';
+import { type Connection, fileForm, type HeaderMap, query, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
 export interface SendMessageOptions {
@@ -292,6 +292,10 @@ function nonEmpty<T>(list: T[] | undefined): T[] | undefined {
   return list?.length ? list : undefined;
 }
 
-export function createChatsClient(baseUrl: string, defaultHeaders?: HeaderMap): ChatsClient {
-  return new ChatsClient(baseUrl, defaultHeaders);
+export function createChatsClient(
+  baseUrl: string,
+  defaultHeaders?: HeaderMap,
+  connection?: Connection,
+): ChatsClient {
+  return new ChatsClient(baseUrl, defaultHeaders, connection);
 }

@@ -18,7 +18,7 @@ import type {
   PermissionRule,
   VoiceAccess,
 } from './community-records';
-import { fileForm, type HeaderMap, segment, sendForm } from './request';
+import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
 export interface ChannelCreation {
@@ -362,6 +362,10 @@ function voiceParticipantPath(userId: string): string {
   return `${VOICE_CHANNELS}/participants/${segment(userId)}`;
 }
 
-export function createCommunitiesClient(baseUrl: string, defaultHeaders?: HeaderMap): CommunitiesClient {
-  return new CommunitiesClient(baseUrl, defaultHeaders);
+export function createCommunitiesClient(
+  baseUrl: string,
+  defaultHeaders?: HeaderMap,
+  connection?: Connection,
+): CommunitiesClient {
+  return new CommunitiesClient(baseUrl, defaultHeaders, connection);
 }

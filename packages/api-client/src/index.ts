@@ -33,6 +33,7 @@ export * from './community-records';
 export { type CatalogEmoji, createEmojisClient, type EmojiCatalog, type EmojisClient } from './emojis-client';
 export { ApiError, RequestTimeoutError } from './errors';
 export { createMessagesClient, type MessagesClient } from './messages-client';
+export type { Connection } from './request';
 export {
   type ContactStatus,
   createUsersClient,

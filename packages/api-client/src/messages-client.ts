@@ -1,6 +1,6 @@
 import { ApiClient } from './api-client';
 import type { MessagePage, MessageSearchPage } from './chat-records';
-import { type HeaderMap, query, segment } from './request';
+import { type Connection, type HeaderMap, query, segment } from './request';
 
 export class MessagesClient extends ApiClient {
   /** Ended calls of a direct chat, as message rows. A service without this path answers 404. */
@@ -33,6 +33,10 @@ export class MessagesClient extends ApiClient {
   }
 }
 
-export function createMessagesClient(baseUrl: string, defaultHeaders?: HeaderMap): MessagesClient {
-  return new MessagesClient(baseUrl, defaultHeaders);
+export function createMessagesClient(
+  baseUrl: string,
+  defaultHeaders?: HeaderMap,
+  connection?: Connection,
+): MessagesClient {
+  return new MessagesClient(baseUrl, defaultHeaders, connection);
 }

@@ -2,10 +2,20 @@ export type HeaderMap = Record<string, string>;
 
 export const JSON_CONTENT_TYPE: HeaderMap = { 'Content-Type': 'application/json' };
 
+/** How requests get to the service. */
+export interface Connection {
+  fetch(url: string, init: RequestInit): Promise<Response>;
+  /** Once aborted, every call is rejected, also one under way. */
+  readonly closed?: AbortSignal;
+}
+
+export const openConnection: Connection = { fetch: (url, init) => fetch(url, init) };
+
 /** What a request is made from: read anew for every request, since a refresh changes the headers. */
 export interface RequestTarget {
   readonly baseUrl: string;
   readonly headers: HeaderMap;
+  readonly connection: Connection;
 }
 
 export interface SingleRequest {
@@ -25,7 +35,10 @@ const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?:\/|$)/i;
 export async function sendOnce(target: RequestTarget, request: SingleRequest): Promise<Response> {
   const { path, headers, ...init } = request;
   if (DOT_SEGMENT.test(path.split('?')[0]!)) throw new Error('Invalid request path');
-  return fetch(target.baseUrl + path, { ...init, headers: { ...target.headers, ...headers } });
+  return target.connection.fetch(target.baseUrl + path, {
+    ...init,
+    headers: { ...target.headers, ...headers },
+  });
 }
 
 /** Sends a form, whose content type with its boundary only the HTTP layer can name. */
@@ -38,7 +51,8 @@ export function sendForm(
   const headers = Object.fromEntries(
     Object.entries(target.headers).filter(([name]) => name.toLowerCase() !== 'content-type'),
   );
-  return sendOnce({ baseUrl: target.baseUrl, headers }, { method: 'POST', path, body: form, signal });
+  const { baseUrl, connection } = target;
+  return sendOnce({ baseUrl, headers, connection }, { method: 'POST', path, body: form, signal });
 }
 
 export function fileForm(file: Blob): FormData {

@@ -1,6 +1,6 @@
 import { ApiClient } from './api-client';
 import type { User } from './auth-client';
-import { fileForm, type HeaderMap, segment, sendForm } from './request';
+import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
 export type Visibility = 'everyone' | 'contacts' | 'nobody';
@@ -102,6 +102,10 @@ export class UsersClient extends ApiClient {
   }
 }
 
-export function createUsersClient(baseUrl: string, defaultHeaders?: HeaderMap): UsersClient {
-  return new UsersClient(baseUrl, defaultHeaders);
+export function createUsersClient(
+  baseUrl: string,
+  defaultHeaders?: HeaderMap,
+  connection?: Connection,
+): UsersClient {
+  return new UsersClient(baseUrl, defaultHeaders, connection);
 }

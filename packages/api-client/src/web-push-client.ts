@@ -1,5 +1,5 @@
 import { ApiClient } from './api-client';
-import { type HeaderMap, segment } from './request';
+import { type Connection, type HeaderMap, segment } from './request';
 
 export interface WebPushPreferences {
   messagesEnabled: boolean;
@@ -69,6 +69,10 @@ function subscriptionPath(installationId: string): string {
   return `/web-push/subscriptions/${segment(installationId)}`;
 }
 
-export function createWebPushClient(baseUrl: string, defaultHeaders?: HeaderMap): WebPushClient {
-  return new WebPushClient(baseUrl, defaultHeaders);
+export function createWebPushClient(
+  baseUrl: string,
+  defaultHeaders?: HeaderMap,
+  connection?: Connection,
+): WebPushClient {
+  return new WebPushClient(baseUrl, defaultHeaders, connection);
 }

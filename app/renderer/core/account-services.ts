@@ -1,0 +1,90 @@
+import {
+  type AuthClient,
+  type CallsClient,
+  type ChatsClient,
+  type CommunitiesClient,
+  type Connection,
+  createAuthClient,
+  createCallsClient,
+  createChatsClient,
+  createCommunitiesClient,
+  createMessagesClient,
+  createUsersClient,
+  createWebPushClient,
+  type MessagesClient,
+  type UsersClient,
+  type WebPushClient,
+} from '@nadri/api-client';
+import { cryptoCapabilityHeaders } from './crypto-capabilities';
+import { serviceFetch } from './service-fetch';
+
+interface AccountServicesOptions {
+  baseUrl: string;
+  authHeaders?: Record<string, string>;
+  /** Asks for a new access token after a refusal; true when there is one. */
+  refresh(): Promise<boolean>;
+}
+
+/**
+ * What acts for one account at the service. It outlives an expired session of the account. Once closed, it rejects
+ * every call, new or under way: nothing can be sent or shown in the name of whoever signs in next.
+ */
+export class AccountServices {
+  readonly authApi: AuthClient;
+  readonly chatsApi: ChatsClient;
+  readonly messagesApi: MessagesClient;
+  readonly usersApi: UsersClient;
+  readonly callsApi: CallsClient;
+  readonly communitiesApi: CommunitiesClient;
+  readonly webPushApi: WebPushClient;
+  private token: string | null = null;
+  private readonly end = new AbortController();
+
+  constructor(
+    /** Null when the access token does not tell. */
+    readonly userId: string | null,
+    private readonly options: AccountServicesOptions,
+  ) {
+    const { baseUrl, authHeaders, refresh } = options;
+    const connection: Connection = { fetch: this.fetch, closed: this.closed };
+    this.authApi = createAuthClient(baseUrl, authHeaders, connection);
+    this.chatsApi = createChatsClient(baseUrl, cryptoCapabilityHeaders, connection);
+    this.messagesApi = createMessagesClient(baseUrl, {}, connection);
+    this.usersApi = createUsersClient(baseUrl, {}, connection);
+    this.callsApi = createCallsClient(baseUrl, {}, connection);
+    this.communitiesApi = createCommunitiesClient(baseUrl, cryptoCapabilityHeaders, connection);
+    this.webPushApi = createWebPushClient(baseUrl, {}, connection);
+    for (const client of [
+      this.authApi,
+      this.chatsApi,
+      this.messagesApi,
+      this.usersApi,
+      this.callsApi,
+      this.communitiesApi,
+      this.webPushApi,
+    ]) {
+      client.setUnauthorizedHandler(refresh);
+    }
+  }
+
+  /** Aborted by `close`. */
+  get closed(): AbortSignal {
+    return this.end.signal;
+  }
+
+  /** Requests carry this token from now on; null while the session has expired. */
+  authorize(token: string | null): void {
+    this.token = token;
+  }
+
+  /** Fetches from any address; token and cookies go to the service only. */
+  readonly fetch = (url: string, init: RequestInit = {}): Promise<Response> => {
+    const signal = init.signal ? AbortSignal.any([this.closed, init.signal]) : this.closed;
+    return serviceFetch(url, this.token, { ...init, signal }, this.options.baseUrl);
+  };
+
+  close(): void {
+    this.token = null;
+    this.end.abort();
+  }
+}
