@@ -30,9 +30,9 @@ export abstract class RotationTransport extends BackupTransport {
 
     // Other devices leave this one out of their backups until they find its key signed with the new credential.
     await this.ensureRecoveryKey();
-    await this.retryPendingCommit();
+    await this.deliverPendingCommit();
     const chats = await this.recoveryChats();
-    await this.joinWelcomes();
+    await this.joinAvailableWelcomes();
     const { selfGroup } = this;
     await selfGroup.joinForCredentialUpdate();
     const lacksKey = (state: ChatCryptoState | undefined) =>
@@ -43,7 +43,8 @@ export abstract class RotationTransport extends BackupTransport {
       try {
         if (lacksKey(await this.chatState(chatId))) await this.updateLeaf(chatId);
       } catch (error) {
-        if (!(await this.isChatLost(chatId, error))) throw error;
+        // A chat that waits, for example for the user to accept a contact's new identity, gets the key by its maintenance.
+        if (!isGroupWaiting(error) && !(await this.isChatLost(chatId, error))) throw error;
       }
     }
 
@@ -68,7 +69,7 @@ export abstract class RotationTransport extends BackupTransport {
   }
 
   async #prepareRotation(): Promise<CredentialRotation> {
-    await this.retryPendingCommit();
+    await this.deliverPendingCommit();
     await this.retryPendingSend();
     await this.ensureKeyPackage();
     await this.flush();

@@ -161,7 +161,14 @@ describe('recording', () => {
     const before = { ...record };
     recordApplication(record, chatId, olderForm as ApplicationPayload, id(20), 5, 'now', anna);
     expect(record.applicationEventsByChat).toBe(before.applicationEventsByChat);
-    expect(() => recordApplications(record, chatId, [message(5, 'Другое')])).toThrow(REFUSED);
+    // Its author may have told another device something else.
+    recordApplications(record, chatId, [message(5, 'Другое')]);
+    for (const other of [
+      { ...message(5), sequence: 6 },
+      { ...message(5), senderDeviceId: id(21) },
+    ]) {
+      expect(() => recordApplications(record, chatId, [other])).toThrow(REFUSED);
+    }
     recordApplication(record, `self:${anna}`, olderForm as ApplicationPayload, id(20), 6, 'now', anna);
     expect(record).toEqual(before);
   });

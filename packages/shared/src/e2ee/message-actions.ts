@@ -93,7 +93,10 @@ function completeOlderForm(event: ApplicationEvent, chatId: string): Application
   return { ...event, payload: { ...payload, chatId, senderUserId } };
 }
 
-/** The events that the chat doesn't hold yet; one that differs from what is held under its id or sequence is refused. */
+/**
+ * The events that the chat doesn't hold yet. One that takes the id or the sequence of another is refused. Of the same
+ * event the first text stays: its author may tell it differently to devices that join later, and must not end the chat.
+ */
 function selectNew(history: HistoryReplay, incoming: readonly ApplicationEvent[]): ApplicationEvent[] {
   const added: ApplicationEvent[] = [];
   const addedByKey = new Map<string | number, ApplicationEvent>();
@@ -102,7 +105,9 @@ function selectNew(history: HistoryReplay, incoming: readonly ApplicationEvent[]
     const recorded =
       history.findRecorded(event) ?? addedByKey.get(payload?.clientEventId) ?? addedByKey.get(sequence);
     if (recorded) {
-      requireApplicationEvent(applicationFingerprint(recorded) === applicationFingerprint(event));
+      requireApplicationEvent(
+        isSameEvent(recorded, event) || applicationFingerprint(recorded) === applicationFingerprint(event),
+      );
       continue;
     }
     added.push(event);
@@ -110,6 +115,12 @@ function selectNew(history: HistoryReplay, incoming: readonly ApplicationEvent[]
   }
   return added;
 }
+
+const isSameEvent = (first: ApplicationEvent, second: ApplicationEvent) =>
+  first.payload.clientEventId === second.payload?.clientEventId &&
+  first.sequence === second.sequence &&
+  first.senderDeviceId === second.senderDeviceId &&
+  first.senderUserId === second.senderUserId;
 
 export function recordApplication(
   record: HistoryRecord,

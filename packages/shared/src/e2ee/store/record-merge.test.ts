@@ -43,17 +43,47 @@ test('two records with parts of one history both get all of it', () => {
   expect(JSON.stringify(packageOf(userId, first))).not.toContain('secret');
 });
 
-test('the same event in another order of members is the same; another text is a fork', () => {
-  const record = create();
-  const original = event(1);
-  recordApplications(record, chatId, [original]);
-  const reordered = Object.fromEntries(Object.entries(original).reverse());
-  const content = packageOf(userId, create());
-  merge(userId, record, { ...content, applicationEventsByChat: { [chatId]: [reordered] } });
-  const forged = event(1, { ...original.payload, textSource: 'Другое' });
-  expect(() =>
-    merge(userId, record, { ...content, applicationEventsByChat: { [chatId]: [forged] } }),
-  ).toThrow('SECURITY_RECOVERY_EVENT_FORK');
+test('what the record holds of a message stays, whatever another device was told of it', () => {
+  const [told, other, unrelated] = [event(1), event(2), event(3)];
+  const react = (sequence: number, target: ApplicationEvent, emoji: string) =>
+    event(
+      sequence,
+      message('', {
+        kind: 'reaction',
+        operation: 'toggle',
+        emoji,
+        targetMessageId: target.payload.messageId,
+        targetSequence: target.sequence,
+      }),
+    );
+  const [first, second] = [create(), create()];
+  recordApplications(first, chatId, [told, react(4, told, '👍')]);
+  // For the other device the first event was another text, and the second one the message of that id.
+  const retold = (original: ApplicationEvent, fields: object) =>
+    event(original.sequence, { ...original.payload, ...fields });
+  recordApplications(second, chatId, [
+    retold(told, { textSource: 'Другое', messageId: other.payload.messageId }),
+    retold(other, { messageId: told.payload.messageId }),
+    unrelated,
+  ]);
+  const [before, after] = [sent(first), sent(second)];
+  merge(userId, first, after);
+  expect(texts(first)).toEqual(['Сообщение 1', 'Сообщение 3']);
+  expect(first.historyByChat?.[chatId]?.[0]?.reactionUsers).toEqual({ '👍': [userId] });
+  merge(userId, second, before);
+  expect(texts(second)).toEqual(['Другое', 'Сообщение 2', 'Сообщение 3']);
+  // Nothing is left to tell.
+  const settled = JSON.stringify([first, second]);
+  merge(userId, first, sent(second));
+  merge(userId, second, sent(first));
+  expect(JSON.stringify([first, second])).toBe(settled);
+});
+
+test('two different events in one place of a chat are a fork', () => {
+  const [first, second] = [create(), create()];
+  recordApplications(first, chatId, [event(1)]);
+  recordApplications(second, chatId, [event(1)]);
+  expect(() => merge(userId, first, sent(second))).toThrow('SECURITY_APPLICATION_EVENT');
 });
 
 test('rows of the older form stay when the other side knows events', () => {
@@ -99,7 +129,7 @@ test('of two drafts the one of the later revision stays, of equals the other sid
   expect([draft(1, 'старый'), draft(2, 'равный')].map(textAfter)).toEqual(['мой', 'равный']);
 });
 
-test('rosters only advance, unless the user has verified another identity', () => {
+test('rosters only advance, and a contact’s other identity is not taken over', () => {
   const roster = (version: number, eventHash: string, identityFingerprint = 'f') => ({
     version,
     eventHash,
@@ -113,12 +143,13 @@ test('rosters only advance, unless the user has verified another identity', () =
   expect(record.trustedRosters?.[chatId]?.version).toBe(2);
   merge(userId, record, trusting(roster(3, 'c')));
   expect(record.trustedRosters?.[chatId]?.version).toBe(3);
-  for (const fork of [roster(3, 'x'), roster(4, 'd', 'other')]) {
-    expect(() => merge(userId, record, trusting(fork))).toThrow('SECURITY_RECOVERY_ROSTER_FORK');
-  }
-  record.contactPins = { [chatId]: { fingerprint: 'f', revision: 1 } as never };
+  expect(() => merge(userId, record, trusting(roster(3, 'x')))).toThrow('SECURITY_RECOVERY_ROSTER_FORK');
   merge(userId, record, trusting(roster(4, 'd', 'other')));
-  expect(record.trustedRosters?.[chatId]?.version).toBe(3);
+  expect(record.trustedRosters?.[chatId]).toEqual(roster(3, 'c'));
+
+  const own = create({ trustedRosters: { [userId]: roster(2, 'b') } });
+  const stranger = sent(create({ trustedRosters: { [userId]: roster(3, 'c', 'other') } }));
+  expect(() => merge(userId, own, stranger)).toThrow('SECURITY_RECOVERY_ROSTER_FORK');
 });
 
 test('a floor of a chat is never lowered', () => {

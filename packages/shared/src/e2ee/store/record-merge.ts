@@ -59,8 +59,8 @@ export function packageOf(userId: string, record: CryptoRecord): ProtectedPackag
 }
 
 /**
- * Adds the package's content to the record. What both know must be the same; a contradiction fails, and the record is
- * then to be dropped.
+ * Adds the package's content to the record. Where others can make two devices of an account see different things, what
+ * the record has stays; every other contradiction fails, and the record is then to be dropped.
  */
 export function merge(userId: string, record: CryptoRecord, content: unknown): void {
   requirePackage(userId, content);
@@ -71,7 +71,7 @@ export function merge(userId: string, record: CryptoRecord, content: unknown): v
   mergeContactPins(record, content.contactPins ?? {});
   adoptCandidates(record, content);
   mergeSecurityEvents(record, content.contactSecurityEvents ?? []);
-  mergeTrustedRosters(record, content.trustedRosters);
+  mergeTrustedRosters(userId, record, content.trustedRosters);
   mergeCheckpoints(record, content.chatCheckpoints ?? {});
 }
 
@@ -94,21 +94,12 @@ function mergeEvents(record: CryptoRecord, content: ProtectedPackage): void {
   const histories: [string, HistoryMessage[]][] = [];
   for (const [chatId, incoming] of Object.entries(content.applicationEventsByChat ?? {})) {
     const incomingBase = ownEntry(content.historyBaseByChat, chatId) ?? [];
-    const mergedEvents = mergeEqual(
-      ownEntry(record.applicationEventsByChat, chatId) ?? [],
-      incoming,
-      ({ payload }) => payload.clientEventId,
-      'SECURITY_RECOVERY_EVENT_FORK',
-    );
-    const mergedBase = mergeEqual(
-      localBase(record, chatId, incoming, incomingBase),
-      incomingBase,
-      ({ messageId }) => messageId,
-      'SECURITY_RECOVERY_BASE_FORK',
-    );
-    events.push([chatId, mergedEvents]);
+    const mergedBase = mergeBase(localBase(record, chatId, incoming, incomingBase), incomingBase);
+    const known = ownEntry(record.applicationEventsByChat, chatId) ?? [];
+    const merged = joinEvents(chatId, mergedBase, known, incoming);
+    events.push([chatId, merged.events]);
     bases.push([chatId, mergedBase]);
-    histories.push([chatId, deriveHistory(chatId, mergedBase, mergedEvents)]);
+    histories.push([chatId, merged.rows]);
   }
   record.applicationEventsByChat = withEntries(record.applicationEventsByChat, events);
   record.historyBaseByChat = withEntries(record.historyBaseByChat, bases);
@@ -131,19 +122,75 @@ function localBase(
   return (ownEntry(record.historyByChat, chatId) ?? []).filter(({ messageId }) => !brought.has(messageId));
 }
 
-function mergeEqual<T extends { sequence: number }>(
-  known: readonly T[],
-  incoming: readonly T[],
-  idOf: (item: T) => string,
-  fork: string,
-): T[] {
-  const merged = new Map(known.map((item) => [idOf(item), item]));
-  for (const item of incoming) {
-    const same = merged.get(idOf(item));
-    if (same && applicationFingerprint(same) !== applicationFingerprint(item)) throw new Error(fork);
-    merged.set(idOf(item), item);
+function mergeBase(known: readonly HistoryMessage[], incoming: readonly HistoryMessage[]): HistoryMessage[] {
+  const merged = new Map(known.map((row) => [row.messageId, row]));
+  for (const row of incoming) {
+    const same = merged.get(row.messageId);
+    if (same && applicationFingerprint(same) !== applicationFingerprint(row)) {
+      throw new Error('SECURITY_RECOVERY_BASE_FORK');
+    }
+    merged.set(row.messageId, row);
   }
   return [...merged.values()].sort(bySequence);
+}
+
+/**
+ * The author of a message makes the copies for devices that join later, and may tell each device something else. No
+ * such contradiction may end the account's backups: what the record holds of an event or of a message stays.
+ */
+function joinEvents(
+  chatId: string,
+  base: readonly HistoryMessage[],
+  known: readonly ApplicationEvent[],
+  incoming: readonly ApplicationEvent[],
+): { events: ApplicationEvent[]; rows: HistoryMessage[] } {
+  const ids = new Set(known.map(({ payload }) => payload.clientEventId));
+  const news = incoming.filter(({ payload }) => !ids.has(payload.clientEventId));
+  const derive = (added: readonly ApplicationEvent[]) => {
+    const events = [...known, ...added].sort(bySequence);
+    return { events, rows: deriveHistory(chatId, base, events) };
+  };
+  try {
+    return derive(news);
+  } catch (error) {
+    if (!known.length) throw error;
+    return derive(withoutContradictions(chatId, base, known, news));
+  }
+}
+
+/** Events of different messages never contradict each other, so that only those of single messages are left out. */
+function withoutContradictions(
+  chatId: string,
+  base: readonly HistoryMessage[],
+  known: readonly ApplicationEvent[],
+  news: readonly ApplicationEvent[],
+): ApplicationEvent[] {
+  const rowOf = new Map(base.map((row) => [row.messageId, row]));
+  const knownOf = bySubject(known);
+  return [...bySubject(news)].flatMap(([subject, added]) => {
+    const held = knownOf.get(subject);
+    if (!held) return added;
+    const row = rowOf.get(subject);
+    try {
+      deriveHistory(chatId, row ? [row] : [], [...held, ...added]);
+      return added;
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** By the message that the events bring or change. */
+function bySubject(events: readonly ApplicationEvent[]): Map<string, ApplicationEvent[]> {
+  const groups = new Map<string, ApplicationEvent[]>();
+  for (const event of events) {
+    const { kind, messageId, targetMessageId } = event.payload;
+    const subject = String(kind === 'message' ? messageId : targetMessageId);
+    const group = groups.get(subject);
+    if (group) group.push(event);
+    else groups.set(subject, [event]);
+  }
+  return groups;
 }
 
 const bySequence = (first: { sequence: number }, second: { sequence: number }) =>
@@ -226,12 +273,16 @@ function mergeSecurityEvents(record: CryptoRecord, incoming: readonly ContactSec
   record.contactSecurityEvents = [...merged.values()];
 }
 
-function mergeTrustedRosters(record: CryptoRecord, incoming: ProtectedPackage['trustedRosters']): void {
+function mergeTrustedRosters(
+  userId: string,
+  record: CryptoRecord,
+  incoming: ProtectedPackage['trustedRosters'],
+): void {
   const changes = Object.entries(incoming).flatMap(([key, entry]) => {
     const known = ownEntry(record.trustedRosters, key);
     const next = key.startsWith(GROUP_POLICY_KEY)
       ? mergeGroupPolicy(known as unknown as PinnedGroupPolicy | undefined, entry as PinnedGroupPolicy)
-      : newerRoster(known, entry as RosterCheckpoint, ownEntry(record.contactPins, key));
+      : newerRoster(known, entry as RosterCheckpoint, key === userId);
     return next ? [[key, next as RosterCheckpoint] as const] : [];
   });
   record.trustedRosters = withEntries(record.trustedRosters, changes);
@@ -258,12 +309,12 @@ function mergeGroupPolicy(
 function newerRoster(
   known: RosterCheckpoint | undefined,
   incoming: RosterCheckpoint,
-  pin: ContactPin | undefined,
+  isOwn: boolean,
 ): RosterCheckpoint | undefined {
   if (!known) return incoming;
   if (known.identityFingerprint !== incoming.identityFingerprint) {
-    // The identity that the user has verified stays.
-    if (pin?.fingerprint === known.identityFingerprint) return undefined;
+    // A contact's new identity that was accepted elsewhere: this device goes on asking for its user's own decision.
+    if (!isOwn) return undefined;
     throw new Error('SECURITY_RECOVERY_ROSTER_FORK');
   }
   if (known.version === incoming.version && known.eventHash !== incoming.eventHash) {
