@@ -1,4 +1,5 @@
 import type { Mention } from '@nadri/api-client';
+import { mentionsWithin } from './markdown/mention-markers';
 
 export interface MentionSegment {
   text: string;
@@ -15,11 +16,11 @@ export function splitMentionSegments(
 ): MentionSegment[] {
   const segments: MentionSegment[] = [];
   let position = 0;
-  for (const mention of mentions.toSorted((left, right) => left.start - right.start)) {
+  const isCurrent = (mention: Mention) =>
+    text.slice(mention.start, mention.start + mention.length) === (mention.sourceText ?? mention.displayText);
+  for (const mention of mentionsWithin(text, mentions.filter(isCurrent))) {
     const end = mention.start + mention.length;
     const covered = text.slice(mention.start, end);
-    if (mention.start < position || end > text.length) continue;
-    if (covered !== (mention.sourceText ?? mention.displayText)) continue;
     if (mention.start > position) {
       segments.push({ text: text.slice(position, mention.start), mention: false });
     }

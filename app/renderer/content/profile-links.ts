@@ -1,4 +1,6 @@
+import type { Mention } from '@nadri/api-client';
 import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
+import type { MarkdownNode } from './markdown/document';
 
 export type ProfileLinkSegment = { start: number; end: number } & (
   | { kind: 'text'; text: string }
@@ -37,4 +39,39 @@ export function stripProfileLinks(text: string): string {
   return splitProfileLinks(text)
     .flatMap((segment) => (segment.kind === 'text' ? [segment.text] : []))
     .join(' ');
+}
+
+export function containsProfileLink(text: string): boolean {
+  return splitProfileLinks(text).some(({ kind }) => kind === 'profile');
+}
+
+/** The users whose profiles a markdown text links to, outside of code. */
+export function collectProfileLinkUsernames(document: MarkdownNode): string[] {
+  const usernames = new Set<string>();
+  const visit = ({ type, marks = [], content = [] }: MarkdownNode) => {
+    if (type === 'codeBlock' || marks.some((mark) => mark.type === 'code')) return;
+    for (const { attrs } of marks) {
+      const [link, ...more] = attrs ? splitProfileLinks(attrs.href) : [];
+      if (link?.kind === 'profile' && more.length === 0) usernames.add(link.username.toLowerCase());
+    }
+    content.forEach(visit);
+  };
+  visit(document);
+  return [...usernames];
+}
+
+/** The mentions that lie wholly within a part of the text, counted from its start. */
+export function mentionsInRange(
+  mentions: readonly Mention[] | undefined,
+  start: number,
+  end: number,
+): Mention[] | undefined {
+  return mentions
+    ?.filter((mention) => mention.start >= start && mention.start + mention.length <= end)
+    .map((mention) => ({ ...mention, start: mention.start - start }));
+}
+
+export function profileAvatarUrl(client: { baseUrl: string }, avatarUrl: string | null): string | undefined {
+  if (!avatarUrl) return undefined;
+  return avatarUrl.startsWith('http') ? avatarUrl : client.baseUrl + avatarUrl;
 }

@@ -1,6 +1,6 @@
 import type { Mention } from '@nadri/api-client';
 import { memo } from 'react';
-import { isEmojiOnlyText, segmentEmojiRuns } from '../content/emoji-text';
+import { countEmoji, isEmojiOnlyText, segmentEmojiRuns } from '../content/emoji-text';
 import { type MentionSegment, splitMentionSegments } from '../content/mention-segments';
 import { EmojiGlyph } from './emoji-glyph';
 import styles from './message-text.module.css';
@@ -10,7 +10,11 @@ export const defaultQuickReactions = ['👍', '\u2764\ufe0f', '😂', '😮', '�
 
 export const OPEN_COMMUNITY_CHANNEL = 'nadri:open-community-channel';
 
+/** Each picture costs the page; in a text with more of them the font draws them all. */
+export const MAX_EMOJI_PICTURES = 500;
+
 export const EmojiText = memo(function EmojiText({ text, large = false }: { text: string; large?: boolean }) {
+  if (countEmoji(text, MAX_EMOJI_PICTURES + 1) > MAX_EMOJI_PICTURES) return text;
   const className = large ? `${styles.emoji} ${styles.large}` : styles.emoji;
   return segmentEmojiRuns(text).map((run, index) =>
     run.emoji ? (

@@ -60,7 +60,7 @@ export interface FoundLink {
 export function extractLinks(text: string): FoundLink[] {
   const found = new Map<string, FoundLink>();
   for (const [run] of text.matchAll(/https?:\/\/[^\s<>"']+/gi)) {
-    const url = run.replace(/[.,!?;:\])}]+$/, '');
+    const url = run.replace(/(?<![.,!?;:\])}])[.,!?;:\])}]+$/, '');
     if (!found.has(url) && URL.canParse(url)) {
       found.set(url, { url, domain: new URL(url).hostname.replace(/^www\./, '') });
     }

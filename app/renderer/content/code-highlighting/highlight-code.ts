@@ -1,0 +1,11 @@
+import highlighter from 'highlight.js/lib/common';
+
+/** More marked pieces than this cost the page more than colours are worth. */
+const MAX_MARKED_PIECES = 10_000;
+
+/** The code as escaped markup, each word of the language in a span; null when it stays plain. */
+export function highlightCode(code: string, language: string): string | null {
+  if (!highlighter.getLanguage(language)) return null;
+  const { value } = highlighter.highlight(code, { language, ignoreIllegals: true });
+  return value.split('<span', MAX_MARKED_PIECES + 1).length > MAX_MARKED_PIECES ? null : value;
+}

@@ -1,0 +1,20 @@
+/** Runs tasks in their order, but never more than a few at a time. */
+export class LimitedRequests {
+  private running = 0;
+  private readonly waiting: (() => void)[] = [];
+
+  constructor(private readonly atOnce: number) {}
+
+  async run<Result>(task: () => Promise<Result>): Promise<Result> {
+    if (this.running >= this.atOnce) await new Promise<void>((start) => this.waiting.push(start));
+    else this.running += 1;
+    try {
+      return await task();
+    } finally {
+      const next = this.waiting.shift();
+      // The place goes to the next task without becoming free in between.
+      if (next) next();
+      else this.running -= 1;
+    }
+  }
+}
