@@ -1,9 +1,6 @@
 import { parseArgs } from 'node:util';
-import {
-  DEMONSTRATION_EMAILS,
-  DEMONSTRATION_PASSWORD,
-  fillWithDemonstration,
-} from './demonstration/demonstration';
+import { DEMONSTRATION_EMAILS, fillWithDemonstration } from './demonstration/demonstration';
+import { DEMONSTRATION_PASSWORD } from './demonstration/players';
 import { startLocalService } from './index';
 
 const USAGE = `Локальный сервис Nadri

@@ -4,6 +4,7 @@ import type { AttachmentStore } from '../attachments/attachment-store';
 import type { CryptoMode } from '../chats/chat-directory';
 import { notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
+import type { Realtime } from '../core/realtime';
 import type { Service } from '../service';
 import { CommunityRights } from './community-rights';
 import type { CategoryRow, ChannelRow, CommunityRow, MemberRow } from './community-tables';
@@ -130,7 +131,7 @@ export class CommunityDirectory {
       const plain = { color: null, mentionable: false };
       this.addRole(id, {
         ...plain,
-        name: 'everyone',
+        name: '@everyone',
         position: 0,
         permissions: DEFAULT_PERMISSIONS,
         kind: 'everyone',
@@ -245,19 +246,12 @@ export class CommunityDirectory {
   #announceReaders(before: CommunityRights, after: CommunityRights): void {
     const { realtime, timeline } = this.service;
     // Most channels share their readers, so each pair of lists is compared once.
-    const differences = new Map<string[], Map<string[], { gained: string[]; lost: string[] }>>();
+    const differences = new Map<string[], Map<string[], ReturnType<typeof compareReaders>>>();
     const compare = (old: string[], now: string[]) => {
-      const known = differences.get(old) ?? new Map<string[], { gained: string[]; lost: string[] }>();
+      const known = differences.get(old) ?? new Map();
       differences.set(old, known);
-      let difference = known.get(now);
-      if (!difference) {
-        const [oldIds, ids] = [new Set(old), new Set(now)];
-        difference = {
-          gained: now.filter((userId) => !oldIds.has(userId)),
-          lost: old.filter((userId) => !ids.has(userId)),
-        };
-        known.set(now, difference);
-      }
+      const difference = known.get(now) ?? compareReaders(old, now, realtime);
+      known.set(now, difference);
       return difference;
     };
 
@@ -265,17 +259,26 @@ export class CommunityDirectory {
       const { id, chatId } = channel;
       const [previous, current] = [before.channels.get(id), after.channels.get(id)];
       const readers = current ? after.readers(current) : NOBODY;
-      const { gained, lost } = compare(previous ? before.readers(previous) : NOBODY, readers);
+      const { gained, lost, connected } = compare(previous ? before.readers(previous) : NOBODY, readers);
       if (gained.length + lost.length === 0) continue;
       // Nothing has been written yet in a new channel.
       if (previous) for (const userId of gained) timeline.startReading(chatId, userId);
       realtime.toUsers(lost, 'chat:removed', { chatId });
-      realtime.toUsers(readers, 'chat:updated', { chatId });
+      realtime.toUsers(connected, 'chat:updated', { chatId });
     }
   }
 }
 
 const NOBODY: string[] = [];
+
+function compareReaders(old: readonly string[], now: readonly string[], realtime: Realtime) {
+  const [oldIds, ids] = [new Set(old), new Set(now)];
+  return {
+    gained: now.filter((userId) => !oldIds.has(userId)),
+    lost: old.filter((userId) => !ids.has(userId)),
+    connected: now.filter((userId) => realtime.isUserConnected(userId)),
+  };
+}
 
 /** The channel, when the member may see it. */
 export function visibleChannel({ userId, rights }: MemberRequest, channelId: string): ChannelRow {

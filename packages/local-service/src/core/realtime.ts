@@ -95,8 +95,10 @@ export class Realtime {
   }
 
   #toRooms(rooms: string[], event: string, payload: unknown): void {
-    if (rooms.length === 0) return;
-    this.database.afterCommit(() => this.#namespace.to(rooms).emit(event, payload));
+    // A large community has thousands of members, most of whom are away.
+    const occupied = rooms.filter((room) => this.#namespace.adapter.rooms.has(room));
+    if (occupied.length === 0) return;
+    this.database.afterCommit(() => this.#namespace.to(occupied).emit(event, payload));
   }
 
   #accept(socket: Socket): void {

@@ -42,15 +42,15 @@ export const PEOPLE = {
 
 export type PersonName = keyof typeof PEOPLE;
 
-export interface Line {
-  from: PersonName;
+export interface Line<Name extends string = PersonName> {
+  from: Name;
   text: string;
   /** Minutes since the line before; a few when absent. */
   after?: number;
   picture?: { name: string; view: Landscape };
   /** Answers the line that many places above. */
   answers?: number;
-  reactions?: Partial<Record<PersonName, string>>;
+  reactions?: Partial<Record<Name, string>>;
   isPinned?: boolean;
   isMarkdown?: boolean;
 }

@@ -1,22 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { DAY, MINUTE } from '../core/time';
-import { type LocalService, startLocalService } from '../index';
-import { DIRECT, GROUP, type Line, PEOPLE, type PersonName } from './conversations';
-import { paintLandscape } from './pictures';
+import { startLocalService } from '../index';
+import { foundCommunities } from './communities';
+import { DIRECT, GROUP, PEOPLE, type PersonName } from './conversations';
+import { emailOf, type People, pictureForm, play, signUp } from './players';
 
-/** The demonstration runs on this machine alone; its accounts are there to be tried. */
-export const DEMONSTRATION_PASSWORD = 'nadri-demo';
 export const DEMONSTRATION_EMAILS = Object.values(PEOPLE).map(({ username }) => emailOf(username));
 
-const USUAL_PAUSE = 4;
+const NAMES = Object.keys(PEOPLE) as PersonName[];
 /** The conversations end this long ago, so that the newest are from today or yesterday. */
 const QUIET_TIME = 40 * MINUTE;
-
-function emailOf(username: string): string {
-  return `${username}@nadri.example`;
-}
 
 /** Fills a new data folder. It appears whole or not at all, also when the first start is interrupted. */
 export async function fillWithDemonstration(dataFolder: string): Promise<void> {
@@ -46,7 +41,9 @@ async function playDemonstration(dataFolder: string): Promise<void> {
     const moveTo = (time: number) => {
       now = time;
     };
-    const people = await signUp(running, () => moveTo(end - 30 * DAY));
+    moveTo(end - 30 * DAY);
+    const people = await signUp(running, PEOPLE);
+    await becomeContacts(people);
     const { chatId } = await people.anna('POST', '/chats/group', {
       title: GROUP.title,
       participantIds: GROUP.members.filter((name) => name !== 'anna').map((name) => people.ids[name]),
@@ -66,114 +63,17 @@ async function playDemonstration(dataFolder: string): Promise<void> {
       const direct = await people[first]('POST', '/chats/direct/messages', opening);
       await play(people, direct.chatId, lines, end - index * 3 * 60 * MINUTE, moveTo);
     }
+    await foundCommunities(running, people, end, moveTo);
   } finally {
     now = Date.now();
     await running.close();
   }
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: the service's own answers
-type Ask = (method: string, path: string, body?: object) => Promise<any>;
-type People = Record<PersonName, Ask> & { ids: Record<PersonName, string> };
-
-async function signUp({ origin, dataFolder }: LocalService, atTheBeginning: () => void): Promise<People> {
-  atTheBeginning();
-  const names = Object.keys(PEOPLE) as PersonName[];
-  const people = { ids: {} } as People;
-  for (const name of names) {
-    const { username, firstName, lastName, avatar } = PEOPLE[name];
-    const { accessToken } = await askAs(origin)('POST', '/auth/register', {
-      email: emailOf(username),
-      password: DEMONSTRATION_PASSWORD,
-      name: firstName,
-      legalDocumentCodes: ['terms', 'personal-data-consent'],
-    });
-    const ask = askAs(origin, accessToken);
-    people[name] = ask;
-    people.ids[name] = (await ask('PATCH', '/users/me', { username, firstName, lastName })).id;
-    await ask('POST', '/users/me/avatar', pictureForm(`${username}.png`, avatar()));
-  }
-  // Their addresses are confirmed as anybody's: by the code that each mail ends with.
-  const mailbox = join(dataFolder, 'mail');
-  for (const mail of readdirSync(mailbox)) {
-    const token = readFileSync(join(mailbox, mail), 'utf8').trim().split('\n').at(-1);
-    await askAs(origin)('POST', '/auth/verify-email', { token });
-    rmSync(join(mailbox, mail));
-  }
-  for (const name of names) {
-    for (const other of names)
+async function becomeContacts(people: People): Promise<void> {
+  for (const name of NAMES) {
+    for (const other of NAMES) {
       if (other !== name) await people[name]('POST', `/contacts/${people.ids[other]}`);
-  }
-  return people;
-}
-
-function askAs(origin: string, accessToken?: string): Ask {
-  return async (method, path, body) => {
-    const isForm = body instanceof FormData;
-    const response = await fetch(origin + path, {
-      method,
-      headers: {
-        ...(accessToken ? { Authorization: `Bearer ${accessToken}` } : {}),
-        ...(isForm ? {} : { 'Content-Type': 'application/json' }),
-      },
-      body: isForm ? body : body ? JSON.stringify(body) : null,
-    });
-    if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${await response.text()}`);
-    return response.json();
-  };
-}
-
-/** Says the lines so that the last one falls on the given time. Everybody has read what came before their own words. */
-async function play(
-  people: People,
-  chatId: string,
-  lines: Line[],
-  end: number,
-  moveTo: (time: number) => void,
-): Promise<void> {
-  const pauses = lines.slice(1).map(({ after }) => (after ?? USUAL_PAUSE) * MINUTE);
-  let time = end - pauses.reduce((sum, pause) => sum + pause, 0);
-  const said: string[] = [];
-  for (const [index, line] of lines.entries()) {
-    if (index > 0) time += pauses[index - 1] ?? 0;
-    moveTo(time);
-    const speaker = people[line.from];
-    const attachmentIds = line.picture
-      ? [(await speaker('POST', `/chats/${chatId}/attachments`, uploadForm(line.picture))).attachment.id]
-      : [];
-    await speaker('PATCH', `/chats/${chatId}/read`, {});
-    const { messageId } = await speaker('POST', `/chats/${chatId}/messages`, {
-      text: line.text,
-      contentFormat: line.isMarkdown ? 'markdown' : 'plain',
-      clientMessageId: randomUUID(),
-      attachmentIds,
-      ...(line.answers ? { replyToMessageId: said.at(-line.answers) } : {}),
-    });
-    said.push(messageId);
-    const message = `/chats/${chatId}/messages/${messageId}`;
-    for (const [name, emoji] of Object.entries(line.reactions ?? {})) {
-      await people[name as PersonName]('POST', `${message}/reactions`, { emoji });
     }
-    if (line.isPinned) await speaker('POST', `${message}/pin`);
   }
-}
-
-function uploadForm({ name, view }: NonNullable<Line['picture']>): FormData {
-  const form = new FormData();
-  form.append('originalName', name);
-  form.append('file', new Blob([new Uint8Array(paintLandscape(view))], { type: 'image/png' }), 'picture.png');
-  for (const [field, value] of [
-    ['displayMode', 'media'],
-    ['width', '960'],
-    ['height', '640'],
-  ] as const) {
-    form.append(field, value);
-  }
-  return form;
-}
-
-function pictureForm(name: string, bytes: Buffer): FormData {
-  const form = new FormData();
-  form.append('file', new Blob([new Uint8Array(bytes)], { type: 'image/png' }), name);
-  return form;
 }

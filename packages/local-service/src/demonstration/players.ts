@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { MINUTE } from '../core/time';
+import type { LocalService } from '../index';
+import type { Line, Person, PersonName } from './conversations';
+import { paintLandscape } from './pictures';
+
+/** The demonstration runs on this machine alone; its accounts are there to be tried. */
+export const DEMONSTRATION_PASSWORD = 'nadri-demo';
+
+const USUAL_PAUSE = 4;
+
+export function emailOf(username: string): string {
+  return `${username}@nadri.example`;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the service's own answers
+export type Ask = (method: string, path: string, body?: object) => Promise<any>;
+export type People<Name extends string = PersonName> = Record<Name, Ask> & { ids: Record<Name, string> };
+
+export async function signUp<Name extends string>(
+  { origin, dataFolder }: LocalService,
+  descriptions: Record<Name, Person>,
+): Promise<People<Name>> {
+  const people = { ids: {} } as People<Name>;
+  for (const name of Object.keys(descriptions) as Name[]) {
+    const { username, firstName, lastName, avatar } = descriptions[name];
+    const { accessToken } = await askAs(origin)('POST', '/auth/register', {
+      email: emailOf(username),
+      password: DEMONSTRATION_PASSWORD,
+      name: firstName,
+      legalDocumentCodes: ['terms', 'personal-data-consent'],
+    });
+    const ask = askAs(origin, accessToken);
+    Object.assign(people, { [name]: ask });
+    people.ids[name] = (await ask('PATCH', '/users/me', { username, firstName, lastName })).id;
+    await ask('POST', '/users/me/avatar', pictureForm(`${username}.png`, avatar()));
+  }
+  // Their addresses are confirmed as anybody's: by the code that each mail ends with.
+  const mailbox = join(dataFolder, 'mail');
+  for (const mail of readdirSync(mailbox)) {
+    const token = readFileSync(join(mailbox, mail), 'utf8').trim().split('\n').at(-1);
+    await askAs(origin)('POST', '/auth/verify-email', { token });
+    rmSync(join(mailbox, mail));
+  }
+  return people;
+}
+
+function askAs(origin: string, accessToken?: string): Ask {
+  return async (method, path, body) => {
+    const isForm = body instanceof FormData;
+    const response = await fetch(origin + path, {
+      method,
+      headers: {
+        ...(accessToken ? { Authorization: `Bearer ${accessToken}` } : {}),
+        ...(isForm ? {} : { 'Content-Type': 'application/json' }),
+      },
+      body: isForm ? body : body ? JSON.stringify(body) : null,
+    });
+    if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${await response.text()}`);
+    return response.json();
+  };
+}
+
+/** Says the lines so that the last one falls on the given time. Everybody has read what came before their own words. */
+export async function play<Name extends string>(
+  people: People<Name>,
+  chatId: string,
+  lines: readonly Line<Name>[],
+  end: number,
+  moveTo: (time: number) => void,
+): Promise<void> {
+  const pauses = lines.slice(1).map(({ after }) => (after ?? USUAL_PAUSE) * MINUTE);
+  let time = end - pauses.reduce((sum, pause) => sum + pause, 0);
+  const said: string[] = [];
+  for (const [index, line] of lines.entries()) {
+    if (index > 0) time += pauses[index - 1] ?? 0;
+    moveTo(time);
+    const speaker: Ask = people[line.from];
+    const attachmentIds = line.picture
+      ? [(await speaker('POST', `/chats/${chatId}/attachments`, uploadForm(line.picture))).attachment.id]
+      : [];
+    await speaker('PATCH', `/chats/${chatId}/read`, {});
+    const { messageId } = await speaker('POST', `/chats/${chatId}/messages`, {
+      text: line.text,
+      contentFormat: line.isMarkdown ? 'markdown' : 'plain',
+      clientMessageId: randomUUID(),
+      attachmentIds,
+      ...(line.answers ? { replyToMessageId: said.at(-line.answers) } : {}),
+    });
+    said.push(messageId);
+    const message = `/chats/${chatId}/messages/${messageId}`;
+    for (const [name, emoji] of Object.entries<string | undefined>(line.reactions ?? {})) {
+      await people[name as Name]('POST', `${message}/reactions`, { emoji });
+    }
+    if (line.isPinned) await speaker('POST', `${message}/pin`);
+  }
+}
+
+function uploadForm({ name, view }: NonNullable<Line['picture']>): FormData {
+  const form = new FormData();
+  form.append('originalName', name);
+  form.append('file', new Blob([new Uint8Array(paintLandscape(view))], { type: 'image/png' }), 'picture.png');
+  for (const [field, value] of [
+    ['displayMode', 'media'],
+    ['width', '960'],
+    ['height', '640'],
+  ] as const) {
+    form.append(field, value);
+  }
+  return form;
+}
+
+export function pictureForm(name: string, bytes: Buffer): FormData {
+  const form = new FormData();
+  form.append('file', new Blob([new Uint8Array(bytes)], { type: 'image/png' }), name);
+  return form;
+}
