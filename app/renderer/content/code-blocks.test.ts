@@ -1,5 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { detectCodeBlocks, fenceDetectedCode } from './code-blocks';
+import { detectLineLanguage } from './code-language';
+
+vi.mock('./code-language', async (original) => {
+  const language = await original<typeof import('./code-language')>();
+  return { ...language, detectLineLanguage: vi.fn(language.detectLineLanguage) };
+});
 
 const families = (text: string) =>
   detectCodeBlocks(text).map((block) => [block.family, text.slice(block.start, block.end)]);
@@ -32,6 +38,7 @@ test.each([
   ['fenced code', '~~~\nconst a = 1;\n~~~'],
   ['fenced code in a list', '- ```\nconst a = 1;\n```'],
   ['inline code over several lines', 'see `\nconst a = 1;\n` there'],
+  ['fenced code after inline code between three backticks', '```a```\n```\nconst a = 1;\n```'],
   ['prose', 'Привет! Как дела?'],
 ])('%s is left alone', (_name, text) => {
   expect(fenceDetectedCode(text)).toEqual({ text, mentions: [] });
@@ -49,4 +56,15 @@ test('mentions move with the text; those inside code go', () => {
   const mention = (start: number) => ({ type: 'user' as const, userId: 'u', start, length: 2 });
   const fenced = fenceDetectedCode(text, [mention(0), mention(9), mention(text.length - 2)]);
   expect(fenced.mentions.map(({ start }) => fenced.text.slice(start, start + 2))).toEqual(['@a', '@b']);
+});
+
+test.each([
+  ['without a table', 'SELECT a\n', 0],
+  ['without an end', 'SELECT a FROM t\n', 0],
+  ['of both kinds', 'SELECT a FROM t\nSELECT * b\n', 1],
+  ['in open brackets', 'const a = (\n', 0],
+])('many lines %s are looked at a few times each', (_name, part, found) => {
+  vi.mocked(detectLineLanguage).mockClear();
+  expect(detectCodeBlocks(part.repeat(2_000))).toHaveLength(found);
+  expect(vi.mocked(detectLineLanguage).mock.calls.length).toBeLessThan(20_000);
 });

@@ -1,5 +1,6 @@
 import type { Mention } from '@nadri/api-client';
 import { type CodeFamily, codeFenceLanguage, detectLineLanguage } from './code-language';
+import { longestBacktickRun } from './markdown/fences';
 import { scanMarkupBlock } from './markup-scan';
 
 export interface CodeBlock {
@@ -22,8 +23,8 @@ export interface LineScanState {
   comment: boolean;
 }
 
-/** Also inside quotes and list items. */
-const FENCE = /^\s*(?:>\s*)*(?:(?:[-+*]|\d+[.)])\s+)?(`{3,}|~{3,})(.*)$/;
+/** Also inside quotes and list items. Behind backticks the line holds no further one, or else it is inline code. */
+const FENCE = /^\s*(?:>\s*)*(?:(?:[-+*]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
 
 function splitLines(text: string): Line[] {
   let start = 0;
@@ -40,6 +41,10 @@ export function detectCodeBlocks(text: string): CodeBlock[] {
   const blocks: CodeBlock[] = [];
   let fence = '';
   let codeSpan = 0;
+  // No line before these can begin a statement that names a table, or one that ends.
+  let tablelessUntil = 0;
+  let endlessUntil = 0;
+  const lastCommentEnd = text.lastIndexOf('-->');
   let index = 0;
   while (index < lines.length) {
     const line = lines[index]!;
@@ -56,11 +61,22 @@ export function detectCodeBlocks(text: string): CodeBlock[] {
       index += 1;
       continue;
     }
+    if (line.start > lastCommentEnd && line.text.trimStart().startsWith('<!--')) {
+      index += 1;
+      continue;
+    }
     if (family === 'html' || family === 'css') {
       const { end, scanned } = scanMarkupBlock(text, line.start, family);
       if (end !== undefined) blocks.push({ start: line.start, end, family });
       index += 1;
       while (index < lines.length && lines[index]!.start < (end ?? scanned)) index += 1;
+      continue;
+    }
+    if (
+      family === 'sql' &&
+      (index < tablelessUntil || (index < endlessUntil && !isWholeQuery(text.slice(line.start))))
+    ) {
+      index += 1;
       continue;
     }
     const { last, balanced } = growBlock(lines, index, family);
@@ -69,6 +85,8 @@ export function detectCodeBlocks(text: string): CodeBlock[] {
     if (!balanced || (family === 'json' && !isFilledJson(code))) {
       index = last + 1;
     } else if (isTooLittle(code, family, last === index)) {
+      if (family === 'sql' && !namesTable(code)) tablelessUntil = last + 1;
+      else if (family === 'sql') endlessUntil = last + 1;
       index += 1;
     } else {
       blocks.push(block);
@@ -121,13 +139,18 @@ function isFilledJson(code: string): boolean {
   }
 }
 
+function namesTable(statement: string): boolean {
+  return /\b(?:(?:FROM|INTO)\s+["'`\w]|SET\s+\w+\s*=|TABLE\s+\w+\s*\()/i.test(statement);
+}
+
+/** Queries that need no ";" to be known as such. */
+function isWholeQuery(statement: string): boolean {
+  return /^\s*SELECT\s+(?:\*|COUNT\s*\()/i.test(statement);
+}
+
 /** Whether the code could as well be a sentence. */
 function isTooLittle(code: string, family: CodeFamily, singleLine: boolean): boolean {
-  if (family === 'sql') {
-    const namesTable = /\b(?:(?:FROM|INTO)\s+["'`\w]|SET\s+\w+\s*=|TABLE\s+\w+\s*\()/i.test(code);
-    const isWhole = code.trimEnd().endsWith(';') || /^\s*SELECT\s+(?:\*|COUNT\s*\()/i.test(code);
-    return !namesTable || !isWhole;
-  }
+  if (family === 'sql') return !namesTable(code) || !(code.trimEnd().endsWith(';') || isWholeQuery(code));
   if (family !== 'python') return false;
   return /^\s*import\s+\w+\s*$/.test(code) || (singleLine && code.trimEnd().endsWith(':'));
 }
@@ -210,8 +233,7 @@ export function fenceDetectedCode(
   const insertions: { at: number; text: string }[] = [];
   for (const { start, end, family } of blocks) {
     const code = text.slice(start, end);
-    const longestRun = Math.max(0, ...Array.from(code.matchAll(/`+/g), ([run]) => run.length));
-    const fence = '`'.repeat(Math.max(3, longestRun + 1));
+    const fence = '`'.repeat(Math.max(3, longestBacktickRun(code) + 1));
     insertions.push({ at: start, text: `${fence}${codeFenceLanguage(code, family)}\n` });
     insertions.push({ at: end, text: `\n${fence}` });
   }

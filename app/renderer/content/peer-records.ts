@@ -1,0 +1,58 @@
+import type { Mention, ReplyQuote } from '@nadri/api-client';
+import { isPlainRecord } from '@nadri/shared/values';
+
+/*
+ * What a protected message tells about other messages was written by its sender, whose application may have written
+ * anything. These readers let through texts and nothing else.
+ */
+
+const textOr = <Fallback>(value: unknown, fallback: Fallback): string | Fallback =>
+  typeof value === 'string' ? value : fallback;
+
+/** Null for what is no quote. */
+export function readReplyQuote(value: unknown): ReplyQuote | null {
+  if (!isPlainRecord(value) || typeof value['id'] !== 'string') return null;
+  const attachment = readQuotedAttachment(value['attachment']);
+  return {
+    id: value['id'],
+    senderId: textOr(value['senderId'], ''),
+    senderDisplayName: textOr(value['senderDisplayName'], undefined),
+    text: textOr(value['text'], null),
+    isDeleted: value['isDeleted'] === true,
+    ...(attachment && { attachment }),
+  };
+}
+
+function readQuotedAttachment(value: unknown): ReplyQuote['attachment'] {
+  if (!isPlainRecord(value) || typeof value['id'] !== 'string') return undefined;
+  const { id, type } = value;
+  return {
+    id,
+    originalName: textOr(value['originalName'], ''),
+    mimeType: textOr(value['mimeType'], ''),
+    type: type === 'video' || type === 'voice' ? type : 'file',
+    url: textOr(value['url'], ''),
+    missingAt: textOr(value['missingAt'], null),
+  };
+}
+
+/** From whom a message was forwarded; null when that is not told. */
+export function readForward(value: unknown): { senderId: string; senderDisplayName: string } | null {
+  if (!isPlainRecord(value) || typeof value['senderDisplayName'] !== 'string') return null;
+  return { senderId: textOr(value['senderId'], ''), senderDisplayName: value['senderDisplayName'] };
+}
+
+const MENTION_TYPES: readonly unknown[] = ['user', 'role', 'channel', 'everyone', 'here', 'all'];
+
+export function readMentions(value: unknown): Mention[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((one: unknown) => {
+    if (!isPlainRecord(one) || !MENTION_TYPES.includes(one['type'])) return [];
+    const { start, length } = one;
+    if (typeof start !== 'number' || typeof length !== 'number') return [];
+    const texts = ['userId', 'username', 'roleId', 'channelId', 'displayText', 'sourceText'].flatMap(
+      (name) => (typeof one[name] === 'string' ? [[name, one[name]]] : []),
+    );
+    return [{ ...Object.fromEntries(texts), type: one['type'] as Mention['type'], start, length }];
+  });
+}
