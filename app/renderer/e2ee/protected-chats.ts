@@ -1,39 +1,52 @@
 import type { CryptoTransport } from './crypto-transport';
 
+const OPERATIONS = [
+  // This device
+  'registerFirstDevice',
+  'ensureKeyPackage',
+  'joinWelcomes',
+  'bindPushInstallation',
+  // Reading
+  'history',
+  'incrementalHistory',
+  'localHistory',
+  'localPreviews',
+  'localContent',
+  'searchLocal',
+  'sharedLocal',
+  // Writing
+  'beginDirect',
+  'resumeEnrollment',
+  'send',
+  'sendAttachments',
+  'action',
+  'forward',
+  'pendingStatus',
+  'cancelPending',
+  // People and trust
+  'contactStates',
+  'verifyContact',
+  'continueUnverified',
+  'approveGroupReset',
+  // Notifications
+  'notification',
+  'notificationContext',
+] as const satisfies readonly (keyof CryptoTransport)[];
+
 /**
  * What screens may ask of protected chats. Everything else of the protocol stays behind it: no screen builds a
  * transport, and tests of screens play this interface.
  */
-export type ProtectedChats = Pick<
-  CryptoTransport,
-  // This device
-  | 'registerFirstDevice'
-  | 'ensureKeyPackage'
-  | 'joinWelcomes'
-  | 'bindPushInstallation'
-  // Reading
-  | 'history'
-  | 'incrementalHistory'
-  | 'localHistory'
-  | 'localPreviews'
-  | 'localContent'
-  | 'searchLocal'
-  | 'sharedLocal'
-  // Writing
-  | 'beginDirect'
-  | 'resumeEnrollment'
-  | 'send'
-  | 'sendAttachments'
-  | 'action'
-  | 'forward'
-  | 'pendingStatus'
-  | 'cancelPending'
-  // People and trust
-  | 'contactStates'
-  | 'verifyContact'
-  | 'continueUnverified'
-  | 'approveGroupReset'
-  // Notifications
-  | 'notification'
-  | 'notificationContext'
->;
+export type ProtectedChats = Pick<CryptoTransport, (typeof OPERATIONS)[number]>;
+
+/** Every call gets a transport of its own, since one keeps notes of the operation that it is in. */
+export function createProtectedChats(createTransport: () => CryptoTransport): ProtectedChats {
+  const call = (name: (typeof OPERATIONS)[number]) => [
+    name,
+    (...input: never[]) => {
+      const transport = createTransport();
+      return (transport[name] as (...input: never[]) => unknown).apply(transport, input);
+    },
+  ];
+  return Object.fromEntries(OPERATIONS.map(call)) as ProtectedChats;
+}

@@ -1,10 +1,11 @@
 import { useEffect } from 'react';
+import { useStore } from 'zustand';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
-import { session, sessionRefresher, useSession } from './session';
+import { session, sessionRefresher, signedInAccount, useSession } from './session';
 import type { SessionView } from './session-controller';
 import { AuthScreen } from './sign-in';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
@@ -18,6 +19,7 @@ export function App() {
   const signedIn = view.authState === 'authenticated';
 
   useEffect(() => session.startRestore(), []);
+  useEffect(() => signedInAccount.follow(), []);
   useEffect(
     () =>
       platformAdapter.onBeforeQuit(async () => {
@@ -53,6 +55,7 @@ function titlebarSection(view: SessionView): string {
 }
 
 function MainArea({ view }: { view: SessionView }) {
+  const account = useStore(signedInAccount.state, (state) => state.account);
   if (view.legalStatusUnavailable) {
     return (
       <LegalStatusUnavailableScreen
@@ -75,8 +78,8 @@ function MainArea({ view }: { view: SessionView }) {
     );
   }
   if (view.authState === 'restoring') return <BootstrapLoader />;
-  if (view.authState === 'unauthenticated' || !view.currentUser || !view.account) {
+  if (view.authState === 'unauthenticated' || !view.currentUser || !account) {
     return <AuthScreen onAuthSuccess={session.handleAuthSuccess} sessionMessage={view.sessionMessage} />;
   }
-  return <Workspace view={view} user={view.currentUser} account={view.account} />;
+  return <Workspace view={view} user={view.currentUser} account={account} />;
 }

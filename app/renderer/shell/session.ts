@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import {
+  API_BASE_URL,
   authApi,
   connectionTelemetry,
   createAccountServices,
@@ -7,7 +8,9 @@ import {
   realtimeClient,
 } from '../core/page-services';
 import { SessionRefresher } from '../core/session-refresh';
+import { openAccount } from './open-account';
 import { SessionController, type SessionView } from './session-controller';
+import { SignedInAccount } from './signed-in-account';
 
 /** The page's one session with its one refresher. */
 export const sessionRefresher: SessionRefresher = new SessionRefresher({
@@ -32,6 +35,15 @@ export const session: SessionController = new SessionController({
   realtime: realtimeClient,
   refresher: sessionRefresher,
 });
+
+/** What the workspace shows and does belongs to this account. */
+export const signedInAccount = new SignedInAccount(session, (user, services) =>
+  openAccount(user, services, {
+    platform: platformAdapter,
+    realtime: realtimeClient,
+    baseUrl: API_BASE_URL,
+  }),
+);
 
 export function useSession(): SessionView {
   return useSyncExternalStore(session.subscribe, session.getSnapshot);

@@ -1,13 +1,13 @@
 import type { Chat, ChatsClient, User } from '@nadri/api-client';
 import { LogOut, MessageSquare, RefreshCw } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import type { AccountServices } from '../core/account-services';
 import { realtimeClient } from '../core/page-services';
 import { userErrorMessage } from '../core/user-error-message';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
 import { Spinner } from '../ui/spinner';
 import { UnreadCountBadge } from '../ui/unread-count-badge';
+import type { Account } from './open-account';
 import { session } from './session';
 import type { SessionView } from './session-controller';
 import styles from './workspace.module.css';
@@ -63,11 +63,11 @@ function useConnected(): boolean {
 interface WorkspaceProps {
   view: SessionView;
   user: User;
-  account: AccountServices;
+  account: Account;
 }
 
 export function Workspace({ view, user, account }: WorkspaceProps) {
-  const { list, refresh } = useChatList(account.chatsApi);
+  const { list, refresh } = useChatList(account.services.chatsApi);
   const connected = useConnected();
   return (
     <div className={styles.workspace}>

@@ -1,0 +1,33 @@
+import type { CryptoRuntime, TransportServices } from './transport-services';
+
+interface AccountConnection {
+  readonly userId: string | null;
+  readonly closed: AbortSignal;
+  fetch(url: string, init?: RequestInit): Promise<Response>;
+}
+
+/**
+ * Ties what the transports use to one account: once that is closed, a step under way can neither touch the protected
+ * store any more nor speak with the token of whoever signed in next. What it left half done goes on at its next sign-in.
+ */
+export function accountRuntime(runtime: CryptoRuntime, { closed }: AccountConnection): CryptoRuntime {
+  return {
+    capabilities: runtime.capabilities,
+    invokeCrypto: async (userId, operation, input) => {
+      closed.throwIfAborted();
+      const answer = await runtime.invokeCrypto(userId, operation, input);
+      closed.throwIfAborted();
+      return answer;
+    },
+    getToken: () => (closed.aborted ? null : runtime.getToken()),
+    fetchPreviewResource: runtime.fetchPreviewResource?.bind(runtime),
+  };
+}
+
+export function accountTransportServices(
+  services: TransportServices,
+  account: AccountConnection,
+): TransportServices {
+  // A prototype, not a copy: "locks" is read when it is needed.
+  return Object.create(services, { fetch: { value: account.fetch } });
+}

@@ -1,0 +1,56 @@
+import type { User } from '@nadri/api-client';
+import type { AccountPart } from '../core/account-part';
+import type { AccountServices } from '../core/account-services';
+import type { RealtimeClient } from '../core/realtime-client';
+import { accountRuntime, accountTransportServices } from '../e2ee/account-runtime';
+import { CryptoTransport } from '../e2ee/crypto-transport';
+import { createProtectedChats, type ProtectedChats } from '../e2ee/protected-chats';
+import { pageServices } from '../e2ee/transport-services';
+import { People } from '../people/people';
+import type { PlatformAdapter } from '../platform/platform-adapter';
+
+/** Everything that lives as long as one account is signed in. */
+export interface Account extends AccountPart {
+  readonly userId: string;
+  readonly services: AccountServices;
+  readonly protectedChats: ProtectedChats;
+  readonly people: People;
+  forget(): Promise<void>;
+}
+
+export interface AccountSurroundings {
+  readonly platform: PlatformAdapter;
+  readonly realtime: RealtimeClient;
+  readonly baseUrl: string;
+}
+
+export function openAccount(
+  user: User,
+  services: AccountServices,
+  { platform, realtime, baseUrl }: AccountSurroundings,
+): Account {
+  const userId = user.id;
+  const runtime = accountRuntime(platform, services);
+  const transportServices = accountTransportServices(pageServices, services);
+  const protectedChats = createProtectedChats(
+    () => new CryptoTransport(runtime, userId, baseUrl, transportServices),
+  );
+  const people = new People({ userId, realtime });
+
+  const parts: AccountPart[] = [people];
+  return {
+    userId,
+    services,
+    protectedChats,
+    people,
+    start() {
+      const stops = parts.map((part) => part.start());
+      return () => {
+        for (const stop of stops.reverse()) stop();
+      };
+    },
+    async forget() {
+      await Promise.allSettled(parts.map((part) => part.forget?.()));
+    },
+  };
+}
