@@ -43,6 +43,38 @@ beforeEach(() => {
 });
 afterEach(() => telemetry.dispose());
 
+test.each([
+  null,
+  {},
+  'trace',
+  { connection_trace_id: 'a', connection_attempt_id: 'b', attempt_number: '1' },
+  { connection_trace_id: '<b>', connection_attempt_id: 'b', attempt_number: 1 },
+])('a trace that a caller made up is not taken: %j', (foreign) => {
+  create();
+  telemetry.startTrace('direct_call', 'incoming', foreign);
+  telemetry.recordSignaling('reconnect_attempt_started', { attempt: true });
+  const [event] = telemetry.getBufferedEvents();
+  expect(isValidCallTelemetryEvent(event)).toBe(true);
+  expect(event).toMatchObject({ attempt_number: 2 });
+});
+
+test('an event that cannot be written costs neither its caller nor the others', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  create();
+  const trace = telemetry.startTrace('direct_call', 'outgoing');
+  const unwritable = { event_name: 'media_connection_started', bytes_received: 1n as never } as const;
+  expect(telemetry.record(trace, unwritable)).toBeUndefined();
+  recordMany(1);
+  expect(samples()).toEqual([1]);
+});
+
+test('a trace that goes on elsewhere keeps its names', () => {
+  create();
+  const here = telemetry.startTrace('direct_call', 'outgoing').snapshot();
+  const there = telemetry.startTrace('direct_call', 'incoming', { ...here, more: 'x' });
+  expect(there.snapshot()).toEqual(here);
+});
+
 test('a recorded event is valid, complete and outlives the page', () => {
   create();
   const trace = telemetry.startTrace('direct_call', 'outgoing');

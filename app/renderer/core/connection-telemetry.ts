@@ -12,9 +12,10 @@ import {
   type ConnectionTelemetryLevel,
   type ConnectionTelemetryReasonCode,
   type ConnectionTelemetryScenario,
+  parseConnectionTraceMetadata,
   sanitizeTelemetryFields,
 } from '@nadri/shared/telemetry/connection-telemetry';
-import { ConnectionTrace, type TelemetryTraceSnapshot } from './connection-trace';
+import { ConnectionTrace } from './connection-trace';
 import { isPageOnline, osVersionString, telemetryBuildType, telemetryPlatform } from './page-environment';
 import { releaseChannelOf } from './release-channel';
 
@@ -117,11 +118,13 @@ export class ConnectionTelemetry {
     this.schedule(0);
   }
 
+  /** Joins the trace that the other side has sent, when it is well formed; begins a new one otherwise. */
   startTrace(
     scenario: ConnectionTelemetryScenario,
     direction?: ConnectionTelemetryDirection,
-    metadata?: TelemetryTraceSnapshot,
+    foreignTrace?: unknown,
   ): ConnectionTrace {
+    const metadata = parseConnectionTraceMetadata(foreignTrace);
     const trace = new ConnectionTrace(scenario, direction, metadata, this.now());
     this.activeTraces.add(trace);
     return trace;
@@ -148,10 +151,17 @@ export class ConnectionTelemetry {
     }
   }
 
-  /** Answers the recorded event, or undefined when the settings leave it out. */
+  /** Answers the recorded event, or undefined when there is none. */
   record(trace: ConnectionTrace, fields: TelemetryFields): ConnectionTelemetryEvent | undefined {
     if (!this.shouldRecord(fields)) return undefined;
-    const event = this.buildEvent(trace, fields);
+    let event: ConnectionTelemetryEvent;
+    try {
+      event = this.buildEvent(trace, fields);
+      this.textOf(event);
+    } catch (error) {
+      console.warn('[connection-telemetry] an event could not be recorded', error);
+      return undefined;
+    }
     this.events.push(event);
     this.trim();
     this.persist();

@@ -60,6 +60,38 @@ test('chats are joined again after a lost connection, but not those that were re
   ]);
 });
 
+test('a chat left without a connection, or while it breaks, is not joined again', async () => {
+  confirmJoins();
+  await connect();
+  await Promise.all(['gone', 'going', 'kept'].map((chatId) => client.joinChat(chatId)));
+  // The service never gets to answer this one.
+  void client.leaveChat('going').catch(() => {});
+  const lost = next('disconnect');
+  const back = next('connect');
+  service.connections[0]?.conn.close();
+  await lost;
+  await expect(client.leaveChat('gone')).resolves.toEqual({ ok: true, chatId: 'gone' });
+  await back;
+  await vi.waitFor(() => expect(joins()).toHaveLength(4));
+  const heard = next('pong');
+  service.respond = (socket, event) => event === 'ping' && socket.emit('pong');
+  client.ping();
+  await heard;
+  expect(joins().slice(3)).toEqual([{ chatId: 'kept' }]);
+});
+
+test('a chat that the service does not let go stays joined', async () => {
+  confirmJoins();
+  await connect();
+  await client.joinChat('a');
+  service.respond = (socket, event) => {
+    if (event === 'chat:leave') socket.emit('chat:leave:result', { chatId: 'a', ok: false, error: 'no' });
+  };
+  await expect(client.leaveChat('a')).rejects.toThrow('no');
+  expect(await client.joinChat('a')).toEqual({ ok: true, chatId: 'a' });
+  expect(joins()).toHaveLength(1);
+});
+
 test('a join asked for while there is no connection yet goes out with it', async () => {
   confirmJoins();
   client.connect('token');

@@ -249,11 +249,17 @@ export class RealtimeClient {
 
   async leaveChat(chatId: string): Promise<ChatResult> {
     const socket = this.existingSocket();
-    const { joinedChatIds } = this;
+    const { joinedChatIds, pendingChatIds } = this;
+    // At once: a connection that breaks before the answer must not join the chat again.
+    const wasJoined = joinedChatIds.delete(chatId);
+    pendingChatIds.delete(chatId);
+    // The service forgets what a connection had joined when it ends.
+    if (!socket.connected) return { ok: true, chatId };
     return this.confirmed<ChatResult>(socket, 'chat:leave', () => socket.emit('chat:leave', { chatId }), {
       counts: (result) => result.chatId === chatId,
       settle: (result) => {
         if (result.ok) joinedChatIds.delete(chatId);
+        else if (wasJoined) joinedChatIds.add(chatId);
       },
     });
   }

@@ -77,6 +77,17 @@ export function userErrorMessage(error: unknown): string {
   );
 }
 
+/**
+ * For forms, where the service tells what is wrong with the input: its own words stay. `fallback` stands where
+ * nothing more is known.
+ */
+export function formErrorMessage(error: unknown, fallback: string): string {
+  const words = error instanceof ApiError ? error.message.trim() : '';
+  if (words && !/^Request failed with status \d+$/.test(words)) return words;
+  const text = userErrorMessage(error);
+  return text === genericActionFailureText ? fallback : text;
+}
+
 function protectedChatText(message: string, error: unknown): string | undefined {
   if (message.startsWith('SECURITY_CONTACT_IDENTITY_CHANGED')) {
     return 'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом. После подтверждения нажмите «Повторить» у первого неотправленного сообщения.';

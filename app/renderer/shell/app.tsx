@@ -60,6 +60,7 @@ function MainArea({ view }: { view: SessionView }) {
     return (
       <LegalStatusUnavailableScreen
         pending={view.legalRetryPending}
+        connectionNotice={view.connectionNotice}
         onRetry={session.retryLegalStatus}
         onLogout={() => session.logout()}
       />
@@ -72,6 +73,7 @@ function MainArea({ view }: { view: SessionView }) {
         key={view.legalStatus.missingRequiredCodes.join()}
         client={session}
         status={view.legalStatus}
+        connectionNotice={view.connectionNotice}
         onAccepted={session.handleLegalAccepted}
         onLogout={() => session.logout()}
       />

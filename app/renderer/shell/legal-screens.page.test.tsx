@@ -1,9 +1,9 @@
-import type { LegalStatus } from '@nadri/api-client';
+import { ApiError, type LegalStatus } from '@nadri/api-client';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 
 vi.mock('../core/page-services', () => ({ platformAdapter: { openExternal: vi.fn() } }));
-const { LegalReconsentScreen } = await import('./legal-screens');
+const { LegalReconsentScreen, LegalStatusUnavailableScreen } = await import('./legal-screens');
 
 afterEach(cleanup);
 
@@ -14,13 +14,14 @@ const status = {
   missingRequiredCodes: ['terms', 'personal-data-consent'],
 } as LegalStatus;
 
-function open() {
+function open(connectionNotice: string | null = null) {
   const acceptLegalDocuments = vi.fn<(codes: string[], requestId: string) => Promise<LegalStatus>>();
   const onAccepted = vi.fn();
   render(
     <LegalReconsentScreen
       client={{ acceptLegalDocuments }}
       status={status}
+      connectionNotice={connectionNotice}
       onAccepted={onAccepted}
       onLogout={() => {}}
     />,
@@ -45,6 +46,38 @@ test('all missing documents are accepted together, a retry under the same reques
   const [first, second] = acceptLegalDocuments.mock.calls;
   expect(first?.[0]).toEqual(['terms', 'personal-data-consent']);
   expect(second).toEqual(first);
+});
+
+test.each([
+  [new TypeError('Failed to fetch'), 'Нет соединения с сервером. Проверьте интернет и попробуйте ещё раз.'],
+  [
+    new ApiError('Request failed with status 502', 502),
+    'Сервис временно недоступен. Попробуйте ещё раз позже.',
+  ],
+  [new ApiError('Документ заменён новым.', 409), 'Документ заменён новым.'],
+])('a failure is told in a sentence: %s', async (failure, text) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { acceptLegalDocuments, confirm } = open();
+  for (const box of screen.getAllByRole('checkbox')) fireEvent.click(box);
+  acceptLegalDocuments.mockRejectedValueOnce(failure);
+  fireEvent.click(confirm);
+  await screen.findByText(text);
+});
+
+test('a sign-out that failed says so on both screens', () => {
+  const notice = 'Не удалось подтвердить выход. Проверьте подключение и повторите.';
+  open(notice);
+  screen.getByText(notice);
+  cleanup();
+  render(
+    <LegalStatusUnavailableScreen
+      pending={false}
+      connectionNotice={notice}
+      onRetry={() => {}}
+      onLogout={() => {}}
+    />,
+  );
+  screen.getByText(notice);
 });
 
 test('after a sign-out that did not succeed the documents can still be accepted', async () => {

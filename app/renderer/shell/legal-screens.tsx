@@ -2,6 +2,7 @@ import type { AuthClient, LegalStatus } from '@nadri/api-client';
 import { PRIVACY_CONTACT_EMAIL, PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { platformAdapter } from '../core/page-services';
+import { formErrorMessage } from '../core/user-error-message';
 import { Button } from '../ui/button';
 import { CheckField } from '../ui/check-field';
 import { Notice } from '../ui/notice';
@@ -33,8 +34,14 @@ function ContactButton() {
   );
 }
 
+/** Also tells that a sign-out did not succeed. */
+function ConnectionNotice({ text }: { text: string | null }) {
+  return text && <Notice title="Соединение нестабильно">{text}</Notice>;
+}
+
 interface LegalStatusUnavailableScreenProps {
   pending: boolean;
+  connectionNotice: string | null;
   onRetry: () => void;
   onLogout: () => void;
 }
@@ -47,6 +54,7 @@ export function LegalStatusUnavailableScreen(props: LegalStatusUnavailableScreen
       description="Сервис правовых документов временно недоступен. Nadri не откроет рабочее пространство, пока не получит достоверный статус."
     >
       <Notice title="Подключение не выполнено">Повторите проверку или выйдите из аккаунта.</Notice>
+      <ConnectionNotice text={props.connectionNotice} />
       <div className={styles.actions}>
         <ContactButton />
         <Button disabled={props.pending} onClick={props.onLogout}>
@@ -63,12 +71,14 @@ export function LegalStatusUnavailableScreen(props: LegalStatusUnavailableScreen
 interface LegalReconsentScreenProps {
   client: Pick<AuthClient, 'acceptLegalDocuments'>;
   status: LegalStatus;
+  connectionNotice: string | null;
   onAccepted: (status: LegalStatus) => void;
   onLogout: () => void;
 }
 
 /** Instead of the workspace while required documents wait for acceptance. */
-export function LegalReconsentScreen({ client, status, onAccepted, onLogout }: LegalReconsentScreenProps) {
+export function LegalReconsentScreen(props: LegalReconsentScreenProps) {
+  const { client, status, onAccepted, onLogout } = props;
   const [checked, setChecked] = useState<readonly string[]>([]);
   const [submitting, setSubmitting] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -99,10 +109,7 @@ export function LegalReconsentScreen({ client, status, onAccepted, onLogout }: L
       if (submission === current.current) onAccepted(accepted);
     } catch (failure) {
       if (submission !== current.current) return;
-      setError(
-        (failure instanceof Error && failure.message) ||
-          'Не удалось сохранить подтверждение. Повторите попытку.',
-      );
+      setError(formErrorMessage(failure, 'Не удалось сохранить подтверждение. Повторите попытку.'));
     } finally {
       if (submission === current.current) setSubmitting(false);
     }
@@ -146,6 +153,7 @@ export function LegalReconsentScreen({ client, status, onAccepted, onLogout }: L
         ))}
       </fieldset>
       {error && <Notice title="Не удалось продолжить">{error}</Notice>}
+      <ConnectionNotice text={props.connectionNotice} />
       <Button look="primary" wide busy={submitting} disabled={!complete || submitting} onClick={submit}>
         Подтвердить и открыть Nadri
       </Button>

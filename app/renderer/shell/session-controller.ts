@@ -1,5 +1,5 @@
 import type { LegalStatus, User } from '@nadri/api-client';
-import { ApiError } from '@nadri/api-client';
+import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { readSessionClaims } from '../core/access-token';
 import type { AccountServices } from '../core/account-services';
@@ -36,6 +36,8 @@ export interface SessionDependencies {
 }
 
 export const RESTORE_RETRY_MS = 15_000;
+/** For what follows the refresh of a restore: a lost answer must not keep the next attempt waiting. */
+const RESTORE_STEPS_MS = 15_000;
 
 const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
@@ -152,6 +154,20 @@ export class SessionController {
       return;
     }
     if (outcome !== 'success') return;
+    let late = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const limit = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        late = true;
+        reject(new RequestTimeoutError());
+      }, RESTORE_STEPS_MS);
+    });
+    const steps = this.enterRestored(() => !late && epoch === this.epoch);
+    await Promise.race([steps, limit]).finally(() => clearTimeout(timer));
+  }
+
+  private async enterRestored(isCurrent: () => boolean): Promise<void> {
+    const { refresher } = this.services;
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
@@ -160,30 +176,30 @@ export class SessionController {
       user = await account.authApi.me();
     } catch (error) {
       if (!(error instanceof ApiError) || error.status !== 401) throw error;
-      if (epoch === this.epoch) refresher.expireCurrentSession();
+      if (isCurrent()) refresher.expireCurrentSession();
       return;
     }
-    if (epoch !== this.epoch) return;
+    if (!isCurrent()) return;
     if (!isUserRecord(user)) {
       console.warn('[auth] invalid /auth/me response on restore');
       refresher.expireCurrentSession();
       return;
     }
     this.set({ currentUser: user });
-    if (await this.passLegalGate(epoch)) this.openWorkspace();
-    if (epoch === this.epoch && !this.view.legalStatusUnavailable) this.restored = true;
+    if (await this.passLegalGate(isCurrent)) this.openWorkspace();
+    if (isCurrent() && !this.view.legalStatusUnavailable) this.restored = true;
   }
 
-  /** Answers whether the workspace may open; otherwise a legal screen is due or the epoch moved. */
-  private async passLegalGate(epoch: number): Promise<boolean> {
+  /** Answers whether the workspace may open; otherwise a legal screen is due, or the answer came too late. */
+  private async passLegalGate(isCurrent: () => boolean): Promise<boolean> {
     let status: LegalStatus;
     try {
       status = await this.currentAccount().authApi.getLegalStatus();
     } catch {
-      if (epoch === this.epoch) this.holdAtGate({ legalStatus: null, legalStatusUnavailable: true });
+      if (isCurrent()) this.holdAtGate({ legalStatus: null, legalStatusUnavailable: true });
       return false;
     }
-    if (epoch !== this.epoch) return false;
+    if (!isCurrent()) return false;
     if (status.canUseAuthenticatedRuntime) return true;
     this.holdAtGate({ legalStatus: status, legalStatusUnavailable: false });
     return false;
@@ -228,11 +244,11 @@ export class SessionController {
       if (!isUserRecord(user)) {
         console.warn('[auth] invalid /auth/me response on login');
         this.services.removeToken();
-        this.set({ sessionMessage: genericActionFailureText });
+        this.close(genericActionFailureText);
         return;
       }
       this.set({ currentUser: user });
-      if (await this.passLegalGate(epoch)) this.openWorkspace();
+      if (await this.passLegalGate(() => epoch === this.epoch)) this.openWorkspace();
     } catch (error) {
       if (epoch !== this.epoch) return;
       console.warn('[auth] session validation failed', error);
@@ -250,7 +266,7 @@ export class SessionController {
     }
     const epoch = this.epoch;
     this.set({ legalRetryPending: true });
-    const allowed = await this.passLegalGate(epoch);
+    const allowed = await this.passLegalGate(() => epoch === this.epoch);
     if (epoch !== this.epoch) return;
     this.set({ legalRetryPending: false });
     if (allowed) this.openWorkspace();

@@ -71,6 +71,22 @@ it('asks again every 15 seconds until the service answers, then no more', async 
   stop();
 });
 
+it.each(['me', 'getLegalStatus'] as const)('a lost answer to %s does not end the restore', async (step) => {
+  const { session, authApi, realtime } = controller(stored);
+  let answerLate = (_value: object) => {};
+  authApi[step].mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve)));
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(session.getSnapshot().authState).toBe('restoring');
+  await vi.advanceTimersByTimeAsync(17_000);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', currentUser: anna });
+  answerLate(step === 'me' ? { id: 'boris', email: 'boris@nadri.example' } : { documents: [] });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', currentUser: anna });
+  expect(realtime.connect).toHaveBeenCalledTimes(1);
+  stop();
+});
+
 it('lets a sign-in win over a restore under way', async () => {
   const { session, authApi } = controller(stored);
   let answer = (_user: object) => {};

@@ -1,3 +1,4 @@
+import { ApiError } from '@nadri/api-client';
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -42,9 +43,9 @@ async function fillRegistration() {
 
 it('repeats a failed registration under its id, and an edited one under another', async () => {
   const { user, onAuthSuccess } = await fillRegistration();
-  services.authApi.register.mockRejectedValue(new Error('Нет ответа'));
+  services.authApi.register.mockRejectedValue(new ApiError('Почта занята', 409));
   await user.click(button('Зарегистрироваться'));
-  expect((await screen.findAllByText('Нет ответа')).length).toBeGreaterThan(0);
+  expect((await screen.findAllByText('Почта занята')).length).toBeGreaterThan(0);
   await user.type(field('Повторите пароль'), '{Backspace}t');
   await user.click(button('Зарегистрироваться'));
   await user.type(field('Электронная почта'), 'x');

@@ -2,6 +2,7 @@ import type { LegalDocument } from '@nadri/api-client';
 import { ArrowRight, Eye, EyeOff, LockKeyhole, QrCode, RefreshCw } from 'lucide-react';
 import { type FormEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { authApi, platformAdapter } from '../core/page-services';
+import { formErrorMessage } from '../core/user-error-message';
 import { QrLoginPanel } from '../security/qr-login-panel';
 import { BrandMark } from '../ui/brand-mark';
 import { Button } from '../ui/button';
@@ -202,7 +203,7 @@ function CredentialsForm({ hidden, registering, onRegistered, onAuthSuccess }: C
       await (registering ? register() : signIn());
     } catch (failure) {
       console.error('[auth] sign-in failed', failure);
-      setError((failure instanceof Error && failure.message) || 'Ошибка при входе');
+      setError(formErrorMessage(failure, 'Ошибка при входе'));
     } finally {
       underWay.current = false;
       setSubmitting(false);

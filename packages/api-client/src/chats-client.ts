@@ -1,3 +1,4 @@
+import { isPlainRecord } from '@nadri/shared/values';
 import { ApiClient } from './api-client';
 import {
   type UploadAnswer,
@@ -41,6 +42,15 @@ export interface SendMessageOptions {
 
 interface ReactionsAnswer {
   reactions: Reaction[];
+}
+
+/** Whether a list can show the entry: one bad entry must not cost the user all the others. */
+function isListedChat(value: unknown): value is Chat {
+  if (!isPlainRecord(value)) return false;
+  const { id, title, lastMessagePreview } = value;
+  return (
+    typeof id === 'string' && typeof title === 'string' && typeof (lastMessagePreview ?? '') === 'string'
+  );
 }
 
 export class ChatsClient extends ApiClient {
@@ -98,8 +108,13 @@ export class ChatsClient extends ApiClient {
     });
   }
 
-  getChats(): Promise<{ chats: Chat[]; legacyHistoryPurged: boolean }> {
-    return this.get('/chats');
+  async getChats(): Promise<{ chats: Chat[]; legacyHistoryPurged: boolean }> {
+    const answer = await this.get<{ chats: unknown[]; legacyHistoryPurged: boolean } | null>('/chats');
+    if (!Array.isArray(answer?.chats)) throw new Error('The answer has no list of chats');
+    const chats = answer.chats.filter(isListedChat);
+    const refused = answer.chats.length - chats.length;
+    if (refused > 0) console.warn(`[chats] ${refused} malformed entries left out of the list`);
+    return { ...answer, chats };
   }
 
   pinChat(chatId: string): Promise<{ pinnedAt: string | null }> {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   createAuthClient,
   createChatsClient,
@@ -39,6 +39,19 @@ test('refresh reports a body that stops coming as its time limit, too', async ()
   await expect(auth.refresh('token', { timeoutMs: 50 })).rejects.toMatchObject({
     name: 'RequestTimeoutError',
   });
+});
+
+test('a chat list needs its list, and goes without entries that no screen could show', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const chats = createChatsClient(service.origin);
+  for (const body of ['<html>', {}, { chats: null }]) {
+    service.respond = () => ({ body });
+    await expect(chats.getChats()).rejects.toThrow();
+  }
+  const good = { id: 'a', title: 'Анна', lastMessagePreview: null };
+  const bad = [null, 'b', { id: 'b' }, { ...good, id: 7 }, { ...good, lastMessagePreview: {} }];
+  service.respond = () => ({ body: { chats: [...bad, good], legacyHistoryPurged: true } });
+  expect(await chats.getChats()).toEqual({ chats: [good], legacyHistoryPurged: true });
 });
 
 test('outside input cannot leave its place in a path', async () => {

@@ -1,4 +1,6 @@
-export { isPlainRecord } from '../values';
+import { isPlainRecord } from '../values';
+
+export { isPlainRecord };
 
 /** What a connection telemetry event may carry; recorder, validator and service judge by these lists alone. */
 export const CONNECTION_TELEMETRY_SCHEMA_VERSION = 1;
@@ -150,6 +152,16 @@ export function newConnectionTraceMetadata(): ConnectionTraceMetadata {
     connection_attempt_id: crypto.randomUUID(),
     attempt_number: 1,
   };
+}
+
+/** The names of a trace that another client sent; undefined when they are not well formed. */
+export function parseConnectionTraceMetadata(value: unknown): ConnectionTraceMetadata | undefined {
+  if (!isPlainRecord(value)) return undefined;
+  const { connection_trace_id, connection_attempt_id, attempt_number } = value;
+  const isId = (id: unknown): id is string => typeof id === 'string' && TELEMETRY_ID_PATTERN.test(id);
+  if (!isId(connection_trace_id) || !isId(connection_attempt_id)) return undefined;
+  if (!Number.isSafeInteger(attempt_number) || (attempt_number as number) < 1) return undefined;
+  return { connection_trace_id, connection_attempt_id, attempt_number: attempt_number as number };
 }
 
 export function nextConnectionAttemptMetadata(metadata: ConnectionTraceMetadata): ConnectionTraceMetadata {
