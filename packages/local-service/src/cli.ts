@@ -1,4 +1,5 @@
 import { parseArgs } from 'node:util';
+import { seatConversation } from './demonstration/communities';
 import { DEMONSTRATION_EMAILS, fillWithDemonstration } from './demonstration/demonstration';
 import { DEMONSTRATION_PASSWORD } from './demonstration/players';
 import { startLocalService } from './index';
@@ -31,6 +32,7 @@ const service = await startLocalService({
   port: Number(options.port),
   faults: options.faults,
 });
+if (options.seed) seatConversation(service);
 if (options['retire-plain-chats']) service.service.retirement.retirePlainChats(Date.now());
 
 console.log(`Сервис Nadri отвечает на ${service.origin}`);

@@ -11,6 +11,7 @@ import { Drafts, draftsSchema } from './chats/drafts';
 import { Invites } from './chats/invites';
 import { Retirement, retirementSchema } from './chats/retirement';
 import { Timeline, timelineSchema } from './chats/timeline';
+import { VoiceSeats } from './communities/voice-seats';
 import { AnsweredRequests, answeredRequestsSchema } from './core/answered-requests';
 import { corsRules } from './core/cors';
 import { Database } from './core/database';
@@ -110,6 +111,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     drafts: new Drafts(database, realtime),
     invites: new Invites(),
     retirement,
+    voice: new VoiceSeats(),
   };
 
   const closers: (() => void)[] = [];

@@ -7,6 +7,7 @@ import type { Drafts } from './chats/drafts';
 import type { Invites } from './chats/invites';
 import type { Retirement } from './chats/retirement';
 import type { Timeline } from './chats/timeline';
+import type { VoiceSeats } from './communities/voice-seats';
 import type { AnsweredRequests } from './core/answered-requests';
 import type { Database } from './core/database';
 import type { Mailbox } from './core/mailbox';
@@ -45,6 +46,7 @@ export interface Service {
   readonly drafts: Drafts;
   readonly invites: Invites;
   readonly retirement: Retirement;
+  readonly voice: VoiceSeats;
 }
 
 /** A folder of routes, their tables and their socket events. */

@@ -3,21 +3,12 @@ import type { ChannelNotificationPolicy, ChannelRules } from '../chats/chat-dire
 import type { Database } from '../core/database';
 import type { Clock } from '../core/time';
 import type { CommunityDirectory } from './community-directory';
-import { type ChannelSettingsRow, type CommunityRow, isMuted } from './community-tables';
+import { type ChannelSettingsRow, isMuted } from './community-tables';
 import { maskOf } from './permissions';
 
 /** What the chats ask about those that belong to a community's channel. */
 export function channelRules(database: Database, clock: Clock, directory: CommunityDirectory): ChannelRules {
-  const find = (chatId: string) => {
-    const found = database.get<CommunityRow & { channelId: string }>(
-      `SELECT communities.*, communityChannels.id AS channelId
-       FROM communityChannels JOIN communities ON communities.id = communityId WHERE chatId = ?`,
-      chatId,
-    );
-    const rights = found && directory.rights(found);
-    const channel = rights?.channels.get(found?.channelId ?? '');
-    return found && rights && channel ? { community: found, rights, channel } : null;
-  };
+  const find = (chatId: string) => directory.locate('chatId', chatId);
   const may = (userId: string, chatId: string, permission: CommunityPermission) => {
     const found = find(chatId);
     return found !== null && (found.rights.inPlace(userId, found.channel) & maskOf(permission)) !== 0;

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { COMMUNITY_PERMISSIONS, type CommunityPermission } from '@nadri/shared/communities/permissions';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService, TestClient } from '../../test/client';
+import { CryptoDevice, GroupDevice } from '../../test/crypto-device';
 import type { LocalService } from '../index';
 
 let service: LocalService;
@@ -585,5 +586,30 @@ describe('messages of a channel', () => {
     await boris.patch(`/chats/${community.text.chatId}/read`, {});
     expect(await unread()).toBe(0);
     expect((await boris.get('/chats')).body.chats).toEqual([]);
+  });
+
+  it('are protected from those who lose the channel', async () => {
+    const community = await Community.create(boris);
+    const { chatId, id } = await community.channel('защищённый', { cryptoMode: 'e2ee_enrolling' });
+    const [annas, boriss] = await Promise.all([CryptoDevice.first(anna), CryptoDevice.first(boris)]);
+    const [own, other] = [annas, boriss].map((one) => new GroupDevice(one, `/crypto/chats/${chatId}`)) as [
+      GroupDevice,
+      GroupDevice,
+    ];
+    expect((await boriss.post(`${other.path}/enrollment/claim`)).status).toBe(403);
+    await own.begin();
+    await own.admit(boriss);
+    expect((await own.complete()).status).toBe(200);
+    expect((await other.post(await other.message())).status).toBe(200);
+
+    await community.rule(`channels/${id}`, 'member', boris.id, { deny: ['SEND_MESSAGES'] });
+    expect((await other.post(await other.message())).status).toBe(403);
+    await community.rule(`channels/${id}`, 'member', boris.id, { deny: ['VIEW_CHANNEL'] });
+    expect((await own.state()).rekeyRequired).toBe(true);
+    // Nothing more is said before the lost member's device is out.
+    expect((await own.post(await own.message())).status).toBe(409);
+    expect((await own.remove(boriss)).status).toBe(200);
+    expect((await own.post(await own.message())).status).toBe(200);
+    expect((await boriss.client.get(`${own.path}/state`)).status).toBe(403);
   });
 });

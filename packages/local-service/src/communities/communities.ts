@@ -11,15 +11,17 @@ import { registerNotificationRoutes } from './notification-routes';
 import { registerRoleRoutes } from './role-routes';
 import { registerRuleRoutes } from './rule-routes';
 import { registerStructureRoutes } from './structure-routes';
+import { VoiceChannels } from './voice-channels';
+import { registerVoiceRoutes } from './voice-routes';
 
 /** Communities with their channels, roles and rules. Their channels' messages are ordinary chats. */
 export const communities: Family = {
   name: 'communities',
   schema: communitySchema,
   start(service) {
-    const { database, clock, people, realtime, objects, chats } = service;
+    const { database, clock, objects, chats } = service;
     const directory = new CommunityDirectory(service, new AttachmentStore(database, objects, clock));
-    const views = new CommunityViews(database, clock, people, realtime, directory);
+    const views = new CommunityViews(service, directory);
     chats.channels = channelRules(database, clock, directory);
     registerCommunityRoutes(service, directory, views);
     registerStructureRoutes(service, directory, views);
@@ -28,6 +30,8 @@ export const communities: Family = {
     registerModerationRoutes(service, directory, views);
     registerNotificationRoutes(service, directory, views);
     registerCommunityInvites(service, directory);
-    return undefined;
+    const voice = new VoiceChannels(service, directory, views);
+    registerVoiceRoutes(service, voice);
+    return () => voice.close();
   },
 };

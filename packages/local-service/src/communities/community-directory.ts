@@ -10,6 +10,12 @@ import { CommunityRights } from './community-rights';
 import type { CategoryRow, ChannelRow, CommunityRow, MemberRow } from './community-tables';
 import { ALL_PERMISSIONS, DEFAULT_PERMISSIONS, type PermissionMask } from './permissions';
 
+export interface LocatedChannel {
+  community: CommunityRow;
+  rights: CommunityRights;
+  channel: ChannelRow;
+}
+
 /** A member's request about a community. */
 export interface MemberRequest {
   userId: string;
@@ -29,6 +35,7 @@ export interface NewRole {
 /** The communities, their members, and the one way in which anything about them changes. */
 export class CommunityDirectory {
   readonly #rights = new Map<string, { stamp: string; rights: CommunityRights }>();
+  readonly #changed: (() => void)[] = [];
 
   constructor(
     private readonly service: Service,
@@ -52,6 +59,24 @@ export class CommunityDirectory {
     const rights = new CommunityRights(this.service.database, community);
     this.#rights.set(community.id, { stamp: community.stamp, rights });
     return rights;
+  }
+
+  /** The channel of this id, or the one that the chat belongs to. */
+  locate(by: 'id' | 'chatId', id: string): LocatedChannel | null {
+    const found = this.service.database.get<CommunityRow & { channelId: string }>(
+      `SELECT communities.*, communityChannels.id AS channelId
+       FROM communityChannels JOIN communities ON communities.id = communityId WHERE communityChannels.${by} = ?`,
+      id,
+    );
+    if (!found) return null;
+    const rights = this.rights(found);
+    const channel = rights.channels.get(found.channelId);
+    return channel ? { community: found, rights, channel } : null;
+  }
+
+  /** Told after each change of a community, its end included. */
+  onChanged(listener: () => void): void {
+    this.#changed.push(listener);
   }
 
   /** To everybody else a community does not exist. */
@@ -111,6 +136,7 @@ export class CommunityDirectory {
       const after = this.rights(this.require(communityId));
       this.#announceReaders(before, after);
       realtime.toUsers(after.memberIds, 'community:updated', { communityId });
+      database.afterCommit(() => this.#tellChanged());
       return result;
     });
   }
@@ -169,7 +195,10 @@ export class CommunityDirectory {
         avatars.discard(avatarName);
       }
       database.run('DELETE FROM communities WHERE id = ?', community.id);
-      database.afterCommit(() => this.#rights.delete(community.id));
+      database.afterCommit(() => {
+        this.#rights.delete(community.id);
+        this.#tellChanged();
+      });
     });
   }
 
@@ -241,6 +270,10 @@ export class CommunityDirectory {
     this.attachments.removeOfChat(chatId);
     this.service.database.run('DELETE FROM communityChannels WHERE id = ?', id);
     this.service.database.run('DELETE FROM chats WHERE id = ?', chatId);
+  }
+
+  #tellChanged(): void {
+    for (const listener of this.#changed) listener();
   }
 
   #announceReaders(before: CommunityRights, after: CommunityRights): void {

@@ -1,8 +1,7 @@
-import { avatarUrlOf, type People, USER_COLUMNS, type UserRow } from '../accounts/people';
-import type { Database } from '../core/database';
-import type { Realtime } from '../core/realtime';
-import { type Clock, isoTime } from '../core/time';
-import type { CommunityDirectory, MemberRequest } from './community-directory';
+import { avatarUrlOf, USER_COLUMNS, type UserRow } from '../accounts/people';
+import { isoTime } from '../core/time';
+import type { Service } from '../service';
+import type { CommunityDirectory, LocatedChannel, MemberRequest } from './community-directory';
 import type { CommunityRights } from './community-rights';
 import { type ChannelRow, type CommunityRow, isMuted, type MuteRow, type RoleRow } from './community-tables';
 import { namesOf } from './permissions';
@@ -19,10 +18,7 @@ type ListedMember = UserRow & {
 /** Communities as one particular member sees them. */
 export class CommunityViews {
   constructor(
-    private readonly database: Database,
-    private readonly clock: Clock,
-    private readonly people: People,
-    private readonly realtime: Realtime,
+    private readonly service: Service,
     private readonly directory: CommunityDirectory,
   ) {}
 
@@ -61,7 +57,10 @@ export class CommunityViews {
       currentMember: {
         isOwner: userId === community.ownerId,
         effectivePermissions: namesOf(rights.inCommunity(userId)),
-        displayName: shownName(member, this.people.nameFor(userId, this.people.require(userId))),
+        displayName: shownName(
+          member,
+          this.service.people.nameFor(userId, this.service.people.require(userId)),
+        ),
         nameMode: member.nameMode,
         nickname: member.nickname,
         bio: member.bio,
@@ -82,8 +81,16 @@ export class CommunityViews {
   members({ userId: viewerId, community, rights }: MemberRequest, channel?: ChannelRow) {
     const readers = channel && new Set(rights.readers(channel));
     const roles = new Map([...rights.roles.values()].map((role) => [role.id, presentRole(role)]));
-    const now = this.clock();
-    const members = this.database
+    const now = this.service.clock();
+    const audible = new Map(
+      this.#visibleChannels(viewerId, rights)
+        .flatMap(({ id }) => this.service.voice.in(id))
+        .map(({ userId, channelId, serverMuted, reconnecting }) => [
+          userId,
+          { channelId, serverMuted, reconnecting },
+        ]),
+    );
+    const members = this.service.database
       .all<ListedMember>(
         `SELECT ${USER_COLUMNS.replace('avatarName', 'users.avatarName')}, nameMode, nickname,
            communityMembers.avatarName AS communityAvatarName
@@ -92,8 +99,8 @@ export class CommunityViews {
       )
       .filter(({ id }) => !readers || readers.has(id))
       .map((user) => {
-        const globalDisplayName = this.people.nameFor(viewerId, user);
-        const isOnline = this.realtime.isUserConnected(user.id);
+        const globalDisplayName = this.service.people.nameFor(viewerId, user);
+        const isOnline = this.service.realtime.isUserConnected(user.id);
         return {
           userId: user.id,
           username: user.username,
@@ -102,17 +109,38 @@ export class CommunityViews {
           avatarUrl: avatarUrlOf(user),
           communityAvatarUrl: communityAvatarUrl(user.communityAvatarName),
           roles: rights.rolesOf(user.id).map(({ id }) => roles.get(id)),
-          online: isOnline && this.people.allows(user, 'lastSeenVisibility', viewerId),
-          lastSeen: this.people.lastSeenFor(viewerId, user, isOnline, now),
+          online: isOnline && this.service.people.allows(user, 'lastSeenVisibility', viewerId),
+          lastSeen: this.service.people.lastSeenFor(viewerId, user, isOnline, now),
           isOwner: user.id === community.ownerId,
+          ...(audible.has(user.id) ? { voice: audible.get(user.id) } : {}),
         };
       });
     return members.sort((first, second) => byName.compare(first.displayName, second.displayName));
   }
 
+  /** Who is in a voice channel. */
+  voiceChannel(viewerId: string, { community, rights, channel }: LocatedChannel) {
+    const participants = this.service.voice
+      .in(channel.id)
+      .filter(({ userId }) => rights.isMember(userId))
+      .map(({ session: _, channelId: __, ...seat }) => {
+        const user = this.service.people.require(seat.userId);
+        const member = this.directory.member(community.id, seat.userId);
+        const role = rights.rolesOf(seat.userId).find(({ isEveryone }) => !isEveryone);
+        return {
+          ...seat,
+          displayName: shownName(member, this.service.people.nameFor(viewerId, user)),
+          avatarUrl: communityAvatarUrl(member.avatarName) ?? avatarUrlOf(user),
+          ...(role ? { roleName: role.name } : {}),
+          ...(role?.color ? { roleColor: role.color } : {}),
+        };
+      });
+    return { channelId: channel.id, communityId: community.id, participants };
+  }
+
   muteFields(row: MuteRow) {
     return {
-      muted: isMuted(row, this.clock()),
+      muted: isMuted(row, this.service.clock()),
       mutedUntil: isoTime(row.mutedUntil),
       muteIndefinitely: row.muteIndefinitely === 1,
     };
@@ -123,7 +151,7 @@ export class CommunityViews {
   }
 
   #unread(userId: string, communityId: string): Map<string, number> {
-    const rows = this.database.all<{ chatId: string; unread: number }>(
+    const rows = this.service.database.all<{ chatId: string; unread: number }>(
       `SELECT chatStates.chatId, unread FROM communityChannels
        JOIN chatStates ON chatStates.chatId = communityChannels.chatId AND userId = ?
        WHERE communityId = ? AND unread > 0`,

@@ -248,6 +248,16 @@ export const CLUB = {
   ] satisfies { name: string; channels: ClubChannel[] }[] as { name: string; channels: ClubChannel[] }[],
 };
 
+/** Who talks in the club while the demonstration runs. */
+export const CONVERSATION = {
+  channel: 'В пути',
+  people: {
+    timofey: { screenShareActive: true },
+    asya: {},
+    mark: { serverMuted: true },
+  } satisfies Partial<Record<ClubPersonName, object>>,
+};
+
 /** A large community in which the friends are only members. */
 export const CITY = {
   name: 'Открытый город',

@@ -1,6 +1,6 @@
 import { DAY, HOUR, MINUTE } from '../core/time';
 import type { LocalService } from '../index';
-import { CITY, CLUB, CLUB_PEOPLE, type ClubChannel, type ClubPersonName } from './club';
+import { CITY, CLUB, CLUB_PEOPLE, type ClubChannel, type ClubPersonName, CONVERSATION } from './club';
 import { PEOPLE, type PersonName } from './conversations';
 import { addCrowd, giveRole, joinAll } from './crowd';
 import { type People, pictureForm, play, signUp } from './players';
@@ -26,6 +26,26 @@ export async function foundCommunities(
   };
   await foundClub(running, people, end, moveTo);
   await foundCity(running, people, end, moveTo);
+}
+
+/** Voice channels are empty after every start, so this happens anew each time. */
+export function seatConversation({ service }: LocalService): void {
+  const { database, voice } = service;
+  const channel = database.get<{ id: string; communityId: string }>(
+    `SELECT communityChannels.id, communityId FROM communityChannels
+     JOIN communities ON communities.id = communityId WHERE communities.name = ? AND communityChannels.name = ?`,
+    CLUB.name,
+    CONVERSATION.channel,
+  );
+  for (const [username, state] of Object.entries(CONVERSATION.people)) {
+    const member = database.get<{ userId: string }>(
+      `SELECT userId FROM communityMembers JOIN users ON users.id = userId
+       WHERE communityId = ? AND usernameKey = ?`,
+      channel?.communityId ?? '',
+      username,
+    );
+    if (channel && member) voice.seat(member.userId, channel.id, state);
+  }
 }
 
 async function found(

@@ -1,0 +1,224 @@
+import { randomUUID } from 'node:crypto';
+import type { CommunityPermission } from '@nadri/shared/communities/permissions';
+import { badRequest, conflict, forbidden, notFound } from '../core/http-error';
+import type { Connection } from '../core/realtime';
+import { SECOND } from '../core/time';
+import type { Service } from '../service';
+import type { CommunityDirectory, LocatedChannel } from './community-directory';
+import type { CommunityViews } from './community-views';
+import { maskOf } from './permissions';
+import type { VoiceSeat } from './voice-seats';
+
+/** Clients try to come back for 20 seconds. */
+const ABSENCE_TIME = 30 * SECOND;
+const JOINING = maskOf('VIEW_CHANNEL', 'CONNECT_VOICE');
+
+export interface VoiceEntry {
+  channelId: string;
+  voiceSessionId: string;
+  /** The user's sessions on other devices that this one takes over. */
+  replaced: readonly string[];
+}
+
+/** Coming into voice channels, leaving them, and being moderated there. Sound and pictures take another way. */
+export class VoiceChannels {
+  readonly #absences = new Map<string, NodeJS.Timeout>();
+  /** The last move that a moderator asked of each person's client. */
+  readonly #moves = new Map<string, { requestId: string; moderatorId: string }>();
+  /** Whoever is muted stays so after leaving and coming back. */
+  readonly #silenced = new Set<string>();
+
+  constructor(
+    private readonly service: Service,
+    private readonly directory: CommunityDirectory,
+    private readonly views: CommunityViews,
+  ) {
+    service.voice.onChanged((channelId) => this.#announce(channelId));
+    directory.onChanged(() => this.#removeUnentitled());
+  }
+
+  /** The voice channel, when the user may join it. */
+  requireJoinable(userId: string, channelId: string): LocatedChannel {
+    const found = this.directory.locate('id', channelId);
+    if (!found?.rights.mayView(userId, found.channel)) throw notFound('Community channel not found');
+    if (found.channel.type !== 'voice') throw badRequest('This is not a voice channel');
+    found.rights.require(userId, 'CONNECT_VOICE', found.channel);
+    return found;
+  }
+
+  enter({ userId, sessionId }: Connection, { channelId, voiceSessionId, replaced }: VoiceEntry) {
+    const { voice } = this.service;
+    const { community, channel } = this.requireJoinable(userId, channelId);
+    const former = voice.of(userId);
+    const { session } = former ?? {};
+    if (former && session && session.sessionId !== sessionId) {
+      if (!replaced.includes(session.voiceSessionId)) throw conflict('You are in a voice channel elsewhere');
+      this.#dismiss(former, 'transferred');
+    }
+    this.#endAbsence(userId);
+    const isSameRun = session?.voiceSessionId === voiceSessionId && former?.channelId === channelId;
+    const serverMuted = this.#silenced.has(`${community.id}:${userId}`);
+    voice.seat(userId, channelId, {
+      ...(isSameRun ? former : {}),
+      session: { sessionId, voiceSessionId },
+      serverMuted,
+      reconnecting: false,
+    });
+    return {
+      channelId,
+      communityId: community.id,
+      channelName: channel.name,
+      communityName: community.name,
+      serverMuted,
+    };
+  }
+
+  /** Leaves another device's session, and a later one of this device, alone. */
+  leave({ userId, sessionId }: Connection, voiceSessionId: string | undefined): void {
+    const session = this.service.voice.of(userId)?.session;
+    if (session?.sessionId !== sessionId) return;
+    if (voiceSessionId && voiceSessionId !== session.voiceSessionId) return;
+    this.#endAbsence(userId);
+    this.service.voice.leave(userId);
+  }
+
+  setState({ userId, sessionId }: Connection, state: { muted: boolean; deafened: boolean }): void {
+    const { voice } = this.service;
+    if (voice.of(userId)?.session?.sessionId === sessionId) voice.update(userId, state);
+  }
+
+  /** The connection is lost: the seat is kept for a while, unless its owner has signed out. */
+  miss({ userId, sessionId }: Connection): void {
+    const { voice, realtime, sessions } = this.service;
+    if (voice.of(userId)?.session?.sessionId !== sessionId || realtime.isSessionConnected(sessionId)) return;
+    this.#endAbsence(userId);
+    if (!sessions.isOpen(sessionId)) {
+      voice.leave(userId);
+      return;
+    }
+    voice.update(userId, { reconnecting: true });
+    this.#absences.set(
+      userId,
+      setTimeout(() => voice.leave(userId), ABSENCE_TIME),
+    );
+  }
+
+  mute(moderatorId: string, targetId: string, muted: boolean): void {
+    const { seat, found } = this.#requireModerated(moderatorId, targetId, 'MUTE_MEMBERS');
+    const key = `${found.community.id}:${targetId}`;
+    if (muted) this.#silenced.add(key);
+    else this.#silenced.delete(key);
+    this.service.voice.update(targetId, { serverMuted: muted });
+    if (seat.session) {
+      this.service.realtime.toSession(seat.session.sessionId, 'voice:moderation:state', {
+        serverMuted: muted,
+      });
+    }
+  }
+
+  disconnect(moderatorId: string, targetId: string): void {
+    this.#dismiss(this.#requireModerated(moderatorId, targetId, 'MOVE_MEMBERS').seat, 'forced');
+  }
+
+  /** Asks the person's client to change the channel; it alone can take its sound along. */
+  move(moderatorId: string, targetId: string, channelId: string): void {
+    const { seat } = this.#requireModerated(moderatorId, targetId, 'MOVE_MEMBERS');
+    if (!this.destinations(moderatorId, targetId).some(({ id }) => id === channelId)) {
+      throw forbidden('This member can not be moved there');
+    }
+    if (seat.channelId === channelId) return;
+    if (!seat.session) {
+      this.service.voice.seat(targetId, channelId, seat);
+      return;
+    }
+    const requestId = randomUUID();
+    this.#moves.set(targetId, { requestId, moderatorId });
+    const command = { type: 'move', channelId, requestId };
+    this.service.realtime.toSession(seat.session.sessionId, 'voice:moderation:command', command);
+  }
+
+  /** What the moved client says of it. */
+  finishMove({ userId, sessionId }: Connection, requestId: unknown, error: string | null): void {
+    const move = this.#moves.get(userId);
+    if (move?.requestId !== requestId) return;
+    this.#moves.delete(userId);
+    if (error === null) return;
+    this.service.realtime.toUser(move?.moderatorId ?? '', 'voice:moderation:error', { error });
+    const seat = this.service.voice.of(userId);
+    if (seat?.session?.sessionId === sessionId) this.#dismiss(seat, 'move_failed');
+  }
+
+  /** Where the moderator may send the person, the present channel included. */
+  destinations(moderatorId: string, targetId: string): { id: string; name: string }[] {
+    const { rights } = this.#requireModerated(moderatorId, targetId, 'MOVE_MEMBERS').found;
+    return [...rights.channels.values()]
+      .filter(
+        (channel) =>
+          channel.type === 'voice' &&
+          (rights.inPlace(targetId, channel) & JOINING) === JOINING &&
+          rights.inPlace(moderatorId, channel) & maskOf('MOVE_MEMBERS'),
+      )
+      .map(({ id, name }) => ({ id, name }));
+  }
+
+  snapshot({ userId, sessionId }: Connection) {
+    const { voice } = this.service;
+    const session = voice.of(userId)?.session;
+    const channelIds = new Set(voice.all().map(({ channelId }) => channelId));
+    return {
+      channels: [...channelIds].flatMap((channelId) => {
+        const found = this.directory.locate('id', channelId);
+        return found?.rights.mayView(userId, found.channel) ? [this.views.voiceChannel(userId, found)] : [];
+      }),
+      ...(session?.sessionId === sessionId ? { current: { channelId: voice.of(userId)?.channelId } } : {}),
+      otherVoiceSessionIds: session && session.sessionId !== sessionId ? [session.voiceSessionId] : [],
+    };
+  }
+
+  close(): void {
+    for (const timer of this.#absences.values()) clearTimeout(timer);
+  }
+
+  #requireModerated(moderatorId: string, targetId: string, permission: CommunityPermission) {
+    const seat = this.service.voice.of(targetId);
+    const found = seat && this.directory.locate('id', seat.channelId);
+    if (!seat || !found?.rights.mayView(moderatorId, found.channel)) {
+      throw notFound('This member is in no voice channel');
+    }
+    found.rights.require(moderatorId, permission, found.channel);
+    if (!found.rights.outranks(moderatorId, targetId)) throw forbidden('This member is out of your reach');
+    return { seat, found };
+  }
+
+  #dismiss({ userId, session }: VoiceSeat, reason: string): void {
+    this.#endAbsence(userId);
+    this.service.voice.leave(userId);
+    if (!session) return;
+    const { sessionId, voiceSessionId } = session;
+    this.service.realtime.toSession(sessionId, 'voice:disconnected', { reason, voiceSessionId });
+  }
+
+  #endAbsence(userId: string): void {
+    clearTimeout(this.#absences.get(userId));
+    this.#absences.delete(userId);
+  }
+
+  /** Those who were sent away, or whose channel was closed to them or deleted. */
+  #removeUnentitled(): void {
+    for (const seat of this.service.voice.all()) {
+      const found = this.directory.locate('id', seat.channelId);
+      const permissions = found ? found.rights.inPlace(seat.userId, found.channel) : 0;
+      if ((permissions & JOINING) !== JOINING) this.#dismiss(seat, 'access_lost');
+    }
+  }
+
+  #announce(channelId: string): void {
+    const found = this.directory.locate('id', channelId);
+    if (!found) return;
+    const { realtime } = this.service;
+    for (const userId of found.rights.readers(found.channel)) {
+      if (!realtime.isUserConnected(userId)) continue;
+      realtime.toUser(userId, 'voice:participants', this.views.voiceChannel(userId, found));
+    }
+  }
+}

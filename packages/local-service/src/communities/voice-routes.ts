@@ -1,0 +1,98 @@
+import { Fields } from '../core/fields';
+import { HttpError } from '../core/http-error';
+import { callerOf, pathPart } from '../core/http-server';
+import type { Connection } from '../core/realtime';
+import type { Service } from '../service';
+import type { VoiceChannels } from './voice-channels';
+
+const MODERATION = ['mute', 'move', 'disconnect'] as const;
+
+/** Voice channels over the socket, and over HTTP for whoever has none. */
+export function registerVoiceRoutes({ http, realtime }: Service, channels: VoiceChannels): void {
+  const moderate = (
+    type: (typeof MODERATION)[number],
+    moderatorId: string,
+    targetId: string,
+    body: Fields,
+  ) => {
+    if (type === 'mute') channels.mute(moderatorId, targetId, body.boolean('muted'));
+    else if (type === 'move') channels.move(moderatorId, targetId, body.uuid('channelId'));
+    else channels.disconnect(moderatorId, targetId);
+  };
+
+  realtime.on('voice:snapshot', (connection, _payload, acknowledge) =>
+    acknowledge(channels.snapshot(connection)),
+  );
+  realtime.on('voice:connect', (connection, payload) =>
+    answer(connection, 'voice:connect:result', {}, () => {
+      const body = new Fields(payload);
+      const entry = {
+        channelId: body.uuid('channelId'),
+        // One that names no run of its own has one for as long as it is signed in.
+        voiceSessionId: body.optionalText('voiceSessionId', { max: 128 }) ?? connection.sessionId,
+        replaced: body.has('replaceVoiceSessionIds') ? body.textList('replaceVoiceSessionIds') : [],
+      };
+      return { connection: channels.enter(connection, entry) };
+    }),
+  );
+  realtime.on('voice:disconnect', (connection, payload) =>
+    answer(connection, 'voice:disconnect:result', {}, () => {
+      channels.leave(connection, new Fields(payload).optionalText('voiceSessionId'));
+      return {};
+    }),
+  );
+  realtime.on('voice:state:update', (connection, { muted, deafened }) => {
+    if (typeof muted === 'boolean' && typeof deafened === 'boolean') {
+      channels.setState(connection, { muted, deafened });
+    }
+  });
+  for (const type of MODERATION) {
+    realtime.on(`voice:moderation:${type}`, (connection, payload) =>
+      answer(connection, 'voice:moderation:result', { requestId: payload['requestId'], type }, () => {
+        const body = new Fields(payload);
+        moderate(type, connection.userId, body.uuid('targetUserId'), body);
+        return {};
+      }),
+    );
+  }
+  realtime.on('voice:moderation:move:result', (connection, { requestId, ok, error }) => {
+    const reason = typeof error === 'string' ? error.slice(0, 500) : 'The member could not be moved';
+    channels.finishMove(connection, requestId, ok === true ? null : reason);
+  });
+  realtime.onDisconnected((connection) => channels.miss(connection));
+
+  const path = '/community-voice/channels';
+  http.post(`${path}/:channelId/voice/access`, async (request) => {
+    channels.requireJoinable(callerOf(request).userId, pathPart(request, 'channelId'));
+    // Any refusal would end a running session; this only says that there is no sound yet.
+    throw new HttpError(503);
+  });
+  for (const [method, action, type] of [
+    ['POST', '/server-mute', 'mute'],
+    ['POST', '/move', 'move'],
+    ['DELETE', '', 'disconnect'],
+  ] as const) {
+    http.route({
+      method,
+      url: `${path}/participants/:userId${action}`,
+      handler: async (request) => {
+        moderate(type, callerOf(request).userId, pathPart(request, 'userId'), new Fields(request.body));
+        return {};
+      },
+    });
+  }
+  http.get(`${path}/participants/:userId/move-destinations`, async (request) => ({
+    channels: channels.destinations(callerOf(request).userId, pathPart(request, 'userId')),
+  }));
+}
+
+/** Clients wait for a result, also for that of a request that makes no sense. */
+function answer(connection: Connection, event: string, subject: object, work: () => object): void {
+  try {
+    const result = work();
+    connection.emit(event, { ...subject, ok: true, ...result });
+  } catch (error) {
+    connection.emit(event, { ...subject, ok: false, error: error instanceof Error ? error.message : '' });
+    if (!(error instanceof HttpError)) throw error;
+  }
+}

@@ -1,0 +1,76 @@
+/** The login and the run of the voice client that hold a seat. */
+export interface VoiceSession {
+  sessionId: string;
+  voiceSessionId: string;
+}
+
+export interface VoiceSeat {
+  readonly userId: string;
+  readonly channelId: string;
+  /** Null for people who are only shown there, in demonstrations and pictures. */
+  readonly session: VoiceSession | null;
+  readonly muted: boolean;
+  readonly deafened: boolean;
+  readonly serverMuted: boolean;
+  readonly reconnecting: boolean;
+  readonly screenShareActive: boolean;
+}
+
+const USUAL_STATE = {
+  session: null,
+  muted: false,
+  deafened: false,
+  serverMuted: false,
+  reconnecting: false,
+  screenShareActive: false,
+};
+
+/** Who is in which voice channel now. Everybody is in one at most, and a restart empties them all. */
+export class VoiceSeats {
+  /** In the order in which they came. */
+  readonly #seats = new Map<string, VoiceSeat>();
+  readonly #listeners: ((channelId: string) => void)[] = [];
+
+  onChanged(listener: (channelId: string) => void): void {
+    this.#listeners.push(listener);
+  }
+
+  all(): VoiceSeat[] {
+    return [...this.#seats.values()];
+  }
+
+  of(userId: string): VoiceSeat | undefined {
+    return this.#seats.get(userId);
+  }
+
+  in(channelId: string): VoiceSeat[] {
+    return this.all().filter((seat) => seat.channelId === channelId);
+  }
+
+  seat(
+    userId: string,
+    channelId: string,
+    state: Partial<Omit<VoiceSeat, 'userId' | 'channelId'>> = {},
+  ): void {
+    const former = this.#seats.get(userId);
+    if (former?.channelId !== channelId) this.leave(userId);
+    this.#seats.set(userId, { ...USUAL_STATE, ...state, userId, channelId });
+    this.#announce(channelId);
+  }
+
+  update(userId: string, changes: Partial<Omit<VoiceSeat, 'userId' | 'channelId'>>): void {
+    const seat = this.#seats.get(userId);
+    if (seat) this.seat(userId, seat.channelId, { ...seat, ...changes });
+  }
+
+  leave(userId: string): void {
+    const seat = this.#seats.get(userId);
+    if (!seat) return;
+    this.#seats.delete(userId);
+    this.#announce(seat.channelId);
+  }
+
+  #announce(channelId: string): void {
+    for (const listener of this.#listeners) listener(channelId);
+  }
+}

@@ -1,0 +1,155 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { startTestService, TestClient } from '../../test/client';
+import type { LocalService } from '../index';
+
+let service: LocalService;
+/** The owner. */
+let anna: TestClient;
+/** Moderates voice channels. */
+let boris: TestClient;
+let vera: TestClient;
+let path: string;
+let lobby: string;
+let hall: string;
+
+beforeAll(async () => {
+  service = await startTestService();
+  [anna, boris, vera] = (await Promise.all(
+    ['Анна', 'Борис', 'Вера'].map((name) => TestClient.register(service.origin, name)),
+  )) as [TestClient, TestClient, TestClient];
+  await Promise.all([anna, boris, vera].map((client) => client.connect()));
+});
+afterAll(async () => {
+  for (const client of [anna, boris, vera]) client.disconnect();
+  await service.close();
+});
+beforeEach(async () => {
+  const { community } = (await anna.post('/communities', { name: 'Клуб', description: null })).body;
+  path = `/communities/${community.id}`;
+  lobby = community.channels[1].id;
+  const fields = { name: 'Зал', type: 'voice', categoryId: null };
+  hall = (await anna.post(`${path}/channels`, fields)).body.channel.id;
+  const { invite } = (await anna.post(`${path}/invites`, {})).body;
+  for (const client of [boris, vera]) await client.post(`/invites/${invite.token}/accept`);
+  const permissions = ['MUTE_MEMBERS', 'MOVE_MEMBERS'];
+  const { role } = (await anna.post(`${path}/roles`, { name: 'Звук', color: '#336699', permissions })).body;
+  await anna.put(`${path}/members/${boris.id}/roles/${role.id}`);
+  for (const client of [anna, boris, vera]) {
+    await client.count('community:updated');
+    client.received.length = 0;
+  }
+});
+
+const enter = async (client: TestClient, channelId: string, options: object = {}) => {
+  client.emit('voice:connect', { channelId, ...options });
+  return client.next('voice:connect:result');
+};
+const moderate = async (client: TestClient, action: string, target: TestClient, options: object = {}) => {
+  const requestId = randomUUID();
+  client.emit(`voice:moderation:${action}`, { requestId, targetUserId: target.id, ...options });
+  return client.next('voice:moderation:result', (result) => result['requestId'] === requestId);
+};
+const present = (
+  client: TestClient,
+  channelId: string,
+  fits: (people: Record<string, unknown>[]) => boolean,
+) =>
+  client.next(
+    'voice:participants',
+    (event) => event['channelId'] === channelId && fits(event['participants'] as Record<string, unknown>[]),
+  );
+
+it('shows who is in a voice channel, also while a connection is lost', async () => {
+  const voiceSessionId = randomUUID();
+  expect(await enter(vera, lobby, { voiceSessionId })).toMatchObject({
+    ok: true,
+    connection: { channelId: lobby, channelName: 'Голосовой', communityName: 'Клуб', serverMuted: false },
+  });
+  await present(anna, lobby, ([first]) => first?.['displayName'] === 'Вера');
+  vera.emit('voice:state:update', { muted: true, deafened: false });
+  await present(anna, lobby, ([first]) => first?.['muted'] === true);
+  const { members } = (await anna.get(`${path}/members`)).body;
+  expect(members[2].voice).toEqual({ channelId: lobby, serverMuted: false, reconnecting: false });
+
+  vera.disconnect();
+  await present(anna, lobby, ([first]) => first?.['reconnecting'] === true);
+  await vera.connect();
+  await enter(vera, lobby, { voiceSessionId });
+  await present(anna, lobby, ([first]) => first?.['reconnecting'] === false && first['muted'] === true);
+
+  expect(await enter(vera, hall, { voiceSessionId: randomUUID() })).toMatchObject({ ok: true });
+  await present(anna, lobby, (people) => people.length === 0);
+  vera.emit('voice:disconnect', { voiceSessionId });
+  await vera.next('voice:disconnect:result', ({ ok }) => ok === true);
+  // That was an earlier session: the present one goes on.
+  expect(await vera.ask('voice:snapshot')).toMatchObject({ current: { channelId: hall } });
+  vera.emit('voice:disconnect');
+  await present(anna, hall, (people) => people.length === 0);
+});
+
+it('moves a voice session to another device only when asked to', async () => {
+  const first = randomUUID();
+  await enter(vera, lobby, { voiceSessionId: first });
+  const phone = await new TestClient(service.origin, vera.email).login();
+  await phone.connect();
+  expect(await phone.ask('voice:snapshot')).toMatchObject({ otherVoiceSessionIds: [first] });
+  expect(await enter(phone, lobby, { voiceSessionId: randomUUID() })).toMatchObject({ ok: false });
+  const replacing = { voiceSessionId: randomUUID(), replaceVoiceSessionIds: [first] };
+  expect(await enter(phone, lobby, replacing)).toMatchObject({ ok: true });
+  expect(await vera.next('voice:disconnected')).toEqual({ reason: 'transferred', voiceSessionId: first });
+  await phone.post('/auth/logout-session');
+  await present(anna, lobby, (people) => people.length === 0);
+});
+
+it('lets moderators mute, move and disconnect those below them', async () => {
+  await enter(vera, lobby);
+  await enter(boris, lobby);
+  expect(await moderate(vera, 'mute', boris, { muted: true })).toMatchObject({ type: 'mute', ok: false });
+  expect(await moderate(boris, 'mute', vera, { muted: true })).toMatchObject({ ok: true });
+  expect(await vera.next('voice:moderation:state')).toEqual({ serverMuted: true });
+  // Coming back is no way around it.
+  expect(await enter(vera, lobby, { voiceSessionId: randomUUID() })).toMatchObject({
+    connection: { serverMuted: true },
+  });
+
+  const destinations = `/community-voice/channels/participants/${vera.id}/move-destinations`;
+  const { channels } = (await boris.get(destinations)).body;
+  expect(channels.map(({ id }: { id: string }) => id)).toEqual([lobby, hall]);
+  expect(
+    (await vera.get(`/community-voice/channels/participants/${boris.id}/move-destinations`)).status,
+  ).toBe(403);
+  expect(await moderate(boris, 'move', vera, { channelId: hall })).toMatchObject({ ok: true });
+  const command = await vera.next('voice:moderation:command');
+  expect(command).toMatchObject({ type: 'move', channelId: hall });
+  vera.emit('voice:moderation:move:result', { ...command, ok: false, error: 'Нет звука' });
+  expect(await boris.next('voice:moderation:error')).toEqual({ error: 'Нет звука' });
+  expect(await vera.next('voice:disconnected')).toMatchObject({ reason: 'move_failed' });
+
+  await enter(vera, hall);
+  expect(await moderate(boris, 'disconnect', vera)).toMatchObject({ ok: true });
+  expect(await vera.next('voice:disconnected')).toMatchObject({ reason: 'forced' });
+  service.service.voice.seat(vera.id, lobby);
+  await moderate(boris, 'move', vera, { channelId: hall });
+  await present(anna, hall, ([first]) => first?.['userId'] === vera.id);
+});
+
+it('ends with the right to be there', async () => {
+  const access = `/community-voice/channels/${lobby}/voice/access`;
+  await enter(vera, lobby);
+  const { roles } = (await anna.get(`${path}/roles`)).body;
+  const rule = { targetType: 'role', targetId: roles[0].id, allow: [], deny: ['CONNECT_VOICE'] };
+  await anna.put(`${path}/channels/${lobby}/permission-overrides`, rule);
+  expect(await vera.next('voice:disconnected')).toMatchObject({ reason: 'access_lost' });
+  expect(await enter(vera, lobby)).toMatchObject({ ok: false, error: 'Missing permission: CONNECT_VOICE' });
+  expect((await vera.post(access)).status).toBe(403);
+  // There is no sound yet, and that must not look like a refusal.
+  expect((await anna.post(access)).status).toBe(503);
+
+  await enter(vera, hall);
+  await anna.post(`${path}/members/${vera.id}/kick`, {});
+  expect(await vera.next('voice:disconnected')).toMatchObject({ reason: 'access_lost' });
+  await enter(boris, hall);
+  await anna.delete(path, { communityName: 'Клуб' });
+  expect(await boris.next('voice:disconnected')).toMatchObject({ reason: 'access_lost' });
+});
