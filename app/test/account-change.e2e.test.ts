@@ -123,3 +123,24 @@ it('the same account goes on after its session has expired', async () => {
   await accountLine(page, 'anna').waitFor();
   await page.getByText('Чатов пока нет').waitFor();
 });
+
+it('a sign-out that the service does not confirm is told on the legal screen', async () => {
+  const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  service.faults?.add({ path: '^/legal/status$', status: 503 });
+  await register(page, 'anna');
+  await page.getByText('Не удалось проверить согласия').waitFor();
+  service.faults?.add({ path: '^/auth/logout-session$', status: 503 });
+  await page.getByRole('button', { name: 'Выйти' }).click();
+  await page.getByText('Не удалось подтвердить выход').waitFor();
+  await page.getByRole('button', { name: 'Выйти' }).click();
+  await page.getByRole('button', { name: 'Войти в Nadri' }).waitFor();
+});
+
+it('a start whose question for the user gets no answer goes on by itself', async () => {
+  const first = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  await register(first.page, 'anna');
+  await accountLine(first.page, 'anna').waitFor();
+  service.faults?.add({ path: '^/auth/me$', delayMs: 60_000 });
+  await first.reload();
+  await accountLine(first.page, 'anna').waitFor({ timeout: 50_000 });
+}, 120_000);
