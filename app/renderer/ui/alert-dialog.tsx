@@ -132,7 +132,6 @@ function Question({ busyRef, confirmButton, ...props }: QuestionProps) {
           ref={confirmButton}
           look={props.danger ? 'danger-solid' : 'primary'}
           busy={busy}
-          disabled={busy}
           onClick={confirm}
         >
           {props.confirmLabel}

@@ -11,10 +11,20 @@ interface ButtonProps extends ComponentProps<'button'> {
   /** For rows, cards and toolbars. */
   small?: boolean;
   wide?: boolean;
+  /** Waits for what it started: takes no clicks, but keeps the keyboard's focus, which `disabled` would drop. */
   busy?: boolean;
 }
 
-export function Button({ look = 'outline', small, wide, busy, className, children, ...rest }: ButtonProps) {
+export function Button({
+  look = 'outline',
+  small,
+  wide,
+  busy,
+  className,
+  onClick,
+  children,
+  ...rest
+}: ButtonProps) {
   return (
     <button
       type="button"
@@ -22,6 +32,8 @@ export function Button({ look = 'outline', small, wide, busy, className, childre
       data-small={small || undefined}
       data-wide={wide || undefined}
       aria-busy={busy || undefined}
+      aria-disabled={busy || undefined}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
       className={[styles.button, className].filter(Boolean).join(' ')}
       {...rest}
     >

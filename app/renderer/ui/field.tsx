@@ -4,6 +4,8 @@ import { InputGroupControl } from './input-group-control';
 
 interface FieldProps extends InputHTMLAttributes<HTMLInputElement> {
   label: string;
+  /** What may be entered; an error takes its place. */
+  hint?: string;
   leading?: ReactNode;
   trailing?: ReactNode;
   /** Marks the field invalid. Shown under it unless `errorHidden`, which leaves it to screen readers. */
@@ -12,9 +14,10 @@ interface FieldProps extends InputHTMLAttributes<HTMLInputElement> {
   ref?: Ref<HTMLInputElement>;
 }
 
-export function Field({ label, leading, trailing, error, errorHidden, ref, ...input }: FieldProps) {
+export function Field({ label, hint, leading, trailing, error, errorHidden, ref, ...input }: FieldProps) {
   const id = useId();
   const errorId = `${id}-error`;
+  const hintId = `${id}-hint`;
   return (
     <div className={styles.field}>
       <label htmlFor={id}>{label}</label>
@@ -26,11 +29,16 @@ export function Field({ label, leading, trailing, error, errorHidden, ref, ...in
           // Without one the page engine shows its own hint on an empty field, in its own language.
           title=""
           aria-invalid={error ? true : undefined}
-          aria-describedby={error ? errorId : undefined}
+          aria-describedby={error ? errorId : hint ? hintId : undefined}
           {...input}
         />
         {trailing}
       </div>
+      {hint && (!error || errorHidden) && (
+        <span id={hintId} className={styles.hint}>
+          {hint}
+        </span>
+      )}
       {error && (
         <span id={errorId} className={errorHidden ? 'visually-hidden' : styles.error}>
           {error}

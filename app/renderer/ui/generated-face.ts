@@ -1,3 +1,5 @@
+import { BLINK_GROUPS } from './face-motion';
+
 const GROUNDS = 6;
 
 /** Drawn as lines on a field of 40 × 40; a point is a line without length. */
@@ -27,6 +29,6 @@ export function facePartsOf(userId: string) {
     ground: take(GROUNDS) + 1,
     eyes: EYES[take(EYES.length)]!,
     mouth: MOUTHS[take(MOUTHS.length)]!,
-    blinkDelay: take(60) / 10,
+    blinkGroup: take(BLINK_GROUPS),
   };
 }

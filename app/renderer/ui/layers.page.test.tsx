@@ -43,9 +43,9 @@ function Screen({ onConfirm = () => {} }: { onConfirm?: () => unknown }) {
   );
 }
 
-const dialog = () => screen.queryByRole('dialog');
-const question = () => screen.queryByRole('alertdialog');
-const item = (name: string) => screen.queryByRole('menuitem', { name });
+const dialog = () => document.querySelector('[role="dialog"]');
+const question = () => document.querySelector('[role="alertdialog"]');
+const item = (name: string) => screen.queryByText(name, { selector: '[role="menuitem"] *' });
 
 async function openQuestion(onConfirm?: () => unknown) {
   const user = userEvent.setup();
@@ -115,6 +115,7 @@ it('keeps a question open while its action runs, and shows there why it failed',
   expect(question()).not.toBeNull();
   await act(async () => fail(new Error('Нет прав')));
   expect(screen.getByRole('alert').textContent).toContain('Не удалось');
+  expect(document.activeElement).toBe(screen.getByText('Да'));
   await user.click(screen.getByText('Отмена'));
   await waitFor(() => expect(question()).toBeNull());
   expect(dialog()).not.toBeNull();

@@ -1,22 +1,24 @@
-import { CircleAlert, TriangleAlert } from 'lucide-react';
+import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import styles from './notice.module.css';
 
+const icons = { warning: TriangleAlert, error: CircleAlert, success: CircleCheck };
+
 interface NoticeProps {
-  tone?: 'warning' | 'error';
+  tone?: keyof typeof icons;
   title: string;
   action?: ReactNode;
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 export function Notice({ tone = 'warning', title, action, children }: NoticeProps) {
-  const Icon = tone === 'error' ? CircleAlert : TriangleAlert;
+  const Icon = icons[tone];
   return (
-    <div role="alert" className={styles.notice} data-tone={tone}>
+    <div role={tone === 'success' ? 'status' : 'alert'} className={styles.notice} data-tone={tone}>
       <Icon size={18} aria-hidden="true" />
       <div className={styles.text}>
         <strong>{title}</strong>
-        <span>{children}</span>
+        {children && <span>{children}</span>}
       </div>
       {action}
     </div>

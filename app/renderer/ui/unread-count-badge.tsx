@@ -4,12 +4,19 @@ export function unreadBadgeText(count: number): string {
   return count > 99 ? '99+' : String(Math.max(0, count));
 }
 
-export function UnreadCountBadge({ count, compact = false }: { count: number; compact?: boolean }) {
+interface UnreadCountBadgeProps {
+  count: number;
+  compact?: boolean;
+  /** Of a chat that notifies of nothing. */
+  muted?: boolean;
+}
+
+export function UnreadCountBadge({ count, compact = false, muted = false }: UnreadCountBadgeProps) {
   if (count <= 0) return null;
   const label = `Непрочитанных сообщений: ${count}`;
   return (
     <span
-      className={`${styles.badge} ${compact ? styles.compact : ''}`}
+      className={`${styles.badge} ${compact ? styles.compact : ''} ${muted ? styles.muted : ''}`}
       role="img"
       title={label}
       aria-label={label}

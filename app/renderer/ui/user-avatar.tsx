@@ -1,7 +1,7 @@
 import { Avatar } from '@base-ui/react/avatar';
 import { useEffect } from 'react';
+import { animateFaces } from './face-motion';
 import { facePartsOf } from './generated-face';
-import { followPointer } from './pointer-following';
 import styles from './user-avatar.module.css';
 
 interface UserAvatarProps {
@@ -46,8 +46,8 @@ export function UserAvatar({
 }
 
 function GeneratedFace({ userId }: { userId: string }) {
-  useEffect(followPointer, []);
-  const { ground, eyes, mouth, blinkDelay } = facePartsOf(userId);
+  useEffect(animateFaces, []);
+  const { ground, eyes, mouth, blinkGroup } = facePartsOf(userId);
   return (
     <svg
       viewBox="0 0 40 40"
@@ -55,10 +55,39 @@ function GeneratedFace({ userId }: { userId: string }) {
       style={{ background: `var(--person-${ground})` }}
       aria-hidden="true"
     >
-      <g data-follows-pointer="">
-        <path d={eyes} className={styles.eyes} style={{ animationDelay: `${-blinkDelay}s` }} />
+      <g data-face="">
+        <path d={eyes} className={styles.eyes} data-blinks={blinkGroup} />
         <path d={mouth} />
       </g>
     </svg>
+  );
+}
+
+interface LetterAvatarProps {
+  /** Of the group, chat or community; chooses the colour. */
+  id: string;
+  letters: string;
+  avatarUrl?: string | null;
+  label: string;
+  className?: string;
+}
+
+/** For what is not a person: its picture, or one or two letters of its name. */
+export function LetterAvatar({ id, letters, avatarUrl, label, className }: LetterAvatarProps) {
+  return (
+    <Avatar.Root
+      role="img"
+      aria-label={label}
+      className={[styles.avatar, className].filter(Boolean).join(' ')}
+    >
+      {avatarUrl && <Avatar.Image src={avatarUrl} alt="" draggable={false} className={styles.picture} />}
+      <Avatar.Fallback
+        className={`${styles.fallback} ${styles.letters}`}
+        style={{ background: `var(--person-${facePartsOf(id).ground})` }}
+        aria-hidden="true"
+      >
+        {letters}
+      </Avatar.Fallback>
+    </Avatar.Root>
   );
 }
