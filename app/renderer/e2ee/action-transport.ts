@@ -1,30 +1,23 @@
 import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import { attachmentObjectIds } from '@nadri/shared/e2ee/attachment-envelope';
-import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
-import { chatPath } from './chat-records';
 import { HistoryTransport } from './history-transport';
-import type { PendingSend } from './self-send-transport';
 
 export type MessageActionKind = 'edit' | 'reaction' | 'delete' | 'pin' | 'unpin';
 
 export type CancelOutcome = 'accepted' | 'cancelled' | 'empty';
 
-interface CancelAnswer {
-  status: string;
-  bytes?: string;
-  sequence: number;
-  createdAt: string;
-}
-
-/** What the account still has under way in one chat. */
+/** Something of a chat that the service has not taken yet. */
 interface Unsent {
-  send: PendingSend | null;
-  upload: PendingAttachmentUpload | null;
-  deferred: { chatId: string; messageId: string; clientEventId?: string } | null;
+  chatId: string;
+  messageId: string;
+  clientEventId?: string;
+  bytes?: string;
+  attachmentObjectIds?: string[];
+  isUpload?: true;
 }
 
 interface ForwardData {
@@ -55,6 +48,7 @@ export abstract class ActionTransport extends HistoryTransport {
     await this.prepareChatSend(chatId);
     const pending = await this.pendingSend();
     await this.sync(chatId);
+    await this.regroupForDeferred(chatId);
     if (await this.reconcileMembership(chatId)) await this.sync(chatId);
     const isUnderWay =
       pending?.chatId === chatId &&
@@ -154,71 +148,68 @@ export abstract class ActionTransport extends HistoryTransport {
   }
 
   async pendingStatus(chatId: string): Promise<{ pending: boolean }> {
+    return { pending: (await this.unsentMessages(chatId)).length > 0 };
+  }
+
+  /** The ids of the messages that `cancelPending` would take back. */
+  async unsentMessages(chatId: string): Promise<string[]> {
     const { pending: upload } = await this.core('attachment_upload_status');
     const { deferred } = await this.core('deferred_send');
-    const held = [await this.pendingSend(), upload, deferred];
-    return { pending: held.some((one) => one?.chatId === chatId) };
+    const held = [await this.pendingSend(), upload, deferred].filter((one) => one?.chatId === chatId);
+    return [...new Set<string>(held.map(({ messageId }) => messageId))];
   }
 
   /** Takes back what is unsent in the chat, unless the service has it already. */
   async cancelPending(chatId: string): Promise<CancelOutcome> {
-    this.coordination.uploads.get(this.userId)?.abort();
-    return this.serializeAttachments(async () => {
-      const unsent = await this.#unsent(chatId);
-      const { send, upload, deferred } = unsent;
-      if (upload && (await this.storedMessage(chatId, upload.messageId))) {
-        await this.core('attachment_upload_clear', { messageId: upload.messageId });
-        return 'accepted';
-      }
-      if (upload && !upload.clientEventId) {
-        const binding = {
-          messageId: upload.messageId,
-          clientEventId: send?.clientEventId ?? crypto.randomUUID(),
-        };
-        upload.clientEventId = (await this.core('attachment_upload_bind', binding))['clientEventId'];
-      }
-      // A message that was encrypted anew has another event id than its upload: one left over would send the file later.
-      const eventIds = new Set([send, upload, deferred].flatMap((held) => held?.clientEventId ?? []));
-      if (!eventIds.size) {
-        if (upload || deferred) throw new Error('Старая отправка требует сверки с сервером.');
-        return 'empty';
-      }
-      for (const clientEventId of eventIds) {
-        if ((await this.#cancel(chatId, clientEventId, unsent)) === 'accepted') return 'accepted';
-      }
-      return 'cancelled';
-    });
+    const running = this.runningUpload(chatId);
+    running?.abort();
+    const { pending: upload } = await this.core('attachment_upload_status');
+    const cancel = () => this.#cancelUnsent(chatId);
+    // Another chat's files may take long.
+    return running || upload?.chatId === chatId ? this.serializeAttachments(cancel) : cancel();
   }
 
-  async #unsent(chatId: string): Promise<Unsent> {
-    const here = <T extends { chatId: string }>(held: T | null): T | null =>
-      held?.chatId === chatId ? held : null;
-    return {
-      send: here(await this.pendingSend()),
-      deferred: here((await this.core('deferred_send'))['deferred']),
-      upload: here(await this.pendingUpload()),
-    };
-  }
-
-  async #cancel(chatId: string, clientEventId: string, { send, upload }: Unsent): Promise<CancelOutcome> {
-    const answer = await this.request<CancelAnswer>(
-      'POST',
-      `${chatPath(chatId)}/cancel`,
-      {
-        clientEventId,
-        ...(send && { bytes: send.bytes }),
-        objectIds: attachmentObjectIds(upload?.attachments),
-      },
-      true,
-    );
-    if (answer.status !== 'accepted') {
-      await this.core('cancel_local_send', { chatId, clientEventId });
-      return 'cancelled';
+  async #cancelUnsent(chatId: string): Promise<CancelOutcome> {
+    let unsent = await this.#unsent(chatId);
+    const messageIds = [...new Set(unsent.map(({ messageId }) => messageId))];
+    if (!messageIds.length) return 'empty';
+    // While its event is being cancelled, a message may be encrypted anew and go out as another one.
+    while (unsent[0]) {
+      await this.#takeBack(unsent[0]);
+      unsent = (await this.#unsent(chatId)).filter(({ messageId }) => messageIds.includes(messageId));
     }
-    if (!send || answer.bytes !== send.bytes) throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
-    const { sequence, createdAt } = answer;
-    await this.core('ack_send', { chatId, clientEventId, sequence, createdAt });
-    if (upload) await this.core('attachment_upload_clear', { messageId: upload.messageId });
-    return 'accepted';
+    for (const messageId of messageIds) {
+      if (await this.storedMessage(chatId, messageId)) return 'accepted';
+    }
+    const { initial } = await this.core('get_initial_send', { chatId });
+    if (messageIds.includes(initial?.messageId)) {
+      await this.core('clear_initial_send', { chatId, messageId: initial.messageId });
+    }
+    return 'cancelled';
+  }
+
+  async #unsent(chatId: string): Promise<Unsent[]> {
+    const { pending: status } = await this.core('attachment_upload_status');
+    const upload = status?.chatId === chatId ? await this.pendingUpload() : null;
+    const held: (Unsent | null)[] = [
+      upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
+      (await this.core('deferred_send'))['deferred'],
+      await this.pendingSend(),
+      // Again, or one that is set aside between the two would slip by.
+      (await this.core('deferred_send'))['deferred'],
+    ];
+    return held.filter((one) => one?.chatId === chatId) as Unsent[];
+  }
+
+  async #takeBack(unsent: Unsent): Promise<void> {
+    const { chatId, messageId, isUpload } = unsent;
+    if (isUpload && (await this.storedMessage(chatId, messageId))) {
+      await this.core('attachment_upload_clear', { messageId });
+      return;
+    }
+    const clientEventId =
+      unsent.clientEventId ?? (isUpload && (await this.bindUpload(messageId)).clientEventId);
+    if (!clientEventId) throw new Error('Старая отправка требует сверки с сервером.');
+    await this.withdraw({ ...unsent, clientEventId });
   }
 }

@@ -23,7 +23,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     messageId?: string,
     messageData?: MessageData,
   ): Promise<string> {
-    return this.#serializeUpload((signal) =>
+    return this.#serializeUpload(chatId, (signal) =>
       this.sendAttachmentsUnlocked(
         signal,
         chatId,
@@ -38,16 +38,18 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
   }
 
   /** Goes on with an upload that was interrupted; answers its message's id. */
-  resumeAttachmentUpload(): Promise<string | null> {
-    return this.#serializeUpload(async (signal) => {
+  async resumeAttachmentUpload(): Promise<string | null> {
+    const { pending } = await this.core('attachment_upload_status');
+    if (!pending) return null;
+    return this.#serializeUpload(pending.chatId, async (signal) => {
       const upload = await this.pendingUpload();
-      if (!upload) return null;
+      if (!upload || upload.messageId !== pending.messageId) return null;
       try {
         return await this.resumeAttachmentUploadUnlocked(signal, upload);
       } catch (error) {
         const { chatId, messageId } = upload;
         if (!(await this.isChatLost(chatId, error))) throw error;
-        const { clientEventId } = await this.#bindUpload(messageId);
+        const { clientEventId } = await this.bindUpload(messageId);
         await this.core('cancel_local_send', { chatId, clientEventId });
         return null;
       }
@@ -59,15 +61,16 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
-  #serializeUpload<T>(step: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  #serializeUpload<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
     return this.serializeAttachments(async () => {
       const { uploads } = this.coordination;
       const controller = new AbortController();
-      uploads.set(this.userId, controller);
+      const key = `${this.userId}:${chatId}`;
+      uploads.set(key, controller);
       try {
         return await step(controller.signal);
       } finally {
-        if (uploads.get(this.userId) === controller) uploads.delete(this.userId);
+        if (uploads.get(key) === controller) uploads.delete(key);
       }
     });
   }
@@ -78,7 +81,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
   }
 
   /** Gives the upload an event id, unless it has one, and answers the one it keeps. */
-  #bindUpload(
+  protected bindUpload(
     messageId: string,
     clientEventId: string = crypto.randomUUID(),
   ): Promise<{ clientEventId: string }> {

@@ -21,7 +21,7 @@ export interface CryptoCoordination {
   commit: Queue;
   /** By account and chat: enrolments that are continued. */
   enrollment: Queue;
-  /** By account: ends the running attachment upload. */
+  /** By account and chat: ends the running attachment upload. */
   uploads: Map<string, AbortController>;
   /** By account: attachment sends and resumptions. */
   attachments: Queue;

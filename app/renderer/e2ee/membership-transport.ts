@@ -55,7 +55,6 @@ type CommitOffer = Pick<OfferedCommit, 'membershipAction' | 'targetDeviceId'> &
   Partial<Pick<OfferedCommit, 'refreshWelcomeId' | 'keyPackageId'>> & { keyPackage?: string };
 
 const MAX_MEMBERSHIP_PASSES = 512;
-const UPDATE_TRIES = 8;
 /** In a busy chat somebody else is often first. */
 export const MAX_CONFLICTS = 8;
 const KEY_PACKAGE_POLLS = 30;
@@ -73,10 +72,18 @@ class GroupMovedError extends Error {
 export const isConflict = (error: unknown): boolean =>
   error instanceof GroupMovedError || apiFailureStatus(error) === 409;
 
+const LONGEST_CONFLICT_PAUSE_MS = 100;
+
+/** Who lost a race would lose the next one too if all tried again at the same moment. */
+export const pauseAfterConflict = (conflicts: number): Promise<void> =>
+  pause(Math.random() * LONGEST_CONFLICT_PAUSE_MS * conflicts);
+
+export const cancelledText = 'Отправка отменена.';
+
 /** The service's own words on why an event can never be taken. */
 export function assertEventNotRefused(error: unknown): void {
   const text = errorText(error);
-  if (text.includes('SEND_CANCELLED')) throw new Error('Отправка отменена.');
+  if (text.includes('SEND_CANCELLED')) throw new Error(cancelledText);
   if (text.includes('Event ID reused with different bytes')) throw new Error('SECURITY_MLS_EVENT_ID_REUSED');
 }
 
@@ -179,7 +186,9 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       } catch (error) {
         // Others write at the same time: what is left to do is seen in the next pass.
         const isOvertaken = isConflict(error) || OVERTAKEN_CODES.includes(errorText(error));
-        if (!isOvertaken || ++conflicts === MAX_CONFLICTS) throw error;
+        if (!isOvertaken) throw error;
+        if (++conflicts === MAX_CONFLICTS) throw isConflict(error) ? new GroupMovedError() : error;
+        await pauseAfterConflict(conflicts);
       }
       isChanged = true;
     }
@@ -493,7 +502,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
         if (!isConflict(error)) throw error;
       }
     }
-    for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
+    for (let attempt = 1; attempt <= MAX_CONFLICTS; attempt++) {
       await this.syncForUpdate(chatId);
       const { id } = await this.identity();
       const versions = await this.rosterVersionsForUpdate(chatId);
@@ -502,9 +511,10 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
         return;
       } catch (error) {
         if (!isConflict(error)) throw error;
+        await pauseAfterConflict(attempt);
       }
     }
-    throw new Error('MLS Update concurrency retry exhausted');
+    throw new GroupMovedError();
   }
 
   /** Renews this device's keys in the group when they are due. */

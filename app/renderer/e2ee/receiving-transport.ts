@@ -251,8 +251,6 @@ export abstract class ReceivingTransport extends MembershipTransport {
     let devices = await this.#chatDevices(chatId);
     await this.deliverPendingCommit();
     await this.#deliverPendingSend(unlocked);
-    const { pending } = await this.core<{ pending: HeldSend | null }>('pending_send');
-    if (pending && (await this.outboxSendPaused(pending))) return [];
     await this.ensureCurrentAdmission(chatId);
 
     const me = await this.identity();
@@ -382,7 +380,10 @@ export abstract class ReceivingTransport extends MembershipTransport {
       await this.#catchUpWithDeferred(deferred, unlocked);
       return false;
     }
-    if (await this.outboxSendPaused(deferred)) return false;
+    if (await this.outboxSendPaused(deferred)) {
+      await this.core('cancel_local_send', { chatId, clientEventId: deferred.clientEventId });
+      return true;
+    }
     if (!(await this.membershipDifference(chatId)).ready) return false;
     if ((await this.localCheckpoint(chatId)).rotationRequired && !(await this.#renewOwnKeys(chatId)))
       return false;

@@ -1,3 +1,4 @@
+import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import { type AttachmentEnvelope, validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import {
@@ -19,9 +20,15 @@ import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
 import { firstPreviewUrl } from '../content/first-preview-url';
 import { activeDevices, type ChatCryptoState, chatPath, memberDevices } from './chat-records';
 import { runInOrder } from './coordination';
-import { assertEventNotRefused, isConflict, MAX_CONFLICTS } from './membership-transport';
+import {
+  assertEventNotRefused,
+  cancelledText,
+  isConflict,
+  MAX_CONFLICTS,
+  pauseAfterConflict,
+} from './membership-transport';
 import { type DraftVersion, type PendingSend, SelfSendTransport } from './self-send-transport';
-import { apiFailureStatus } from './transport-errors';
+import { errorText, isCryptoNetworkError } from './transport-errors';
 
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
 export type MessageData = Record<string, unknown>;
@@ -33,7 +40,27 @@ interface DeferredSend {
   clientEventId: string;
 }
 
+/** An event to be taken back, of which a message set aside has no bytes. */
+type Withdrawal = Pick<PendingSend, 'chatId' | 'messageId' | 'clientEventId'> &
+  Partial<Pick<PendingSend, 'bytes' | 'attachmentObjectIds'>>;
+
+interface CancelAnswer {
+  status: string;
+  bytes?: string;
+  sequence: number;
+  createdAt: string;
+}
+
 const REFUSED_STATUSES = new Set([400, 403]);
+
+/** The service will never take the event, for want of a right for example, or the user has stopped it. */
+function isRefused(error: unknown): boolean {
+  const failure = sendHttpFailure(error);
+  return (
+    errorText(error) === cancelledText ||
+    (failure?.operation === 'EVENTS' && REFUSED_STATUSES.has(failure.status))
+  );
+}
 
 /** Encrypts messages and brings them to the service, each exactly once. */
 export abstract class SendingTransport extends SelfSendTransport {
@@ -62,6 +89,18 @@ export abstract class SendingTransport extends SelfSendTransport {
     );
   }
 
+  /** For a message that its user repeats: one that was given up can't go out under its old event id. */
+  async sendAgain(...message: Parameters<SendingTransport['send']>): Promise<string> {
+    try {
+      return await this.send(...message);
+    } catch (error) {
+      const isGivenUp = [cancelledText, 'SEND_CANCELLED'].some((text) => errorText(error).includes(text));
+      if (!isGivenUp) throw error;
+      const [chatId, textSource, contentFormat, messageId, draftVersion, attachments, data] = message;
+      return this.send(chatId, textSource, contentFormat, messageId, draftVersion, attachments, data);
+    }
+  }
+
   protected async sendWithMetadata(
     chatId: string,
     textSource: string,
@@ -86,7 +125,7 @@ export abstract class SendingTransport extends SelfSendTransport {
       startCryptoTimer('send.sync.head-current', ids)();
     } else {
       await withCryptoTiming('send.sync', ids, () => this.sync(chatId));
-      // Set aside until another member has changed the group: as long as it waits, this device can't do that itself.
+      await this.regroupForDeferred(chatId);
       if (givenId && (await this.#isDeferred(chatId, givenId))) throw new Error(groupRekeyWaiting);
     }
     const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
@@ -115,8 +154,31 @@ export abstract class SendingTransport extends SelfSendTransport {
       ...(attachments.length && { attachments }),
       ...(draftVersion && { draftVersion }),
     };
-    await this.prepareAndDeliver(chatId, payload);
-    return payload.messageId;
+    const { messageId } = payload;
+    try {
+      await this.prepareAndDeliver(chatId, payload);
+    } catch (error) {
+      if (!(await this.#isDeferred(chatId, messageId))) throw error;
+      await this.regroupForDeferred(chatId);
+      if (!(await this.storedMessage(chatId, messageId))) throw error;
+    }
+    return messageId;
+  }
+
+  /**
+   * A message is set aside when the members have changed while it was sent. Its group may have nobody else to settle
+   * that, and until then no chat's message can go out.
+   */
+  protected async regroupForDeferred(sendingTo: string): Promise<void> {
+    const deferred = await this.#deferredSend();
+    if (!deferred) return;
+    const { chatId } = deferred;
+    try {
+      if (await this.reconcileMembership(chatId)) await this.sync(chatId);
+    } catch (error) {
+      // Whatever is wrong there is told to who sends there.
+      if (chatId === sendingTo) throw error;
+    }
   }
 
   /**
@@ -248,37 +310,55 @@ export abstract class SendingTransport extends SelfSendTransport {
     try {
       return await this.#deliver(pending);
     } catch (error) {
-      const isGivenUp =
-        (await this.isChatLost(chatId, error)) || (await this.#isActionRefused(pending, error));
-      if (!isGivenUp) throw error;
-      await this.#cancel(pending);
+      if ((await this.#giveUp(pending, error)) === 'accepted') return pending.messageId;
       await this.#giveUpLostDeferred();
-      if (ownEventId === clientEventId) throw error;
+      // What is delivered while a message is encrypted anew is that message.
+      if (ownEventId === clientEventId || this.rebasingSend) throw error;
       return null;
     }
   }
 
-  /**
-   * Whether the service will never take an action, for want of a right for example. No outbox item stands for it by
-   * which the user could give it up, and it would hold up every chat. Cancelled there, it can't be taken late either.
-   */
-  async #isActionRefused({ chatId, clientEventId, bytes, payload }: PendingSend, error: unknown) {
-    if (payload.kind === 'message' || !REFUSED_STATUSES.has(apiFailureStatus(error) ?? 0)) return false;
-    const body = { clientEventId, bytes, objectIds: [] };
-    try {
-      const { status } = await this.request('POST', `${chatPath(chatId)}/cancel`, body, true);
-      return status === 'cancelled';
-    } catch {
-      return false;
+  /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
+  async #giveUp(pending: PendingSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
+    let failure = reason;
+    if (isRefused(reason)) {
+      try {
+        return await this.withdraw(pending);
+      } catch (error) {
+        failure = error;
+      }
     }
+    if (await this.isChatLost(pending.chatId, failure)) {
+      await this.#cancel(pending);
+      return 'cancelled';
+    }
+    throw isCryptoNetworkError(failure) ? failure : reason;
   }
 
-  async #deliver(pending: PendingSend): Promise<string | null> {
+  /** Cancelled on the service first, an event can't be taken late; one that the service has already counts as sent. */
+  protected async withdraw({ chatId, messageId, clientEventId, ...send }: Withdrawal) {
+    const { bytes, attachmentObjectIds: objectIds = [] } = send;
+    const body = { clientEventId, ...(bytes && { bytes }), objectIds };
+    const answer = await this.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
+    if (answer.status !== 'accepted') {
+      await this.#cancel({ chatId, clientEventId });
+      return 'cancelled';
+    }
+    const pending = await this.pendingSend();
+    if (pending?.clientEventId === clientEventId && pending.bytes === answer.bytes) {
+      await this.#acknowledge(pending, answer);
+    } else if (!(await this.storedMessage(chatId, messageId))) {
+      throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
+    }
+    return 'accepted';
+  }
+
+  async #deliver(pending: PendingSend): Promise<string> {
     const { chatId, messageId, clientEventId } = pending;
-    if (await this.outboxSendPaused(pending)) return this.#reconcilePaused(pending);
+    await this.#assertNotPaused(pending);
     await this.assertContactSend(chatId);
     const deferredEnvelopes = await this.#deferredEnvelopes(pending);
-    if (await this.outboxSendPaused(pending)) return this.#reconcilePaused(pending);
+    await this.#assertNotPaused(pending);
 
     let accepted: { sequence: number; createdAt: string };
     try {
@@ -310,8 +390,9 @@ export abstract class SendingTransport extends SelfSendTransport {
     await this.core('ack_send', { chatId, clientEventId, sequence, createdAt });
   }
 
-  async #reconcilePaused(pending: PendingSend): Promise<string | null> {
-    return (await this.reconcileAcceptedSend(pending)) ? pending.messageId : null;
+  /** The user has to decide on it first: until then others go before. */
+  async #assertNotPaused(pending: PendingSend): Promise<void> {
+    if (await this.outboxSendPaused(pending)) throw new Error(cancelledText);
   }
 
   /** Whether the service holds the event already, though its answer was lost. */
@@ -324,7 +405,12 @@ export abstract class SendingTransport extends SelfSendTransport {
   /** The chat has moved on: the message is encrypted anew after catching up, and goes out under a new event id. */
   async #rebase(pending: PendingSend, refusal: unknown): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
-    await this.core('abort_send', { chatId, clientEventId });
+    try {
+      await this.core('abort_send', { chatId, clientEventId });
+    } catch (error) {
+      if ((await this.pendingSend())?.clientEventId === clientEventId) throw error;
+      throw new Error(cancelledText);
+    }
     if (this.rebasingSend) throw refusal;
     this.rebasingSend = true;
     try {
@@ -336,8 +422,10 @@ export abstract class SendingTransport extends SelfSendTransport {
     const renewed = await this.pendingSend();
     if (renewed?.messageId === messageId) await this.retryPendingSendUnlocked(renewed.clientEventId);
     if (await this.#isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
-    // Given up while catching up, for example because the account has just been removed from the chat.
-    if (payload.kind === 'message' && !(await this.storedMessage(chatId, messageId))) throw refusal;
+    // Given up meanwhile, by its user or because the account has just lost the chat.
+    if (payload.kind === 'message' && !(await this.storedMessage(chatId, messageId))) {
+      throw new Error(cancelledText);
+    }
   }
 
   async #isDeferred(chatId: string, messageId: string): Promise<boolean> {
@@ -369,15 +457,17 @@ export abstract class SendingTransport extends SelfSendTransport {
     await this.core('cancel_local_send', { chatId, clientEventId });
   }
 
-  /** In a busy chat others may be first several times; giving up at once would stop the message for its user. */
+  /** In a busy chat others may be first several times. What is still too late then stays set aside. */
   async #catchUpAndResend(chatId: string): Promise<void> {
     for (let attempt = 1; ; attempt++) {
       try {
         await this.syncUnlocked(chatId, true);
         return;
       } catch (error) {
-        if (!isConflict(error) || attempt === MAX_CONFLICTS) throw error;
+        if (!isConflict(error)) throw error;
+        if (attempt === MAX_CONFLICTS) return;
         this.operationMetadata?.clear();
+        await pauseAfterConflict(attempt);
       }
     }
   }

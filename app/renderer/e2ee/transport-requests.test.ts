@@ -90,7 +90,7 @@ test('a lost connection and a service that does not answer are told as one', asy
 
 test('a cancelled upload ends its own requests only', async () => {
   const controller = new AbortController();
-  transport.coordination.uploads.set('anna', controller);
+  transport.coordination.uploads.set(`anna:${chatId}`, controller);
   controller.abort();
   fetch.mockImplementation(async (_, { signal }) => {
     signal!.throwIfAborted();
@@ -100,6 +100,8 @@ test('a cancelled upload ends its own requests only', async () => {
   await expect(post('events')).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
   await expect(post('attachments')).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
   await expect(post('cancel')).resolves.toEqual({});
+  const elsewhere = `/crypto/chats/${crypto.randomUUID()}/events`;
+  await expect(transport.request('POST', elsewhere, {})).resolves.toEqual({});
 });
 
 test('one operation asks for the rosters once until it changes something; two at a time share nothing', async () => {

@@ -57,7 +57,7 @@ const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
 const LABELLED_ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/gi;
 const CACHED_PATH = /^\/crypto\/chats\/[^/?]+\/(?:rosters|state)$/;
 const GROUP_STATE_PATH = /^\/crypto\/chats\/([^/?]+)\/state$/;
-const UPLOAD_PATH = /\/(?:events|attachments)$/;
+const UPLOAD_PATH = /^\/crypto\/chats\/([^/]+)\/(?:events|attachments)$/;
 
 export const pause = (milliseconds: number): Promise<void> =>
   new Promise((resolve) => setTimeout(resolve, milliseconds));
@@ -88,6 +88,10 @@ export abstract class TransportRequests {
 
   get coordination(): CryptoCoordination {
     return cryptoCoordination(this.services.scope);
+  }
+
+  protected runningUpload(chatId: string): AbortController | undefined {
+    return this.coordination.uploads.get(`${this.userId}:${chatId}`);
   }
 
   /** Fails unless the state continues what this device knows of the chat's group. */
@@ -200,10 +204,8 @@ export abstract class TransportRequests {
     );
 
     const abort = new AbortController();
-    const upload =
-      method === 'POST' && UPLOAD_PATH.test(path)
-        ? this.coordination.uploads.get(this.userId)?.signal
-        : undefined;
+    const uploadChatId = method === 'POST' && UPLOAD_PATH.exec(path)?.[1];
+    const upload = uploadChatId ? this.runningUpload(uploadChatId)?.signal : undefined;
     const follow = () => abort.abort(upload?.reason);
     if (upload?.aborted) follow();
     upload?.addEventListener('abort', follow, { once: true });

@@ -2,6 +2,7 @@ import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { Installation } from './installation';
+import { interrupt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -23,27 +24,6 @@ beforeAll(async () => {
   await boris.read(chatId);
 });
 afterAll(() => world.close());
-
-/** Does something else before or after the first such step, while its caller waits. */
-function interrupt(device: Installation, moment: RegExp, meanwhile: () => Promise<unknown>): void {
-  let isDone = false;
-  const reach = async (name: string) => {
-    if (isDone || !moment.test(name)) return;
-    isDone = true;
-    await meanwhile();
-  };
-  const late = async <T>(name: string, work: () => Promise<T>): Promise<T> => {
-    await reach(`before ${name}`);
-    const result = await work();
-    await reach(`after ${name}`);
-    return result;
-  };
-  const { runtime, services } = device;
-  const { invokeCrypto } = runtime;
-  const { fetch } = services;
-  runtime.invokeCrypto = (userId, op, input) => late(`core.${op}`, () => invokeCrypto(userId, op, input));
-  services.fetch = (url, init) => late(`${init.method} ${url}`, () => fetch(url, init));
-}
 
 test('a message goes out although a newer list of devices was seen while it was prepared', async () => {
   interrupt(anna, /^after GET .*rosters$/, async () => {

@@ -47,6 +47,17 @@ test('accepted items are final and only the last 128 of them stay', () => {
   expect(() => patch(state, 2, {})).toThrow('Сообщение отсутствует в очереди.');
 });
 
+test('a cancelled message can be removed, however often that is asked; an accepted one stays', () => {
+  const state = emptyOutbox();
+  const remove = (number: number) => updateOutbox(state, 'outbox_remove', { id: id(number) });
+  for (const number of [1, 2, 3]) put(state, number);
+  patch(state, 1, { state: 'error', retryable: false });
+  patch(state, 2, { state: 'accepted' });
+  expect([1, 1, 2, 3].map(remove)).toEqual([true, true, false, true].map((removed) => ({ removed })));
+  expect(state.items.map((item) => item.id)).toEqual([id(2)]);
+  expect(put(state, 4).order).toBe(4);
+});
+
 test.each([
   { text: '' },
   { text: 'a'.repeat(100_001) },

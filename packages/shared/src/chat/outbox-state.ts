@@ -40,7 +40,7 @@ export interface OutboxState {
   items: OutboxItem[];
 }
 
-export const outboxOps = ['outbox_list', 'outbox_put', 'outbox_patch'] as const;
+export const outboxOps = ['outbox_list', 'outbox_put', 'outbox_patch', 'outbox_remove'] as const;
 
 const MAX_TEXT_LENGTH = 100_000;
 const MAX_UNCONFIRMED_ITEMS = 1000;
@@ -68,6 +68,7 @@ export function updateOutbox(state: OutboxState, op: string, input: unknown): un
   if (op === 'outbox_list') return { items: state.items };
   if (op === 'outbox_put') return { item: putItem(state, item) };
   if (op === 'outbox_patch' && typeof id === 'string') return { item: patchItem(state, id, patch) };
+  if (op === 'outbox_remove' && typeof id === 'string') return { removed: removeItem(state, id) };
   throw new Error('Invalid outbox operation');
 }
 
@@ -142,6 +143,12 @@ function patchItem(state: OutboxState, id: string, patch: unknown): OutboxItem {
 
   const reopensAccepted = item.state === 'accepted' && nextState !== undefined && nextState !== 'accepted';
   return reopensAccepted ? item : Object.assign(item, copyJson(changes));
+}
+
+/** For a message that was cancelled. One that was accepted stays; answers whether none is left. */
+function removeItem(state: OutboxState, id: string): boolean {
+  state.items = state.items.filter((item) => item.id !== id || item.state === 'accepted');
+  return !state.items.some((item) => item.id === id);
 }
 
 /** Long messages can fill the document before their number does; delivered ones are the least to lose. */

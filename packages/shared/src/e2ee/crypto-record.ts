@@ -22,10 +22,12 @@ export interface PendingSend {
   /** The core's state before the encryption, for taking the send back. */
   beforeState: string;
   deferredEnvelopes?: DeferredEnvelope[];
+  /** Of a message that was encrypted anew: the event id that it had first, under which its sender repeats it. */
+  firstEventId?: string;
 }
 
 /** A send that was taken back and waits to be encrypted again. */
-export type DeferredSend = Pick<PendingSend, 'chatId' | 'messageId' | 'payload'>;
+export type DeferredSend = Pick<PendingSend, 'chatId' | 'messageId' | 'payload' | 'firstEventId'>;
 
 export interface PendingCommit {
   chatId: string;

@@ -14,9 +14,11 @@ const CORE_OPERATIONS: Record<string, string> = {
 export const pendingCommitOperations = {
   async prepare_commit({ record, input, callCore }) {
     const membershipAction = String(input.membershipAction);
-    const isBlocked =
-      record.pendingSend || record.pendingCommit || (record.deferredSend && membershipAction !== 'update');
-    if (isBlocked) throw new Error('Pending operation must be resolved');
+    const { pendingSend, pendingCommit: earlier, deferredSend } = record;
+    // What is set aside is not encrypted yet, and may wait for this very change of its group.
+    const isWaitingElsewhere =
+      deferredSend && deferredSend.chatId !== String(input.chatId) && membershipAction !== 'update';
+    if (pendingSend || earlier || isWaitingElsewhere) throw new Error('Pending operation must be resolved');
     const op = ownEntry(CORE_OPERATIONS, membershipAction);
     if (!op) throw new Error('Invalid membership action');
 

@@ -66,9 +66,12 @@ test('a refused send is taken back and encrypted anew under another event id', a
   await expect(store.run('prepare_send', sendOf(message()))).rejects.toThrow(
     'Pending operation must be resolved',
   );
-  await expect(store.run('prepare_commit', { chatId, membershipAction: 'add' })).rejects.toThrow(
-    'Pending operation must be resolved',
-  );
+  const elsewhere = { chatId: randomUUID(), membershipAction: 'add' };
+  await expect(store.run('prepare_commit', elsewhere)).rejects.toThrow('Pending operation must be resolved');
+  // It may be waiting for a change of its own group.
+  const commit = { chatId, clientEventId: randomUUID(), membershipAction: 'remove' };
+  await store.run('prepare_commit', commit);
+  await store.run('ack_commit', { ...commit, sequence: 2 });
   const again = randomUUID();
   const { pending } = await store.run('prepare_deferred_send', { chatId, clientEventId: again });
   expect(pending).toMatchObject({ messageId: send.messageId, clientEventId: again });
@@ -92,6 +95,20 @@ test('a cancelled message is gone, with its attachments, and cannot be sent any 
   for (const clientEventId of [again, send.clientEventId]) {
     await expect(store.run('prepare_send', { ...send, clientEventId })).rejects.toThrow('SEND_CANCELLED');
   }
+});
+
+test('a message that was encrypted anew several times is cancelled under its first event id too', async () => {
+  const store = new TestStore();
+  const send = sendOf(message());
+  await store.run('prepare_send', send);
+  let clientEventId = send.clientEventId;
+  for (let attempt = 0; attempt < 2; attempt++) {
+    await store.run('abort_send', { chatId, clientEventId });
+    clientEventId = randomUUID();
+    await store.run('prepare_deferred_send', { chatId, clientEventId });
+  }
+  await store.run('cancel_local_send', { chatId, clientEventId });
+  await expect(store.run('prepare_send', send)).rejects.toThrow('SEND_CANCELLED');
 });
 
 test('cancelling one message leaves the upload of another', async () => {

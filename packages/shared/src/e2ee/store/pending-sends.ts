@@ -1,7 +1,7 @@
 import { ownEntry } from '../../values';
 import { attachmentObjectIds } from '../attachment-envelope';
 import { type ContactTrustApplication, recordContactApplication } from '../contact-trust';
-import type { CryptoRecord, PendingSend } from '../crypto-record';
+import type { CryptoRecord, DeferredSend, PendingSend } from '../crypto-record';
 import { type ApplicationPayload, assertApplicationFits } from '../message-actions';
 import { withApplication } from './application-record';
 import { changeCore, type StoreCall, type StoreOperations } from './store-operation';
@@ -73,8 +73,9 @@ export const pendingSendOperations = {
   },
 
   abort_send({ record, input }) {
-    const { chatId, messageId, payload } = requirePending(record, input);
-    const next = { ...withoutPending(record), deferredSend: { chatId, messageId, payload } };
+    const { chatId, messageId, payload, firstEventId } = requirePending(record, input);
+    const deferredSend = { chatId, messageId, payload, firstEventId };
+    const next = { ...withoutPending(record), deferredSend };
     return { result: { deferred: true }, next };
   },
 
@@ -102,7 +103,8 @@ export const pendingSendOperations = {
       throw new Error('Deferred send unavailable');
     }
     const payload = { ...deferredSend.payload, clientEventId: String(input.clientEventId) };
-    return encrypt(call, { ...deferredSend, payload });
+    const firstEventId = deferredSend.firstEventId ?? String(deferredSend.payload.clientEventId);
+    return encrypt(call, { ...deferredSend, payload, firstEventId });
   },
 
   cancel_local_send({ record, input }) {
@@ -120,6 +122,8 @@ export const pendingSendOperations = {
         (send) => send.chatId === attachmentUpload?.chatId && send.messageId === attachmentUpload.messageId,
       );
     const cancelled = new Set([...(record.cancelledSendIds ?? []), clientEventId]);
+    // Its sender may be about to repeat it.
+    for (const { firstEventId } of removed) if (firstEventId) cancelled.add(firstEventId);
     if (isUpload && attachmentUpload?.clientEventId) cancelled.add(attachmentUpload.clientEventId);
     const next = {
       ...(isPending ? withoutPending(record) : record),
@@ -133,7 +137,7 @@ export const pendingSendOperations = {
 
 async function encrypt(
   { record, input, callCore }: StoreCall,
-  { chatId, messageId, payload }: Pick<PendingSend, 'chatId' | 'messageId' | 'payload'>,
+  { chatId, messageId, payload, firstEventId }: DeferredSend,
   expectedEpoch?: unknown,
 ) {
   const request = { op: 'send', state: record.state, chatId, payload, expectedEpoch };
@@ -147,6 +151,7 @@ async function encrypt(
     expectedSequence: Number(input.expectedSequence),
     expectedEpoch: Number(input.expectedEpoch),
     beforeState: record.state,
+    firstEventId,
   };
   return {
     result: { pending: publicPart(pendingSend) },

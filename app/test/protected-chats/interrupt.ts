@@ -1,0 +1,22 @@
+import type { Installation } from './installation';
+
+/** Does something else before or after the first such step, while its caller waits. */
+export function interrupt(device: Installation, moment: RegExp, meanwhile: () => Promise<unknown>): void {
+  let isDone = false;
+  const reach = async (name: string) => {
+    if (isDone || !moment.test(name)) return;
+    isDone = true;
+    await meanwhile();
+  };
+  const late = async <T>(name: string, work: () => Promise<T>): Promise<T> => {
+    await reach(`before ${name}`);
+    const result = await work();
+    await reach(`after ${name}`);
+    return result;
+  };
+  const { runtime, services } = device;
+  const { invokeCrypto } = runtime;
+  const { fetch } = services;
+  runtime.invokeCrypto = (userId, op, input) => late(`core.${op}`, () => invokeCrypto(userId, op, input));
+  services.fetch = (url, init) => late(`${init.method} ${url}`, () => fetch(url, init));
+}
