@@ -25,11 +25,25 @@ export interface MessageNotification {
   kind: 'message';
 }
 
+const NOT_ADMITTED = new Set(['SECURITY_BOOTSTRAP_PENDING', 'SECURITY_TRANSFER_CONFIRMATION_REQUIRED']);
+
 /**
  * The client of the protected-chat protocol. Each class that it is built on adds one concern: requests, rosters, group
  * policy, membership, receiving, sending, enrolment, attachments, history, actions.
  */
 export class CryptoTransport extends ActionTransport {
+  /** Whether this device knows the chat as protected. The service has no say in it. */
+  async isProtectedHere(chatId: string): Promise<boolean> {
+    await this.identity();
+    try {
+      return !!(await this.localCheckpoint(chatId)).groupId;
+    } catch (error) {
+      // A device that is not admitted yet has no groups.
+      if (NOT_ADMITTED.has(errorText(error))) return false;
+      throw error;
+    }
+  }
+
   // Decisions on participants
 
   /** The user has compared the safety number with the participant. */

@@ -7,6 +7,7 @@ const OPERATIONS = [
   'joinWelcomes',
   'bindPushInstallation',
   // Reading
+  'isProtectedHere',
   'history',
   'incrementalHistory',
   'localHistory',

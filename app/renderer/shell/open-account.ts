@@ -1,4 +1,5 @@
 import type { User } from '@nadri/api-client';
+import { type AccountChats, openChats } from '../chats/open-chats';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import type { RealtimeClient } from '../core/realtime-client';
@@ -15,6 +16,7 @@ export interface Account extends AccountPart {
   readonly services: AccountServices;
   readonly protectedChats: ProtectedChats;
   readonly people: People;
+  readonly chats: AccountChats;
   forget(): Promise<void>;
 }
 
@@ -37,12 +39,15 @@ export function openAccount(
   );
   const people = new People({ userId, realtime });
 
-  const parts: AccountPart[] = [people];
+  const chats = openChats({ userId, services, protectedChats, platform, realtime });
+
+  const parts: AccountPart[] = [people, chats];
   return {
     userId,
     services,
     protectedChats,
     people,
+    chats,
     start() {
       const stops = parts.map((part) => part.start());
       return () => {

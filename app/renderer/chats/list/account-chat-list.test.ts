@@ -1,0 +1,147 @@
+import type { Chat } from '@nadri/api-client';
+import { expect, test, vi } from 'vitest';
+import { AccountChatList, type ChatListServices } from './account-chat-list';
+
+const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
+  id,
+  type: 'direct',
+  title: id,
+  avatarUrl: null,
+  cryptoMode: 'legacy_plain',
+  lastMessagePreview: 'server',
+  lastMessageAt: '2026-01-01T00:00:00.000Z',
+  unreadCount: 0,
+  pinnedAt: null,
+  scrollPinnedAt: null,
+  mutedUntil: null,
+  muteIndefinitely: false,
+  muted: false,
+  ...fields,
+});
+
+function openList(chats: Chat[]) {
+  const service = { chats, purged: false, groups: new Set<string>() };
+  const chatsApi = {
+    getChats: vi.fn(async () => ({ chats: service.chats, legacyHistoryPurged: service.purged })),
+    getChat: vi.fn(async (id: string) => ({ chat: service.chats.find((one) => one.id === id)! })),
+    pinChat: vi.fn(async () => ({ pinnedAt: 'service' })),
+    deleteChat: vi.fn(async () => ({})),
+  };
+  const protectedChats = {
+    localPreviews: vi.fn(async (ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, null]))),
+    isProtectedHere: vi.fn(async (id: string) => service.groups.has(id)),
+  };
+  const legacyHistory = {
+    purged: false,
+    purge: async () => {
+      legacyHistory.purged = true;
+      list.forgetPlainHistory();
+    },
+  };
+  const services = { chatsApi, protectedChats, legacyHistory, now: () => 0 };
+  const list: AccountChatList = new AccountChatList(services as unknown as ChatListServices);
+  const shown = () => list.state.getState().chats;
+  return { service, chatsApi, protectedChats, list, shown };
+}
+
+function holdAnswer<Answer>(mock: ReturnType<typeof vi.fn>, answer: Answer) {
+  let release = () => {};
+  mock.mockReturnValueOnce(
+    new Promise<Answer>((resolve) => {
+      release = () => resolve(answer);
+    }),
+  );
+  return () => release();
+}
+
+test('many refreshes make one more run, and unchanged chats stay the same objects', async () => {
+  const { list, chatsApi, shown, service } = openList([chat('a'), chat('b')]);
+  await list.refresh();
+  const before = shown();
+  await Promise.all([list.refresh(), list.refresh(), list.refresh(), list.refresh()]);
+  expect(chatsApi.getChats).toHaveBeenCalledTimes(3);
+  expect(shown()).toBe(before);
+  service.chats = [chat('a'), chat('b', { unreadCount: 2 })];
+  await list.refresh();
+  expect(shown()[0]).toBe(before[0]);
+  expect(shown()[1]).not.toBe(before[1]);
+});
+
+test('a message that arrives while the list loads keeps its place, its text and its count', async () => {
+  const { list, chatsApi, shown, service } = openList([chat('a'), chat('b')]);
+  await list.refresh();
+  const answer = holdAnswer(chatsApi.getChats, { chats: service.chats, legacyHistoryPurged: false });
+  const loading = list.refresh();
+  list.noteLatest('b', { preview: 'new', at: '2026-02-01T00:00:00.000Z', isUnread: true });
+  service.chats = [chat('b', { lastMessagePreview: 'new', unreadCount: 1 }), chat('a')];
+  const seen: string[] = [];
+  list.state.subscribe(({ chats }) => seen.push(`${chats[0]?.id} ${chats[0]?.lastMessagePreview}`));
+  answer();
+  await loading;
+  await vi.waitFor(() => expect(shown()[0]).toMatchObject({ id: 'b', unreadCount: 1 }));
+  expect(new Set(seen)).toEqual(new Set(['b new']));
+});
+
+test('a chat that is left while the list loads does not come back', async () => {
+  const { list, chatsApi, shown, service } = openList([chat('a'), chat('b')]);
+  await list.refresh();
+  const answer = holdAnswer(chatsApi.getChats, { chats: service.chats, legacyHistoryPurged: false });
+  const removed = vi.fn();
+  list.onRemoved(removed);
+  const loading = list.refresh();
+  list.remove('b');
+  service.chats = [chat('a')];
+  answer();
+  await loading;
+  expect(shown().map(({ id }) => id)).toEqual(['a']);
+  expect(removed).toHaveBeenCalledWith('b');
+});
+
+test('no answer of the service lowers the protection of a chat', async () => {
+  const { list, service } = openList([
+    chat('known', { cryptoMode: 'e2ee_required' }),
+    chat('grouped'),
+    chat('plain'),
+  ]);
+  service.groups.add('grouped');
+  await list.refresh();
+  service.chats = service.chats.map((one) => ({ ...one, cryptoMode: 'legacy_plain' as const }));
+  await list.refresh();
+  expect(await list.cryptoMode('known')).toBe('e2ee_required');
+  expect(await list.cryptoMode('grouped')).toBe('e2ee_required');
+  expect(await list.cryptoMode('plain')).toBe('legacy_plain');
+});
+
+test('a chat is not taken for plain while the protected store cannot tell', async () => {
+  const { list, protectedChats } = openList([chat('a')]);
+  await list.refresh();
+  protectedChats.isProtectedHere.mockRejectedValueOnce(new Error('locked'));
+  await expect(list.cryptoMode('a')).rejects.toThrow('locked');
+  expect(await list.cryptoMode('a')).toBe('legacy_plain');
+});
+
+test('after the purge no chat is plain, whatever the service still says', async () => {
+  const { list, service, shown } = openList([chat('a', { unreadCount: 3 })]);
+  await list.refresh();
+  service.purged = true;
+  await list.refresh();
+  expect(await list.cryptoMode('a')).toBe('e2ee_enrolling');
+  expect(shown()[0]?.lastMessagePreview).toBeNull();
+});
+
+test('a failed pin takes back the pin and nothing else', async () => {
+  const { list, chatsApi, shown } = openList([chat('a')]);
+  await list.refresh();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  let fail = (_: Error) => {};
+  chatsApi.pinChat.mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  const pinning = list.togglePinned('a');
+  expect(shown()[0]?.pinnedAt).not.toBeNull();
+  list.noteLatest('a', { preview: 'new', at: '2026-02-01T00:00:00.000Z', isUnread: true });
+  fail(new Error('offline'));
+  await pinning;
+  expect(shown()[0]).toMatchObject({ pinnedAt: null, lastMessagePreview: 'new', unreadCount: 1 });
+  expect(list.state.getState().chatListMutationError).toBeTruthy();
+  await list.togglePinned('a');
+  expect(shown()[0]?.pinnedAt).toBe('service');
+});

@@ -1,0 +1,372 @@
+import type { Chat, ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import { createStore } from 'zustand/vanilla';
+import { messagePreviewText } from '../../content/message-preview';
+import { userErrorMessage } from '../../core/user-error-message';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { HistoryLoadCoalescer } from '../conversation/history-load-coalescer';
+import type { ChatList, ChatListState, MuteDuration } from './chat-list';
+
+const HOUR_MS = 3_600_000;
+
+export interface ChatListServices {
+  readonly chatsApi: Pick<
+    ChatsClient,
+    | 'getChats'
+    | 'getChat'
+    | 'pinChat'
+    | 'unpinChat'
+    | 'enableChatScrollPin'
+    | 'disableChatScrollPin'
+    | 'updateChatNotificationSettings'
+    | 'clearChatNotificationSettings'
+    | 'deleteChat'
+  >;
+  readonly protectedChats: Pick<ProtectedChats, 'localPreviews' | 'isProtectedHere'>;
+  readonly legacyHistory: { readonly purged: boolean; purge(): Promise<void> };
+  now(): number;
+}
+
+/** What this device tells of a protected chat, whose texts the service cannot read. */
+export interface LocalPreview {
+  lastMessagePreview: string;
+  lastMessageAt: string;
+}
+
+const PROTECTION: readonly ChatCryptoMode[] = ['legacy_plain', 'e2ee_enrolling', 'e2ee_required'];
+
+/** A chat never returns to less protection, whatever a later answer says. */
+function moreProtected(first: ChatCryptoMode | undefined, second: ChatCryptoMode): ChatCryptoMode {
+  return first && PROTECTION.indexOf(first) > PROTECTION.indexOf(second) ? first : second;
+}
+
+export class AccountChatList implements ChatList {
+  readonly state = createStore<ChatListState>(() => ({
+    chats: [],
+    chatCryptoModes: {},
+    localHistoryStates: {},
+    loaded: false,
+    chatsLoading: false,
+    chatListError: null,
+    chatListMutationError: null,
+  }));
+
+  private readonly runs = new HistoryLoadCoalescer<void>();
+  private readonly localPreviews = new Map<string, LocalPreview>();
+  /** What events and actions told while the list was being read is newer than the answer. */
+  private readonly changedWhileLoading = new Set<string>();
+  private readonly removedWhileLoading = new Set<string>();
+  private readonly raisedWhileLoading = new Set<string>();
+  private readonly runningActions = new Map<string, number>();
+  private readonly plainChecks = new Map<string, Promise<boolean>>();
+  private readonly removalListeners = new Set<(chatId: string) => void>();
+
+  constructor(private readonly services: ChatListServices) {}
+
+  refresh(): Promise<void> {
+    return this.runs.refresh('chats', () => this.read());
+  }
+
+  /** Calls the listener with each chat that the account has lost. Returns a function that unsubscribes it. */
+  onRemoved(listener: (chatId: string) => void): () => void {
+    this.removalListeners.add(listener);
+    return () => this.removalListeners.delete(listener);
+  }
+
+  find(chatId: string): Chat | undefined {
+    return this.state.getState().chats.find(({ id }) => id === chatId);
+  }
+
+  private async read(): Promise<void> {
+    const { chatsApi, legacyHistory } = this.services;
+    this.changedWhileLoading.clear();
+    this.removedWhileLoading.clear();
+    this.raisedWhileLoading.clear();
+    this.state.setState({ chatsLoading: true, chatListError: null });
+    try {
+      const answer = await chatsApi.getChats();
+      if (answer.legacyHistoryPurged) void legacyHistory.purge();
+      this.takeList(answer.chats);
+      await this.readLocalPreviews();
+      this.state.setState({ chatsLoading: false });
+    } catch (error) {
+      this.state.setState({ chatsLoading: false, chatListError: userErrorMessage(error) });
+    }
+  }
+
+  private takeList(listed: readonly Chat[]): void {
+    const previous = new Map(this.state.getState().chats.map((chat) => [chat.id, chat]));
+    const isNewerHere = (id: string) => this.changedWhileLoading.has(id) || this.runningActions.has(id);
+    const isOutdated = this.changedWhileLoading.size > 0 || this.removedWhileLoading.size > 0;
+    this.addCryptoModes(
+      Object.fromEntries(listed.map(({ id, cryptoMode }) => [id, cryptoMode ?? 'legacy_plain'])),
+    );
+    const current = listed.flatMap((chat) => {
+      if (this.removedWhileLoading.has(chat.id)) return [];
+      const known = previous.get(chat.id);
+      if (known && isNewerHere(chat.id)) return [known];
+      const readable = this.withWhatIsReadable(chat);
+      return [known && isSameChat(known, readable) ? known : readable];
+    });
+    const { chats: shown } = this.state.getState();
+    const isRaised = ({ id }: Chat) => this.raisedWhileLoading.has(id);
+    const raised = shown.filter((chat) => isRaised(chat) && current.includes(chat));
+    const chats = [...raised, ...current.filter((chat) => !raised.includes(chat))];
+    const isSameList = chats.length === shown.length && chats.every((chat, index) => chat === shown[index]);
+    this.state.setState({ chats: isSameList ? shown : chats, loaded: true });
+    const listedIds = new Set(listed.map(({ id }) => id));
+    for (const id of previous.keys()) {
+      if (!listedIds.has(id)) this.tellRemoved(id);
+    }
+    if (isOutdated) void this.refresh();
+  }
+
+  /** The service's previews count for plain chats only, and only as long as there is a plain history. */
+  private withWhatIsReadable(chat: Chat): Chat {
+    const mode = this.state.getState().chatCryptoModes[chat.id];
+    if (mode === 'legacy_plain') return chat;
+    const local = this.localPreviews.get(chat.id);
+    if (local) return { ...chat, ...local };
+    return { ...chat, lastMessagePreview: null };
+  }
+
+  private async readLocalPreviews(): Promise<void> {
+    const { chats, chatCryptoModes } = this.state.getState();
+    const asked = chats.filter(({ id }) => chatCryptoModes[id] === 'e2ee_required').map(({ id }) => id);
+    if (asked.length === 0) return;
+    // Without them the list is as good as the service can tell it.
+    const previews = await this.services.protectedChats.localPreviews(asked).catch(() => null);
+    if (!previews) return;
+    const states: Record<string, 'ready' | 'locked' | 'empty'> = {};
+    for (const id of asked) {
+      const message = previews[id];
+      const known = this.state.getState().localHistoryStates[id];
+      states[id] = message ? 'ready' : known === 'empty' ? 'empty' : 'locked';
+      if (!message) continue;
+      const { textSource, attachments, createdAt } = message;
+      this.localPreviews.set(id, {
+        lastMessagePreview: messagePreviewText(textSource, attachments),
+        lastMessageAt: createdAt,
+      });
+    }
+    this.setLocalHistoryStates(states);
+    this.change((chat) => {
+      const local = previews[chat.id] && this.localPreviews.get(chat.id);
+      return local ? { ...chat, ...local } : chat;
+    });
+  }
+
+  private setLocalHistoryStates(states: ChatListState['localHistoryStates']): void {
+    const { localHistoryStates } = this.state.getState();
+    const isChanged = Object.entries(states).some(([id, state]) => localHistoryStates[id] !== state);
+    if (isChanged) this.state.setState({ localHistoryStates: { ...localHistoryStates, ...states } });
+  }
+
+  // Protection
+
+  async cryptoMode(chatId: string): Promise<ChatCryptoMode> {
+    if (!this.knownMode(chatId)) {
+      const { chat } = await this.services.chatsApi.getChat(chatId);
+      this.addCryptoModes({ [chatId]: chat.cryptoMode ?? 'legacy_plain' });
+    }
+    if (this.knownMode(chatId) === 'legacy_plain' && (await this.isProtectedHere(chatId))) {
+      this.addCryptoModes({ [chatId]: 'e2ee_required' });
+    }
+    return this.knownMode(chatId) ?? 'legacy_plain';
+  }
+
+  /** Asks the service even when the mode is known: a chat that is being prepared may be ready. */
+  async readCryptoMode(chatId: string): Promise<ChatCryptoMode> {
+    const { chat } = await this.services.chatsApi.getChat(chatId);
+    this.addCryptoModes({ [chatId]: chat.cryptoMode ?? 'legacy_plain' });
+    return this.cryptoMode(chatId);
+  }
+
+  private knownMode(chatId: string): ChatCryptoMode | undefined {
+    return this.state.getState().chatCryptoModes[chatId];
+  }
+
+  private isProtectedHere(chatId: string): Promise<boolean> {
+    const known = this.plainChecks.get(chatId);
+    if (known) return known;
+    const check = this.services.protectedChats.isProtectedHere(chatId);
+    this.plainChecks.set(chatId, check);
+    check.catch(() => this.plainChecks.delete(chatId));
+    return check;
+  }
+
+  private addCryptoModes(told: Readonly<Record<string, ChatCryptoMode>>): void {
+    const { chatCryptoModes } = this.state.getState();
+    const changed = { ...chatCryptoModes };
+    for (const [id, mode] of Object.entries(told)) {
+      const possible =
+        mode === 'legacy_plain' && this.services.legacyHistory.purged ? 'e2ee_enrolling' : mode;
+      changed[id] = moreProtected(
+        chatCryptoModes[id],
+        PROTECTION.includes(mode) ? possible : 'e2ee_enrolling',
+      );
+    }
+    const isChanged = Object.keys(told).some((id) => changed[id] !== chatCryptoModes[id]);
+    if (isChanged) this.state.setState({ chatCryptoModes: changed });
+  }
+
+  /** The plain history is gone: nothing of it stays in the list, and every chat is on its way to protection. */
+  forgetPlainHistory(): void {
+    this.addCryptoModes(this.state.getState().chatCryptoModes);
+    const { chatCryptoModes } = this.state.getState();
+    this.change((chat) =>
+      chatCryptoModes[chat.id] === 'e2ee_required'
+        ? chat
+        : { ...chat, lastMessagePreview: null, lastMessageAt: null, unreadCount: 0 },
+    );
+  }
+
+  // What events tell
+
+  /** A new message or call, which puts the chat on top. False when the chat is not in the list. */
+  noteLatest(chatId: string, latest: { preview: string; at: string; isUnread: boolean }): boolean {
+    const { chats } = this.state.getState();
+    const chat = chats.find(({ id }) => id === chatId);
+    if (!chat) return false;
+    this.changedWhileLoading.add(chatId);
+    this.raisedWhileLoading.add(chatId);
+    const changed = {
+      ...chat,
+      lastMessagePreview: latest.preview,
+      lastMessageAt: latest.at,
+      unreadCount: chat.unreadCount + (latest.isUnread ? 1 : 0),
+    };
+    this.state.setState({ chats: [changed, ...chats.filter((other) => other !== chat)] });
+    return true;
+  }
+
+  /** What a protected history on this device ends with; undefined leaves the preview as it is. */
+  setLocalHistory(
+    chatId: string,
+    state: 'ready' | 'locked' | 'empty',
+    preview: LocalPreview | null | undefined,
+  ): void {
+    this.setLocalHistoryStates({ [chatId]: state });
+    if (preview === undefined) return;
+    if (preview) this.localPreviews.set(chatId, preview);
+    else this.localPreviews.delete(chatId);
+    this.change((chat) =>
+      chat.id === chatId ? { ...chat, ...(preview ?? { lastMessagePreview: null }) } : chat,
+    );
+  }
+
+  setRead(chatId: string): void {
+    this.changedWhileLoading.add(chatId);
+    this.change((chat) => (chat.id === chatId ? { ...chat, unreadCount: 0 } : chat));
+  }
+
+  remove(chatId: string): void {
+    this.removedWhileLoading.add(chatId);
+    const { chats } = this.state.getState();
+    if (chats.some(({ id }) => id === chatId)) {
+      this.state.setState({ chats: chats.filter(({ id }) => id !== chatId) });
+    }
+    this.tellRemoved(chatId);
+  }
+
+  private tellRemoved(chatId: string): void {
+    this.localPreviews.delete(chatId);
+    for (const listener of [...this.removalListeners]) listener(chatId);
+  }
+
+  private change(make: (chat: Chat) => Chat): void {
+    const { chats } = this.state.getState();
+    const changed = chats.map((chat) => {
+      const next = make(chat);
+      return next === chat || isSameChat(next, chat) ? chat : next;
+    });
+    if (changed.some((chat, index) => chat !== chats[index])) this.state.setState({ chats: changed });
+  }
+
+  // What the user does
+
+  async togglePinned(chatId: string): Promise<void> {
+    const isPinned = !!this.find(chatId)?.pinnedAt;
+    await this.act(chatId, { pinnedAt: isPinned ? null : this.timeIn(0) }, (api) =>
+      isPinned ? api.unpinChat(chatId) : api.pinChat(chatId),
+    );
+  }
+
+  async toggleScrollPin(chatId: string): Promise<void> {
+    const isPinned = !!this.find(chatId)?.scrollPinnedAt;
+    await this.act(chatId, { scrollPinnedAt: isPinned ? null : this.timeIn(0) }, (api) =>
+      isPinned ? api.disableChatScrollPin(chatId) : api.enableChatScrollPin(chatId),
+    );
+  }
+
+  async mute(chatId: string, duration: MuteDuration): Promise<void> {
+    const muteIndefinitely = duration === 'forever';
+    const mutedUntil = duration === 'forever' ? null : this.timeIn(duration.hours * HOUR_MS);
+    await this.act(chatId, { mutedUntil, muteIndefinitely, muted: true }, (api) =>
+      api.updateChatNotificationSettings(chatId, { mutedUntil, muteIndefinitely }),
+    );
+  }
+
+  async unmute(chatId: string): Promise<void> {
+    await this.act(chatId, { mutedUntil: null, muteIndefinitely: false, muted: false }, (api) =>
+      api.clearChatNotificationSettings(chatId),
+    );
+  }
+
+  private timeIn(milliseconds: number): string {
+    return new Date(this.services.now() + milliseconds).toISOString();
+  }
+
+  async deleteChat(chatId: string): Promise<boolean> {
+    this.state.setState({ chatListMutationError: null });
+    try {
+      await this.services.chatsApi.deleteChat(chatId);
+    } catch (error) {
+      this.state.setState({ chatListMutationError: userErrorMessage(error) });
+      void this.refresh();
+      return false;
+    }
+    this.remove(chatId);
+    void this.refresh();
+    return true;
+  }
+
+  /** Shows the change at once, then what the service made of it; a failure takes back these fields alone. */
+  private async act(
+    chatId: string,
+    fields: Partial<Chat>,
+    call: (api: ChatListServices['chatsApi']) => Promise<Partial<Chat>>,
+  ): Promise<void> {
+    const before = this.find(chatId);
+    if (!before) return;
+    const only = (source: Partial<Chat>) =>
+      Object.fromEntries(Object.keys(fields).map((name) => [name, source[name as keyof Chat]]));
+    const apply = (values: Partial<Chat>) =>
+      this.change((chat) => (chat.id === chatId ? { ...chat, ...values } : chat));
+
+    this.state.setState({ chatListMutationError: null });
+    this.runningActions.set(chatId, (this.runningActions.get(chatId) ?? 0) + 1);
+    apply(fields);
+    try {
+      apply(only({ ...fields, ...(await call(this.services.chatsApi)) }));
+    } catch (error) {
+      apply(only(before));
+      this.state.setState({ chatListMutationError: userErrorMessage(error) });
+      void this.refresh();
+    } finally {
+      this.changedWhileLoading.add(chatId);
+      const left = (this.runningActions.get(chatId) ?? 1) - 1;
+      if (left > 0) this.runningActions.set(chatId, left);
+      else this.runningActions.delete(chatId);
+    }
+  }
+}
+
+/** Compares the fields, some of which are small records. */
+function isSameChat(first: Chat, second: Chat): boolean {
+  const names = new Set([...Object.keys(first), ...Object.keys(second)]) as Set<keyof Chat>;
+  return [...names].every(
+    (name) =>
+      first[name] === second[name] ||
+      (typeof first[name] === 'object' && JSON.stringify(first[name]) === JSON.stringify(second[name])),
+  );
+}
