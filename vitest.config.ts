@@ -1,5 +1,6 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
+import { emojiData } from './scripts/emoji-data.ts';
 
 /** What waits for something has its own limits; this one only ends what hangs. */
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
@@ -26,6 +27,7 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     projects: [
       {
+        plugins: [emojiData()],
         test: {
           name: 'unit',
           include: ['packages/**/*.test.ts', 'app/src/**/*.test.ts', 'app/renderer/**/*.test.ts'],
@@ -37,6 +39,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [emojiData()],
         test: {
           name: 'page',
           include: ['app/renderer/**/*.page.test.ts', 'app/renderer/**/*.page.test.tsx'],

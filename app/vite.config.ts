@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { emojiData } from '../scripts/emoji-data.ts';
 
 const pages = join(import.meta.dirname, 'renderer');
 
@@ -16,7 +17,7 @@ function releaseOrigins(): Record<string, string> {
 export default defineConfig({
   root: pages,
   publicDir: false,
-  plugins: [react()],
+  plugins: [react(), emojiData()],
   define: { ...releaseOrigins(), __NADRI_BUILD_ID__: JSON.stringify(`desktop:${randomUUID()}`) },
   build: {
     outDir: join(import.meta.dirname, 'dist'),

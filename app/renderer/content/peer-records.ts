@@ -23,6 +23,8 @@ export function readReplyQuote(value: unknown): ReplyQuote | null {
   };
 }
 
+const ATTACHMENT_TYPES = ['image', 'video', 'audio', 'voice', 'file'] as const;
+
 function readQuotedAttachment(value: unknown): ReplyQuote['attachment'] {
   if (!isPlainRecord(value) || typeof value['id'] !== 'string') return undefined;
   const { id, type } = value;
@@ -30,7 +32,7 @@ function readQuotedAttachment(value: unknown): ReplyQuote['attachment'] {
     id,
     originalName: textOr(value['originalName'], ''),
     mimeType: textOr(value['mimeType'], ''),
-    type: type === 'video' || type === 'voice' ? type : 'file',
+    type: ATTACHMENT_TYPES.find((known) => known === type) ?? 'file',
     url: textOr(value['url'], ''),
     missingAt: textOr(value['missingAt'], null),
   };

@@ -1,7 +1,7 @@
 import type { Mention } from '@nadri/api-client';
 import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { expect, test } from 'vitest';
-import { isEmojiOnlyText, segmentEmojiRuns } from './emoji-text';
+import { isEmojiOnlyText, segmentEmojiRuns } from './emoji/emoji-text';
 import { firstPreviewUrl } from './first-preview-url';
 import { splitMentionSegments } from './mention-segments';
 import { splitProfileLinks } from './profile-links';

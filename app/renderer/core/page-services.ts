@@ -1,4 +1,4 @@
-import { createAuthClient, createEmojisClient } from '@nadri/api-client';
+import { createAuthClient } from '@nadri/api-client';
 import { API_ORIGIN, APP_VERSION } from '@nadri/shared/configuration';
 import { platformAdapter } from '../platform/platform-adapter';
 import { AccountServices } from './account-services';
@@ -23,10 +23,8 @@ const authHeaders = {
   'X-Nadri-Legal-Consent': '1',
 };
 
-/** Signs in and refreshes. This client and the next never get the access token. */
+/** Signs in and refreshes. This client never gets the access token. */
 export const authApi = createAuthClient(API_BASE_URL, authHeaders);
-/** The emoji catalogue is public. */
-export const emojiApi = createEmojisClient(API_BASE_URL);
 
 export function createAccountServices(
   userId: string | null,

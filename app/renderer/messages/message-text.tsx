@@ -1,8 +1,8 @@
 import type { Mention } from '@nadri/api-client';
 import { memo } from 'react';
-import { countEmoji, isEmojiOnlyText, segmentEmojiRuns } from '../content/emoji-text';
+import { countEmoji, isEmojiOnlyText, segmentEmojiRuns } from '../content/emoji/emoji-text';
 import { type MentionSegment, splitMentionSegments } from '../content/mention-segments';
-import { EmojiGlyph } from './emoji-glyph';
+import { EmojiGlyph } from './emoji/emoji-glyph';
 import styles from './message-text.module.css';
 
 /** Offered first in a message's quick reactions. */

@@ -55,6 +55,7 @@ export function ProfileLinkCard({ username, client, onWrite }: ProfileLinkCardPr
           avatarUrl={profileAvatarUrl(client, profile.avatarUrl)}
           label={profile.displayName}
           size="lg"
+          className={styles.avatar}
         />
         <div className={styles.names}>
           <strong>

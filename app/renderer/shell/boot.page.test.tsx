@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
 vi.mock('../core/page-services', () => ({ connectionTelemetry: { initialize: vi.fn() } }));
+vi.mock('../messages/emoji/load-emoji-picker', () => ({ preloadEmojiPicker: async () => {} }));
 vi.mock('./viewport-environment', () => ({ installViewportEnvironment: vi.fn() }));
 vi.mock('./app', () => ({
   App: () => {

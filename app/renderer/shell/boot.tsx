@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { connectionTelemetry } from '../core/page-services';
+import { preloadEmojiPicker } from '../messages/emoji/load-emoji-picker';
 import { App } from './app';
 import { installFormTexts } from './form-texts';
 import { installViewportEnvironment } from './viewport-environment';
@@ -39,6 +40,7 @@ export function boot(): void {
     });
     root.render(<App />);
     console.info('[Renderer] App rendered successfully');
+    preloadEmojiPicker().catch((error) => console.error('[Renderer] Emoji picker not loaded:', error));
   } catch (error) {
     showFailure(element, error);
   }

@@ -7,7 +7,7 @@ import { closesFence, fenceOf } from './fences';
 const MAX_DEPTH = 30;
 /** A text of more pieces is shown as typed, in one piece: the page would draw it for seconds. */
 const MAX_PIECES = 10_000;
-const MAX_LINES = 20_000;
+const MAX_LINES = 10_000;
 const MAX_ADDRESS = 2_000;
 
 /** One block of the outermost level. */

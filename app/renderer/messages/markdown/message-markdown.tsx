@@ -1,7 +1,7 @@
 import type { Mention } from '@nadri/api-client';
 import { createContext, Fragment, memo, type ReactNode, useContext, useMemo, useState } from 'react';
 import { withoutDirectionMarks } from '../../content/direction-marks';
-import { countEmoji, isEmojiOnlyText } from '../../content/emoji-text';
+import { countEmoji, isEmojiOnlyText } from '../../content/emoji/emoji-text';
 import type { ProfileLinkClient } from '../../content/linked-profiles';
 import type { MarkdownNode } from '../../content/markdown/document';
 import { MarkedText } from '../../content/markdown/mention-markers';

@@ -1,0 +1,57 @@
+const MAX_RECENT = 15;
+const QUICK_REACTIONS = 8;
+
+export const recentEmojisKey = (userId: string) => `nadri.recent-emojis.v1.${userId}`;
+const recentReactionsKey = (userId: string) => `nadri.recent-reactions.v1.${userId}`;
+
+export function normalizeRecentEmojis(value: unknown): string[] {
+  if (!Array.isArray(value)) return [];
+  const texts = value.filter((one): one is string => typeof one === 'string' && one !== '');
+  return [...new Set(texts)].slice(0, MAX_RECENT);
+}
+
+/** The emoji an account used last, the newest first. */
+class RecentList {
+  constructor(private readonly keyOf: (userId: string) => string) {}
+
+  read(userId: string): string[] {
+    try {
+      return normalizeRecentEmojis(JSON.parse(localStorage.getItem(this.keyOf(userId)) ?? '[]'));
+    } catch {
+      return [];
+    }
+  }
+
+  /** Returns the new list. */
+  record(userId: string, emoji: string): string[] {
+    const recent = normalizeRecentEmojis([emoji, ...this.read(userId)]);
+    try {
+      localStorage.setItem(this.keyOf(userId), JSON.stringify(recent));
+    } catch {
+      // The list is a convenience.
+    }
+    return recent;
+  }
+}
+
+export const recentEmojis = new RecentList(recentEmojisKey);
+export const recentReactions = new RecentList(recentReactionsKey);
+
+/** One row of reactions: those used last, then the usual ones. */
+export function quickReactionList(recent: readonly string[], usual: readonly string[]): string[] {
+  const byPicture = new Map<string, string>();
+  for (const emoji of [...recent, ...usual]) {
+    const key = emoji.replaceAll('\ufe0f', '');
+    if (!byPicture.has(key)) byPicture.set(key, emoji);
+  }
+  return [...byPicture.values()].slice(0, QUICK_REACTIONS);
+}
+
+export function insertEmojiAt(
+  text: string,
+  emoji: string,
+  start: number,
+  end: number,
+): { text: string; caret: number } {
+  return { text: text.slice(0, start) + emoji + text.slice(end), caret: start + emoji.length };
+}
