@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { fitWithin, fixAudioFileType, fixVideoFileType, webpFileName } from './media-files';
+import {
+  fitWithin,
+  fixAudioFileType,
+  fixVideoFileType,
+  formatMediaDuration,
+  reorderWithinGroup,
+  webpFileName,
+} from './media-files';
 
 test.each([
   ['Песня.OPUS', '', 'audio/opus'],
@@ -21,4 +28,19 @@ test('pictures keep their shape and name when they are re-encoded', () => {
     'image.webp',
     'v1.2/photo.webp',
   ]);
+});
+
+test.each([
+  [59.9, '0:59'],
+  [3599, '59:59'],
+  [3600, '1:00:00'],
+  [Number.NaN, '0:00'],
+  [-5, '0:00'],
+  [Number.POSITIVE_INFINITY, '0:00'],
+])('%d seconds are %s', (seconds, text) => expect(formatMediaDuration(seconds)).toBe(text));
+
+test('a file moves only among those of its group', () => {
+  const files = ['a', 'x', 'b', 'c'];
+  expect(reorderWithinGroup(files, 0, 3, [0, 2, 3])).toEqual(['b', 'x', 'c', 'a']);
+  expect(reorderWithinGroup(files, 0, 1, [0, 2, 3])).toBe(files);
 });

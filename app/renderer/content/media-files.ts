@@ -44,6 +44,19 @@ const withType = (file: File, type: string): File =>
 
 export const isImageMimeType = (type: string): boolean => IMAGE_TYPES.includes(type.toLowerCase());
 
+/** Shown with a player in the message. */
+export const isInlineAudio = (type: string, displayMode: string | undefined): boolean =>
+  displayMode !== 'file' && type.toLowerCase().startsWith('audio/');
+
+export const isInlineVideo = (type: string, displayMode: string | undefined): boolean =>
+  displayMode === 'media' && type.startsWith('video/');
+
+export const isAudioFile = (file: File): boolean =>
+  file.type.startsWith('audio/') || typeOf(AUDIO_TYPES, file.name) !== undefined;
+
+export const isVideoFile = (file: File): boolean =>
+  file.type.startsWith('video/') || typeOf(VIDEO_TYPES, file.name) !== undefined;
+
 export function fixAudioFileType(file: File): File {
   const type = typeOf(AUDIO_TYPES, file.name);
   return type && !file.type ? withType(file, type) : file;
@@ -106,4 +119,30 @@ export async function imageDimensions(file: Blob): Promise<Dimensions | undefine
   } catch {
     return undefined;
   }
+}
+
+/** "m:ss", or "h:mm:ss" from an hour on. */
+export function formatMediaDuration(duration: number): string {
+  const whole = Number.isFinite(duration) ? Math.max(0, Math.floor(duration)) : 0;
+  const hours = Math.floor(whole / 3600);
+  const minutes = String(Math.floor((whole % 3600) / 60));
+  const seconds = String(whole % 60).padStart(2, '0');
+  return hours > 0 ? `${hours}:${minutes.padStart(2, '0')}:${seconds}` : `${minutes}:${seconds}`;
+}
+
+/** Moves a file among those of its group, whose places in the list are given in the group's order. */
+export function reorderWithinGroup<Item>(
+  list: readonly Item[],
+  source: number,
+  target: number,
+  group: readonly number[],
+): readonly Item[] {
+  const from = group.indexOf(source);
+  const to = group.indexOf(target);
+  if (from < 0 || to < 0 || from === to) return list;
+  const members = group.map((place) => list[place]!);
+  members.splice(to, 0, ...members.splice(from, 1));
+  const reordered = [...list];
+  for (const [index, place] of group.entries()) reordered[place] = members[index]!;
+  return reordered;
 }

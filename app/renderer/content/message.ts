@@ -58,3 +58,8 @@ export interface Message {
 export function messageKey(message: Pick<Message, 'id' | 'clientMessageId' | 'outbox'>): string {
   return message.clientMessageId ?? message.outbox?.id ?? message.id;
 }
+
+/** In a direct chat everybody knows who is who. */
+export function showsSenderAvatar(chatType: 'direct' | 'group', isOwn: boolean): boolean {
+  return !isOwn && chatType !== 'direct';
+}

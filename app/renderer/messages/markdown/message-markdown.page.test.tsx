@@ -2,6 +2,7 @@ import type { Mention, PublicProfile } from '@nadri/api-client';
 import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { MessageWithProfileCards } from '../profile-link-card';
 import { MessageMarkdown } from './message-markdown';
 
 afterEach(cleanup);
@@ -88,4 +89,28 @@ test('profile cards are loaded once, whoever shows them, and act once at a time'
   draw();
   expect(screen.getAllByText('Анна')).toHaveLength(2);
   expect(getByUsername).toHaveBeenCalledTimes(2);
+});
+
+test('in a plain text a card takes the place of its link, and mentions keep their words', async () => {
+  const text = `а @b ${PUBLIC_WEB_ORIGIN}/u/anna  в @г`;
+  const client = {
+    baseUrl: '',
+    getByUsername: async () => Promise.reject(new Error('not found')),
+  };
+  const mentions: Mention[] = [...text.matchAll(/@[bг]/g)].map(({ index }) => ({
+    type: 'user',
+    start: index,
+    length: 2,
+  }));
+  const { container } = render(
+    <MessageWithProfileCards
+      text={text}
+      mentions={mentions}
+      client={client}
+      onWrite={copy}
+      renderText={(part, own = []) => `[${part}:${own.map(({ start }) => part.slice(start, start + 2))}]`}
+    />,
+  );
+  await screen.findByText('Профиль недоступен');
+  expect(container.textContent).toBe('[а @b:@b]Профиль недоступен[в @г:@г]');
 });

@@ -1,0 +1,85 @@
+import type { PublicProfile } from '@nadri/api-client';
+import { LimitedRequests } from '../content/limited-requests';
+
+/** A person's name and picture, and when they were so. */
+export interface KnownProfile {
+  id: string;
+  displayName: string;
+  avatarUrl: string | null;
+  /** Milliseconds since the epoch. */
+  observedAt?: number;
+}
+
+const REFRESH_AFTER_MS = 30_000;
+const RETRY_AFTER_MS = 10_000;
+const REQUESTS_AT_ONCE = 4;
+
+interface Entry {
+  profile?: KnownProfile;
+  refreshAt: number;
+  /** Counts what was learned elsewhere, so that an older answer doesn't take its place. */
+  revision: number;
+  inFlight?: Promise<KnownProfile | null>;
+}
+
+export interface PublicProfileClient {
+  getPublicProfile(userId: string): Promise<Pick<PublicProfile, 'id' | 'displayName' | 'avatarUrl'>>;
+}
+
+/** The newest profiles of people who reacted, for as long as an account is signed in. */
+export class ReactionProfileCache {
+  private readonly entries = new Map<string, Entry>();
+  private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
+
+  constructor(private readonly client: PublicProfileClient) {}
+
+  /** Offers what is known from elsewhere. */
+  seed(profile: KnownProfile): void {
+    const observedAt = profile.observedAt ?? Date.now();
+    const entry = this.entryOf(profile.id);
+    const known = entry.profile;
+    const knownSince = known?.observedAt ?? 0;
+    const isSame = known?.avatarUrl === profile.avatarUrl && known.displayName === profile.displayName;
+    if (known && (knownSince > observedAt || (knownSince === observedAt && isSame))) return;
+    entry.profile = { ...profile, observedAt };
+    entry.refreshAt = observedAt + REFRESH_AFTER_MS;
+    entry.revision += 1;
+  }
+
+  /** Never rejects: after a failure the profile known so far serves on. */
+  read(userId: string): Promise<KnownProfile | null> {
+    const entry = this.entryOf(userId);
+    if (entry.inFlight) return entry.inFlight;
+    if (Date.now() < entry.refreshAt) return Promise.resolve(entry.profile ?? null);
+    entry.inFlight = this.fetch(userId, entry).finally(() => {
+      entry.inFlight = undefined;
+    });
+    return entry.inFlight;
+  }
+
+  private async fetch(userId: string, entry: Entry): Promise<KnownProfile | null> {
+    const { revision } = entry;
+    try {
+      const answer = await this.requests.run(() => this.client.getPublicProfile(userId));
+      const { id, displayName, avatarUrl } = answer;
+      if (id !== userId) throw new Error('Reaction profile identity mismatch');
+      if (revision === entry.revision) {
+        const observedAt = Date.now();
+        entry.profile = { id, displayName, avatarUrl, observedAt };
+        entry.refreshAt = observedAt + REFRESH_AFTER_MS;
+      }
+    } catch {
+      if (revision === entry.revision) entry.refreshAt = Date.now() + RETRY_AFTER_MS;
+    }
+    return entry.profile ?? null;
+  }
+
+  private entryOf(userId: string): Entry {
+    let entry = this.entries.get(userId);
+    if (!entry) {
+      entry = { refreshAt: 0, revision: 0 };
+      this.entries.set(userId, entry);
+    }
+    return entry;
+  }
+}

@@ -1,0 +1,90 @@
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Message } from '../content/message';
+import { ReactionProfileCache } from './reaction-profile-cache';
+import { useReactionProfiles } from './use-reaction-profiles';
+
+const profile = (id: string, displayName: string, observedAt?: number) => ({
+  id,
+  displayName,
+  avatarUrl: null,
+  observedAt,
+});
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000 });
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(false);
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('a profile is asked for once, and again after its time', async () => {
+  const getPublicProfile = vi.fn(async (id: string) => profile(id, 'Анна'));
+  const cache = new ReactionProfileCache({ getPublicProfile });
+  await Promise.all([cache.read('a'), cache.read('a')]);
+  vi.advanceTimersByTime(29_999);
+  await cache.read('a');
+  expect(getPublicProfile).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(1);
+  getPublicProfile.mockResolvedValueOnce(profile('b', 'Борис'));
+  expect(await cache.read('a')).toMatchObject({ displayName: 'Анна' });
+  vi.advanceTimersByTime(9_999);
+  await cache.read('a');
+  expect(getPublicProfile).toHaveBeenCalledTimes(2);
+});
+
+test('what was learned elsewhere wins over an answer on its way, unless it is older', async () => {
+  let answer = (_name: string) => {};
+  const getPublicProfile = (id: string) =>
+    new Promise<ReturnType<typeof profile>>((resolve) => {
+      answer = (name) => resolve(profile(id, name));
+    });
+  const cache = new ReactionProfileCache({ getPublicProfile });
+  const reading = cache.read('a');
+  cache.seed(profile('a', 'Новое имя'));
+  cache.seed(profile('a', 'Старое имя', 5));
+  answer('Имя из ответа');
+  expect(await reading).toMatchObject({ displayName: 'Новое имя' });
+});
+
+test('a chat with many authors loads a few at a time and changes the page once', async () => {
+  let running = 0;
+  let most = 0;
+  const getPublicProfile = vi.fn(async (id: string) => {
+    running += 1;
+    most = Math.max(most, running);
+    await Promise.resolve();
+    running -= 1;
+    return profile(id, `Имя ${id}`);
+  });
+  const users = Array.from({ length: 50 }, (_, index) => ({
+    id: `${index}`,
+    displayName: '?',
+    avatarUrl: null,
+  }));
+  const me = { id: 'me', displayName: '?', avatarUrl: null };
+  const messages = [
+    { reactions: [{ emoji: '👍', count: 51, me: true, users: [...users, me] }] },
+  ] as Message[];
+  const client = { getPublicProfile };
+  let drawings = 0;
+  const { result, rerender } = renderHook(
+    ({ list, chatId }: { list: Message[]; chatId: string | null }) => {
+      drawings += 1;
+      return useReactionProfiles('me', chatId, list, profile('me', 'Я'), client);
+    },
+    { initialProps: { list: messages, chatId: 'chat' as string | null } },
+  );
+  await waitFor(() => expect(result.current(users[49]!).displayName).toBe('Имя 49'));
+  expect([most, drawings]).toEqual([4, 2]);
+  expect(result.current(me).displayName).toBe('Я');
+
+  rerender({ list: [...messages], chatId: 'chat' });
+  await act(async () => window.dispatchEvent(new Event('focus')));
+  expect(getPublicProfile).toHaveBeenCalledTimes(50);
+  rerender({ list: messages, chatId: null });
+  expect(result.current(me)).toBe(me);
+});

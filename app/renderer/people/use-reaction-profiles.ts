@@ -1,0 +1,91 @@
+import type { Reaction } from '@nadri/api-client';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { Message } from '../content/message';
+import { isPageOnline } from '../core/page-environment';
+import { type KnownProfile, type PublicProfileClient, ReactionProfileCache } from './reaction-profile-cache';
+
+type ReactionUser = Reaction['users'][number];
+
+const POLL_MS = 10_000;
+const NOBODY: readonly KnownProfile[] = [];
+
+/** The one that is still current when the parts are the same as before. */
+function useSameContent<Value>(value: Value): Value {
+  const text = JSON.stringify(value);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the value
+  return useMemo(() => value, [text]);
+}
+
+/**
+ * Returns a function that puts the newest name and picture on the author of a reaction. Without a user or chat, authors
+ * stay as the messages tell them.
+ */
+export function useReactionProfiles(
+  currentUserId: string | null,
+  chatId: string | null,
+  messages: readonly Message[],
+  currentUser: KnownProfile | null,
+  client: PublicProfileClient,
+  known: readonly KnownProfile[] = NOBODY,
+): <User extends ReactionUser>(user: User) => User {
+  const scope = currentUserId && chatId ? `${currentUserId}:${chatId}` : null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account never sees what this one loaded
+  const cache = useMemo(() => new ReactionProfileCache(client), [client, currentUserId]);
+  const [read, setRead] = useState<{ scope: string; profiles: ReadonlyMap<string, KnownProfile> }>();
+
+  const authorIds = useMemo(() => {
+    const ids = new Set<string>();
+    for (const { reactions = [] } of scope ? messages : []) {
+      for (const { users } of reactions) for (const { id } of users) ids.add(id);
+    }
+    if (currentUserId) ids.delete(currentUserId);
+    return [...ids].sort();
+  }, [scope, messages, currentUserId]);
+  const authors = useSameContent(authorIds);
+  const knownById = useMemo(() => new Map(known.map((profile) => [profile.id, profile])), [known]);
+  const seeds = useSameContent(authors.flatMap((id) => knownById.get(id) ?? []));
+
+  useEffect(() => {
+    if (!scope || authors.length === 0) return;
+    for (const seed of seeds) cache.seed(seed);
+    let isCurrent = true;
+    const refresh = async () => {
+      if (!isPageOnline() || document.hidden) return;
+      const profiles = (await Promise.all(authors.map((id) => cache.read(id)))).filter((one) => one !== null);
+      if (!isCurrent) return;
+      // One change for all of them, and none when nobody changed.
+      setRead((before) => {
+        const isKnown =
+          before?.scope === scope && profiles.every((one) => before.profiles.get(one.id) === one);
+        if (isKnown) return before;
+        const earlier = before?.scope === scope ? before.profiles : [];
+        return { scope, profiles: new Map([...earlier, ...profiles.map((one) => [one.id, one] as const)]) };
+      });
+    };
+    const refreshSoon = () => void refresh();
+    refreshSoon();
+    const timer = setInterval(refreshSoon, POLL_MS);
+    window.addEventListener('focus', refreshSoon);
+    window.addEventListener('online', refreshSoon);
+    document.addEventListener('visibilitychange', refreshSoon);
+    return () => {
+      isCurrent = false;
+      clearInterval(timer);
+      window.removeEventListener('focus', refreshSoon);
+      window.removeEventListener('online', refreshSoon);
+      document.removeEventListener('visibilitychange', refreshSoon);
+    };
+  }, [scope, authors, seeds, cache]);
+
+  return useCallback(
+    (user) => {
+      if (!scope) return user;
+      const fetched = read?.scope === scope ? read.profiles.get(user.id) : undefined;
+      const seeded = knownById.get(user.id);
+      const isFetchedNewer = fetched && (fetched.observedAt ?? 0) >= (seeded?.observedAt ?? 0);
+      const newest = user.id === currentUserId ? currentUser : isFetchedNewer ? fetched : seeded;
+      return newest ? { ...user, displayName: newest.displayName, avatarUrl: newest.avatarUrl } : user;
+    },
+    [scope, read, knownById, currentUserId, currentUser],
+  );
+}
