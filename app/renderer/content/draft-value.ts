@@ -1,4 +1,4 @@
-import type { ContentFormat, DraftState, Mention, ReplyQuote } from '@nadri/api-client';
+import type { ContentFormat, DraftState, DraftVersion, Mention, ReplyQuote } from '@nadri/api-client';
 import { applicationFingerprint } from '@nadri/shared/e2ee/application-fingerprint';
 import { isPlainRecord } from '@nadri/shared/values';
 
@@ -19,12 +19,21 @@ export interface DraftServerState extends DraftState<DraftValue> {
   chatId: string;
 }
 
-/** One chat's draft as a store keeps it; the stores add fields of their own. */
+/** One chat's draft as it is stored on the device. */
 export interface DraftEntry {
   server: DraftServerState;
   local: DraftValue | null;
+  /** Names the local version: a new one for each change. */
   mutationId: string;
+  /** The service does not have the local version yet. */
   dirty: boolean;
+  /** Another device's newer version that competes with the local one. */
+  conflict?: DraftServerState;
+  /** The version last written to the service, whose answer may have been lost. */
+  writing?: string;
+  /** Versions that went out as messages. */
+  queuedMutations?: string[];
+  queuedVersions?: DraftVersion[];
 }
 
 export function emptyDraftValue(): DraftValue {

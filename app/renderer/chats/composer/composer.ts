@@ -16,6 +16,14 @@ export interface VoiceNote {
   waveform: number[];
 }
 
+/** A voice note that has not gone out yet: it is being sent, or it failed and waits for the user. */
+export interface UnsentVoiceNote {
+  readonly id: string;
+  readonly note: VoiceNote;
+  readonly sending: boolean;
+  readonly error: string | null;
+}
+
 export interface ComposerState {
   readonly text: string;
   readonly contentFormat: ContentFormat;
@@ -29,18 +37,17 @@ export interface ComposerState {
   readonly sending: boolean;
   readonly sendFailure: string | null;
 
-  /** Files chosen for the attachment dialog, which is open while there are any and `attachmentDialogOpen` holds. */
+  /** Files chosen for the attachment dialog, which is open while there are any. */
   readonly composerFiles: readonly File[];
-  readonly attachmentDialogOpen: boolean;
   readonly attachmentCaption: string;
+  readonly attachmentDismissedUrls: readonly string[];
   readonly attachmentError: string | null;
 
-  /** A voice note whose sending has not settled, or failed. */
-  readonly voiceNote: {
-    readonly note: VoiceNote;
-    readonly sending: boolean;
-    readonly error: string | null;
-  } | null;
+  /** In the order of recording. */
+  readonly voiceNotes: readonly UnsentVoiceNote[];
+
+  /** The first message to a person has made this chat, where unsent text has gone too: the screen opens it. */
+  readonly openedChatId: string | null;
 
   /** Another device wrote another draft; the user chooses. */
   readonly draftConflict: DraftServerState | null;
@@ -57,6 +64,9 @@ export interface Composer {
   readonly target: ComposerTarget;
   readonly state: StoreApi<ComposerState>;
 
+  /** A screen shows it: meanwhile its draft follows other devices. Returns a function for when it is left. */
+  show(): () => void;
+  /** Without `mentions`, those in the text move along with it. */
   change(
     value: Partial<Pick<DraftValue, 'text' | 'contentFormat' | 'mentions' | 'dismissedPreviewUrls'>>,
   ): void;
@@ -67,7 +77,7 @@ export interface Composer {
   /** Sends what is written, or saves the edit. */
   submit(): Promise<void>;
 
-  /** Refused files are told in `attachmentError`; returns whether any was taken. */
+  /** None are taken during an edit, or for a person without a chat. Refused files are told in `attachmentError`; returns whether any was taken. */
   addFiles(files: readonly File[]): boolean;
   removeFile(index: number): void;
   changeCaption(text: string, dismissedPreviewUrls: readonly string[]): void;
@@ -75,7 +85,9 @@ export interface Composer {
   closeAttachments(): void;
   sendAttachments(sendAsFile: boolean): Promise<void>;
 
-  sendVoiceNote(note: VoiceNote): Promise<void>;
-  discardVoiceNote(): void;
+  /** Returns at once; what becomes of it is told in `voiceNotes`, also after the screen was left. */
+  sendVoiceNote(note: VoiceNote): void;
+  retryVoiceNote(id: string): void;
+  discardVoiceNote(id: string): void;
   resolveDraftConflict(keepLocal: boolean): void;
 }
