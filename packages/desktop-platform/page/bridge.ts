@@ -5,6 +5,8 @@ export interface BridgeSettings {
   pageOrigin: string;
   /** Channel on which the host decides about screen captures. */
   captureChannel: string;
+  /** The host accepts no larger message; an oversized one would break the connection for all others. */
+  maxMessageBytes: number;
 }
 
 /** Chromium's own; the DOM's types do not know it. */
@@ -35,7 +37,7 @@ interface Codec {
  * so it uses nothing from outside itself. It keeps what it needs of the platform, since page scripts may replace it.
  */
 export function installBridge(settings: BridgeSettings, codec: Codec): PageBridge {
-  const { token, pageOrigin, captureChannel } = settings;
+  const { token, pageOrigin, captureChannel, maxMessageBytes } = settings;
   const { packFrame, unpackFrame } = codec;
   const Socket = WebSocket;
   const Request = XMLHttpRequest;
@@ -47,8 +49,6 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
   const RECONNECT_DELAY_MS = 200;
   /** How long after a click or key press a page may still ask for a capture. */
   const GESTURE_MS = 5000;
-  /** The host accepts no larger message; an oversized one would break the connection for all others. */
-  const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
 
   const pending = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
@@ -93,7 +93,7 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
 
   const transmit = (message: unknown[]) => {
     const frame = packFrame(message);
-    if (frame.length > MAX_MESSAGE_BYTES) throw new RangeError('The message is too large.');
+    if (frame.length > maxMessageBytes) throw new RangeError('The message is too large.');
     if (socket.readyState === OPEN) apply(sendFrame, socket, [frame]);
     else waiting.push(frame);
   };

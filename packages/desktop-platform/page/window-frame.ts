@@ -44,16 +44,21 @@ export function installWindowFrame(settings: FrameSettings): void {
   });
 
   const isBrowserShortcut = (event: KeyboardEvent): boolean => {
-    if (/^F([1356789]|1[0-2])$/.test(event.key)) return true;
+    if (/^F([136789]|1[0-2])$/.test(event.key)) return true;
     if (event.altKey && !event.ctrlKey) return /^(ArrowLeft|ArrowRight|Home|Key[DEF])$/.test(event.code);
     if (!event.ctrlKey && !event.metaKey) return false;
     if (/^(Digit|Numpad)\d$|^(Equal|Minus|NumpadAdd|NumpadSubtract|F4|Tab)$/.test(event.code)) return true;
     return event.shiftKey ? /^Key[^VZ]$/.test(event.code) : /^Key[^ABCIVXYZ]$/.test(event.code);
   };
-  const opensWindow = (event: KeyboardEvent) =>
-    (event.ctrlKey || event.metaKey) && /^Key[NTW]$/.test(event.code);
-  // The page sees its own shortcuts first; those that open or close windows cannot wait for it.
-  window.addEventListener('keydown', (event) => opensWindow(event) && event.preventDefault(), true);
+  /** Opens, closes or reloads a window. A reload would look like the user's wish to close it. */
+  const isWindowShortcut = (event: KeyboardEvent): boolean => {
+    if (event.key === 'F5' || event.key.startsWith('Browser')) return true;
+    // The engine's own task manager.
+    if (event.key === 'Escape') return event.shiftKey;
+    return (event.ctrlKey || event.metaKey) && /^Key[NRTW]$/.test(event.code);
+  };
+  // The page sees its own shortcuts first; those of windows cannot wait for it.
+  window.addEventListener('keydown', (event) => isWindowShortcut(event) && event.preventDefault(), true);
   window.addEventListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault());
   window.addEventListener('contextmenu', (event) => event.preventDefault());
   window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });

@@ -261,7 +261,10 @@ export interface SecretStore {
   startDecryption(head: Uint8Array): StartedDecryption;
   /** Length of the head. */
   readonly headLength: number;
-  /** Settles when the key was read or found unavailable; never rejects. */
+  /**
+   * Settles when the key was read or found unavailable; never rejects. Asks the system again when it gave no key
+   * before.
+   */
   ready(): Promise<void>;
 }
 
@@ -317,6 +320,8 @@ export interface PlatformDialogs {
     cancelId: number;
     checkbox?: { label: string; checked: boolean };
     parent?: PlatformWindow;
+    /** Closes the box. */
+    signal?: AbortSignal;
   }): Promise<{ button: number; checkboxChecked: boolean }>;
 }
 

@@ -74,6 +74,13 @@ describe('bridge', () => {
     undo();
   });
 
+  test('the largest protected attachment fits into one call', async () => {
+    const undo = platform.messages.handle('measure', (_sender, text) => String(text).length);
+    const length = Math.ceil((32 * 1024 * 1024) / 3) * 4;
+    expect(await inPage(window, `api.invoke('measure', 'A'.repeat(${length}))`)).toBe(length);
+    undo();
+  });
+
   test('a handler’s error reaches the page with exactly its text', async () => {
     const undo = platform.messages.handle('refuse', () => {
       throw new Error('Нет доступа.');
@@ -182,6 +189,36 @@ describe('a window in the hands of its user', () => {
   });
 });
 
+test('a page that is stuck loses its process, one that answers keeps it', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const own = await startPlatform();
+  try {
+    const open = async () => {
+      const window = own.windows.create(OPTIONS);
+      await window.loadPage('index.html');
+      return window;
+    };
+    const [stuck, working] = [await open(), await open()];
+    const crashed = vi.fn();
+    working.on('crashed', crashed);
+    let hasEnded = false;
+    stuck.on('crashed', () => {
+      hasEnded = true;
+    });
+    inPage(stuck, 'for (;;);').catch(() => {});
+    while (!hasEnded) {
+      vi.advanceTimersByTime(1000);
+      await inPage(working, '0');
+    }
+    await stuck.reload();
+    expect(await inPage(stuck, 'typeof api.invoke')).toBe('function');
+    expect(crashed).not.toHaveBeenCalled();
+  } finally {
+    vi.useRealTimers();
+    await own.stop();
+  }
+});
+
 test('a message box answers with its button and its check box', async () => {
   const answer = platform.dialogs.message({
     title: 'Вопрос',
@@ -206,6 +243,21 @@ test('a message box answers with its button and its check box', async () => {
   // The box is gone before the key is up again.
   await (await pageOf('Ещё вопрос')).keyboard.press('Escape').catch(() => {});
   expect(await cancelled).toEqual({ button: 1, checkboxChecked: false });
+});
+
+test('a message box that has become pointless closes', async () => {
+  const pointless = new AbortController();
+  const answer = platform.dialogs.message({
+    title: 'Пустой вопрос',
+    message: 'Ждать?',
+    buttons: ['Да', 'Нет'],
+    defaultId: 0,
+    cancelId: 1,
+    signal: pointless.signal,
+  });
+  await pageOf('Пустой вопрос');
+  pointless.abort();
+  expect(await answer).toEqual({ button: 1, checkboxChecked: false });
 });
 
 test('requests to the given address carry the headers of that moment, others do not', async () => {

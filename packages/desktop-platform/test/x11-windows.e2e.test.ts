@@ -62,6 +62,22 @@ test('the page fills the whole window, and the window manager draws no frame', a
   await eventually(() => expect(windowList()).toContain(TITLE));
 });
 
+test('a window that is larger than the screen opens as large as the screen', async () => {
+  const large = platform.windows.create({
+    width: 1200,
+    height: 1000,
+    backgroundColor: '#17163f',
+    show: true,
+    titleBar: 'overlay',
+    bridgeScript: '',
+  });
+  await large.loadPage('index.html');
+  await eventually(() => expect(large.bounds).toMatchObject({ y: 0, width: 1200, height: 800 }));
+  expect(large.bounds.x + large.bounds.width).toBeLessThanOrEqual(1280);
+  large.close();
+  await eventually(() => expect(windowList().trim().split('\n')).toHaveLength(1));
+});
+
 test('hides from the task list and comes back with the keyboard', async () => {
   window.hide();
   await eventually(() => expect(windowList()).not.toContain(TITLE));
@@ -143,7 +159,9 @@ test('a button in the title bar is a button, not a handle', async () => {
   expect(window.bounds).toEqual(START);
 });
 
-test('browser shortcuts open nothing', async () => {
+test('browser shortcuts open nothing and close nothing', async () => {
+  const asked = vi.fn((event) => event.preventDefault());
+  const undo = window.on('close', asked);
   mouse('mousemove', 500, 400, 'click', 1);
   program(
     'xdotool',
@@ -157,7 +175,12 @@ test('browser shortcuts open nothing', async () => {
     'ctrl+p',
     'F11',
   );
+  // A dialog of the page may keep its keys to itself.
+  await inPage(window, `document.body.addEventListener('keydown', (event) => event.stopPropagation())`);
+  program('xdotool', 'key', 'F5', 'ctrl+r', 'XF86Reload', 'XF86HomePage', 'XF86Search', 'shift+Escape');
   await sleep(700);
+  expect(asked).not.toHaveBeenCalled();
+  undo();
   expect(windowList().trim().split('\n')).toHaveLength(1);
   expect(window.bounds).toEqual(START);
 });

@@ -2,7 +2,7 @@ import { installBridge, lockFrame } from '#page/bridge';
 import { installWindowFrame } from '#page/window-frame';
 import type { FrameSettings } from '../windows/frame-messages';
 import { packFrame, unpackFrame } from './frames';
-import { BLANK_PATH, PAGE_ORIGIN } from './page-server';
+import { BLANK_PATH, MAX_MESSAGE_BYTES, PAGE_ORIGIN } from './page-server';
 
 export const CAPTURE_CHANNEL = 'platform:capture';
 
@@ -13,7 +13,12 @@ const IS_OWN_PAGE = `location.origin === ${JSON.stringify(PAGE_ORIGIN)} && !loca
 
 /** Source of the page's end of the bridge, with the window's own script on top. */
 export function bridgeSource(token: string, windowScript: string): string {
-  const settings = { token, pageOrigin: PAGE_ORIGIN, captureChannel: CAPTURE_CHANNEL };
+  const settings = {
+    token,
+    pageOrigin: PAGE_ORIGIN,
+    captureChannel: CAPTURE_CHANNEL,
+    maxMessageBytes: MAX_MESSAGE_BYTES,
+  };
   return `(() => {
     ${HELPERS}
     if (window !== top) return (${lockFrame})();

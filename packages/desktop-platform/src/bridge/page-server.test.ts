@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -103,4 +104,18 @@ test('so does the bridge’s connection', async () => {
   expect(await connect(line.token, PAGE_ORIGIN)).toBe('open');
   expect(await connect(line.token, 'http://evil.example')).toContain('403');
   expect(await connect('constructor', PAGE_ORIGIN)).toContain('403');
+});
+
+test.each([
+  ['no list', null],
+  ['no list either', { 0: 'send', 1: 'news', 2: [] }],
+  ['of an unknown kind', ['shout', 'news', []]],
+  ['without arguments', ['call', 1, 'question']],
+  ['without a number', ['call', '1', 'question', []]],
+])('a message that is %s ends its own connection only', async (_name, message) => {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.bridge/${line.token}`, { origin: PAGE_ORIGIN });
+  await once(socket, 'open');
+  socket.send(packFrame(message));
+  await once(socket, 'close');
+  expect((await ask('/index.html')).status).toBe(200);
 });

@@ -21,8 +21,11 @@ const BRIDGE_PATH = '/.bridge/';
 const SYNC_PATH = '/.bridge';
 const TOKEN_HEADER = 'x-bridge-token';
 
-/** Room for the largest attachment part with its description. */
-const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
+/**
+ * Bound of one message between page and host. It must hold a protected attachment of 32 MiB, which travels as base64
+ * (43 MiB) together with its description.
+ */
+export const MAX_MESSAGE_BYTES = 64 * 1024 * 1024;
 
 const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -63,6 +66,17 @@ export interface PageFolders {
   pagesFolder: string;
   folders?: Record<string, string> | undefined;
   contentSecurityPolicy?: string | undefined;
+}
+
+type PageMessage =
+  | [kind: 'send', channel: string, args: unknown[]]
+  | [kind: 'call', id: number, channel: string, args: unknown[]];
+
+function isPageMessage(value: unknown): value is PageMessage {
+  if (!Array.isArray(value)) return false;
+  const [kind, ...rest] = value;
+  if (kind === 'call' && typeof rest.shift() !== 'number') return false;
+  return (kind === 'call' || kind === 'send') && typeof rest[0] === 'string' && Array.isArray(rest[1]);
 }
 
 /** A window's line to its page. Events wait while the page is still loading. */
@@ -109,21 +123,22 @@ export class PageLine {
   }
 
   #receive(socket: WebSocket, data: Buffer): void {
-    let message: [string, ...unknown[]];
+    let message: unknown;
     try {
-      message = unpackFrame(data) as [string, ...unknown[]];
+      message = unpackFrame(data);
     } catch {
+      // Refused below.
+    }
+    if (!isPageMessage(message)) {
       // Our own script sends no such thing; whoever does has no business here.
       socket.terminate();
       return;
     }
-    const [kind, ...rest] = message;
-    if (kind === 'send') {
-      const [channel, args] = rest as [string, unknown[]];
-      this.peer.onSend(channel, args);
+    if (message[0] === 'send') {
+      this.peer.onSend(message[1], message[2]);
       return;
     }
-    const [id, channel, args] = rest as [number, string, unknown[]];
+    const [, id, channel, args] = message;
     this.peer
       .onCall(channel, args)
       .then((value) => packFrame(['answer', id, true, value]))

@@ -12,6 +12,7 @@ import type {
   WindowOptions,
 } from '../platform';
 import type { FrameMessage } from './frame-messages';
+import { PagePulse } from './page-pulse';
 import { moveByEdge } from './rectangles';
 import type { SurfaceParts, SurfaceState, WindowSurface } from './window-surface';
 
@@ -76,6 +77,16 @@ export class BrowserWindow implements PlatformWindow {
   /** The next question before unloading is about a load that the host asked for. */
   #reloading = false;
   #loadEnded: (() => void)[] = [];
+  /** A debugger may hold the page for as long as it likes. */
+  #isInspected = false;
+  readonly #pulse = new PagePulse(
+    () => this.#command('Runtime.evaluate', { expression: '0' }),
+    () => {
+      console.error('A page does not answer any more; its process is ended.');
+      // Reaches the process past the page's own thread; "crashed" follows.
+      this.#command('Page.crash').catch(() => {});
+    },
+  );
   #declareGone = () => {};
   #gone = new Promise<void>((resolve) => {
     this.#declareGone = resolve;
@@ -213,6 +224,7 @@ export class BrowserWindow implements PlatformWindow {
   }
 
   openDeveloperTools(): void {
+    this.#isInspected = true;
     this.#do(async () => {
       await this.host.devTools.send('Target.openDevTools', { targetId: this.#target?.targetId });
     });
@@ -234,6 +246,15 @@ export class BrowserWindow implements PlatformWindow {
     return answer.result?.value;
   }
 
+  /**
+   * To be called at regular intervals. A stuck page has neither a title bar nor an answer to the window manager, so
+   * its user could not even close the window.
+   */
+  checkPulse(): void {
+    if (this.isVisible && this.#loadsOwnPage && !this.#isInspected) this.#pulse.beat();
+    else this.#pulse.reset();
+  }
+
   // What the engine reports.
 
   /** The window never leaves its own page: false refuses another. */
@@ -241,6 +262,7 @@ export class BrowserWindow implements PlatformWindow {
     if (!this.#loadsOwnPage) return true;
     if (url.pathname !== this.#pagePath) return false;
     this.line.expectPage();
+    this.#pulse.reset();
     this.#events.emit('load-start');
     return true;
   }

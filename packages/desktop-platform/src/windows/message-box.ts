@@ -27,7 +27,7 @@ export class MessageBoxes {
     });
   }
 
-  async show({ parent, ...options }: MessageBoxOptions): Promise<MessageBoxAnswer> {
+  async show({ parent, signal, ...options }: MessageBoxOptions): Promise<MessageBoxAnswer> {
     const page: MessageBoxPage = { ...options, channel: CHANNEL };
     const window = this.windows.createDialog(
       {
@@ -44,14 +44,20 @@ export class MessageBoxes {
     const answer = new Promise<MessageBoxAnswer>((resolve) => {
       const finish = (button: number, checkboxChecked: boolean) => resolve({ button, checkboxChecked });
       this.#open.set(window, finish);
-      window.on('closed', () => finish(options.cancelId, false));
+      for (const event of ['closed', 'crashed'] as const) {
+        window.on(event, () => finish(options.cancelId, false));
+      }
     });
-    const undo = parent?.on('closed', () => window.close());
+    const close = () => window.close();
+    const undo = parent?.on('closed', close);
+    signal?.addEventListener('abort', close);
+    if (signal?.aborted) close();
     try {
       await Promise.race([window.loadPage(EMPTY_PAGE), answer]);
       return await answer;
     } finally {
       undo?.();
+      signal?.removeEventListener('abort', close);
       this.#open.delete(window);
       window.close();
     }

@@ -24,6 +24,18 @@ export function moveByEdge(
   };
 }
 
+/** The rectangle moved into another by the shortest way, and cut where it is larger. */
+export function moveInto(inner: Rectangle, outer: Rectangle): Rectangle {
+  const width = Math.min(inner.width, outer.width);
+  const height = Math.min(inner.height, outer.height);
+  return {
+    x: Math.min(Math.max(inner.x, outer.x), outer.x + outer.width - width),
+    y: Math.min(Math.max(inner.y, outer.y), outer.y + outer.height - height),
+    width,
+    height,
+  };
+}
+
 /** Area that two rectangles share. */
 export function overlap(one: Rectangle, other: Rectangle): number {
   const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);

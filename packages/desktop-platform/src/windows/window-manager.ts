@@ -4,6 +4,7 @@ import type { BrowserProcess } from '../engine/browser-process';
 import type { DevTools, ProtocolFields } from '../engine/devtools';
 import type { PlatformWindow, PlatformWindows, Rectangle, WindowOptions } from '../platform';
 import { BrowserWindow, type EngineTarget, type WindowHost } from './browser-window';
+import { PULSE_MS } from './page-pulse';
 import { overlap } from './rectangles';
 import { WindowManagerLink } from './window-manager-link';
 import { EngineSurface, type SurfaceParts, type WindowSurface } from './window-surface';
@@ -25,6 +26,7 @@ export class WindowManager implements PlatformWindows {
   #expected: ((target: EngineTarget) => void) | null = null;
   #openings: Promise<unknown> = Promise.resolve();
   #x: WindowManagerLink | null = null;
+  #pulse: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly router: MessageRouter,
@@ -43,6 +45,9 @@ export class WindowManager implements PlatformWindows {
     for (const method of PAGE_EVENTS) {
       devTools.on(method, (fields, session) => this.#bySession(session)?.onEngineEvent(method, fields));
     }
+    this.#pulse = setInterval(() => {
+      for (const window of this.#windows) window.checkPulse();
+    }, PULSE_MS);
     await devTools.send('Target.setDiscoverTargets', { discover: true });
     await devTools.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -108,6 +113,7 @@ export class WindowManager implements PlatformWindows {
   }
 
   detach(): void {
+    clearInterval(this.#pulse);
     this.#x?.close();
     this.#x = null;
   }

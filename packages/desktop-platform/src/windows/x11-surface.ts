@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Rectangle, Unsubscribe } from '../platform';
+import { moveInto } from './rectangles';
 import type { WindowManagerLink } from './window-manager-link';
 import type { SurfaceParts, WindowSurface } from './window-surface';
 
@@ -89,6 +90,8 @@ export class X11Surface implements WindowSurface {
 
   async setMaximized(on: boolean): Promise<void> {
     await this.#ask(on, '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ');
+    // A place that is set any sooner is overwritten by the window manager's own.
+    if (!this.#hidden) await this.#waitForMaximized(on);
     await sleep(SETTLED_MS);
     await this.#readOnce();
   }
@@ -121,16 +124,26 @@ export class X11Surface implements WindowSurface {
       await this.manager.setNumbers(this.window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent.window]);
     }
     await this.#setSmallestSize();
-    const { width, height } = options;
-    await this.#setWindowBounds({
-      width,
-      height,
-      ...(options.x === undefined ? {} : { left: options.x }),
-      ...(options.y === undefined ? {} : { top: options.y }),
-    });
+    const bounds = await this.#firstBounds();
+    await this.setBounds(bounds);
     if (options.fullScreen) await this.setFullScreen(true);
-    state.bounds = { ...state.bounds, width, height };
+    state.bounds = bounds;
     await this.#read();
+  }
+
+  /** Where nobody chose a place, the whole window lies on the screen, smaller than wanted if need be. */
+  async #firstBounds(): Promise<Rectangle> {
+    const { options, devTools, windowId } = this.parts;
+    const { bounds } = await devTools.send('Browser.getWindowBounds', { windowId });
+    const { x = bounds.left, y = bounds.top, width, height } = options;
+    const wanted = { x, y, width, height };
+    if (options.x !== undefined || options.y !== undefined) return wanted;
+    const [left, top, availableWidth, availableHeight] = JSON.parse(
+      await this.#evaluate(
+        'JSON.stringify([screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight])',
+      ),
+    );
+    return moveInto(wanted, { x: left, y: top, width: availableWidth, height: availableHeight });
   }
 
   async #setSmallestSize(): Promise<void> {
@@ -161,6 +174,15 @@ export class X11Surface implements WindowSurface {
       const [state = 0] = await this.manager.getNumbers(this.window, 'WM_STATE');
       return state === wanted ? true : null;
     }, timeLimit);
+  }
+
+  async #waitForMaximized(wanted: boolean): Promise<void> {
+    if (!this.isManaged) return;
+    const maximized = await this.manager.atom('_NET_WM_STATE_MAXIMIZED_VERT');
+    await waitFor(async () => {
+      const states = await this.manager.getNumbers(this.window, '_NET_WM_STATE');
+      return states.includes(maximized) === wanted ? true : null;
+    }, SETTLE_MS);
   }
 
   async #setWindowBounds(bounds: Record<string, number>): Promise<void> {
