@@ -41,6 +41,6 @@ function developmentSetup() {
     headless: env['NADRI_HEADLESS'] === '1',
     devSecretKeyFile: env['NADRI_DEV_SECRET_KEY_FILE'],
     remoteDebuggingPort: port ? Number(port) : undefined,
-    fakeMedia: port !== undefined,
+    fakeMedia: env['NADRI_TEST_FAKE_MEDIA'] === '1',
   };
 }

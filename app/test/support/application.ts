@@ -58,6 +58,7 @@ export class Installation {
         ...process.env,
         NADRI_HEADLESS: '1',
         NADRI_TEST_DEBUGGING_PORT: '0',
+        NADRI_TEST_FAKE_MEDIA: '1',
         NADRI_DESKTOP_USER_DATA_DIR: this.folder,
         NADRI_DEV_SECRET_KEY_FILE: join(this.folder, 'secret.key'),
         ...environment,
