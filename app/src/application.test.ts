@@ -292,4 +292,72 @@ describe('the stored session', () => {
     const third = await start();
     expect(third.platform.call(third.main(), 'get-token')).toBeNull();
   });
+
+  describe('behind a locked keyring', () => {
+    const BOX = 'Хранилище ключей не отвечает';
+    const locked = (platform: MemoryPlatform) => {
+      platform.hasKeyring = false;
+    };
+    beforeEach(async () => {
+      const { platform, main } = await start();
+      platform.call(main(), 'save-session', SESSION);
+    });
+
+    it('is there once the user has unlocked it and asks again', async () => {
+      let requests = 0;
+      const { platform, main } = await start({
+        prepare: (platform) => {
+          locked(platform);
+          platform.onKeyRequest = () => {
+            platform.hasKeyring = ++requests === 2;
+          };
+          platform.boxAnswers.push({ button: 0, checkboxChecked: false });
+        },
+      });
+      expect(platform.boxes).toEqual([BOX]);
+      expect(platform.call(main(), 'get-session')).toEqual(SESSION);
+    });
+
+    it('is there when the keyring answers while the user is still being told', async () => {
+      vi.useFakeTimers();
+      let unlock = () => {};
+      let given: MemoryPlatform | undefined;
+      const starting = start({
+        prepare: (platform) => {
+          given = platform;
+          locked(platform);
+          platform.onKeyRequest = () =>
+            new Promise((resolve) => {
+              unlock = () => {
+                platform.hasKeyring = true;
+                resolve();
+              };
+            });
+        },
+      });
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(given?.boxes).toEqual([BOX]);
+      unlock();
+      const { platform, main } = await starting;
+      expect(platform.call(main(), 'get-session')).toEqual(SESSION);
+    });
+
+    it('gives way to a new sign-in, which is kept once the keyring opens', async () => {
+      const { platform, main } = await start({
+        prepare: (platform) => {
+          locked(platform);
+          platform.boxAnswers.push({ button: 1, checkboxChecked: false });
+        },
+      });
+      expect(platform.call(main(), 'get-session')).toBeNull();
+      platform.onKeyRequest = () => {
+        platform.hasKeyring = true;
+      };
+      const session = { accessToken: 'new access', refreshToken: 'new refresh' };
+      platform.call(main(), 'save-session', session);
+      await new Promise(setImmediate);
+      const next = await start();
+      expect(next.platform.call(next.main(), 'get-session')).toEqual(session);
+    });
+  });
 });

@@ -1,3 +1,4 @@
+import type { SecretStore } from '@nadri/desktop-platform/platform';
 import type { StoredSession } from '../bridge/types';
 import type { SessionLoadStatus, SessionStorage } from './session-storage';
 
@@ -8,10 +9,21 @@ import type { SessionLoadStatus, SessionStorage } from './session-storage';
 export class StoredSessionKeeper {
   private session: StoredSession | null = null;
 
-  constructor(private readonly storage: SessionStorage) {}
+  constructor(
+    private readonly storage: SessionStorage,
+    private readonly keyring: Pick<SecretStore, 'isEncryptionAvailable' | 'ready'>,
+  ) {}
 
   get current(): StoredSession | null {
     return this.session;
+  }
+
+  /** There is a file that only the keyring's key can open, and no key. */
+  get isLocked(): boolean {
+    if (this.keyring.isEncryptionAvailable()) return false;
+    const reported: SessionLoadStatus[] = [];
+    this.storage.load((status) => reported.push(status));
+    return reported.includes('decrypt-and-fallback-failed');
   }
 
   load(): void {
@@ -23,9 +35,17 @@ export class StoredSessionKeeper {
   }
 
   persist(session: StoredSession): void {
+    const isSignIn = this.session === null;
     this.session = session;
+    this.save();
+    // Once for each sign-in: the system may ask the user for a password every time.
+    if (isSignIn && !this.keyring.isEncryptionAvailable()) void this.keyring.ready().then(() => this.save());
+  }
+
+  private save(): void {
+    if (!this.session) return;
     try {
-      this.storage.save(session);
+      this.storage.save(this.session);
     } catch (error) {
       console.error('[auth] Failed to save the session', error);
     }

@@ -10,6 +10,7 @@ import type {
   WindowOptions,
 } from '@nadri/desktop-platform/platform';
 
+type MessageBoxOptions = Parameters<DesktopPlatform['dialogs']['message']>[0];
 type Listener = (...args: never[]) => unknown;
 
 class Listeners {
@@ -140,6 +141,10 @@ const inverted = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0
 export class MemoryPlatform implements DesktopPlatform {
   isPrimaryInstance = true;
   hasTray = true;
+  /** Whether the system gives the key away. */
+  hasKeyring = true;
+  /** Plays the system's answer to a request for the key. */
+  onKeyRequest: () => void | Promise<void> = () => {};
   hasEnded = false;
   clipboardText = '';
   httpCacheClears = 0;
@@ -259,7 +264,7 @@ export class MemoryPlatform implements DesktopPlatform {
   };
   readonly secretStore = {
     headLength: SEAL.length,
-    isEncryptionAvailable: () => true,
+    isEncryptionAvailable: () => this.hasKeyring,
     encryptString: (text: string) => Buffer.concat([SEAL, inverted(Buffer.from(text))]),
     startEncryption: () => ({ headLength: SEAL.length, update: inverted, finish: () => SEAL }),
     decryptString: (data: Uint8Array) => {
@@ -267,10 +272,11 @@ export class MemoryPlatform implements DesktopPlatform {
       return inverted(data.subarray(SEAL.length)).toString();
     },
     startDecryption: (head: Uint8Array) => {
+      if (!this.hasKeyring) throw new Error('Encryption is unavailable');
       if (!SEAL.equals(head)) throw new Error('Not sealed here');
       return { update: inverted, finish: () => {} };
     },
-    ready: async () => {},
+    ready: async () => this.onKeyRequest(),
   };
   readonly tray = {
     create: async (options: NonNullable<MemoryPlatform['trayMenu']>) => {
@@ -286,11 +292,14 @@ export class MemoryPlatform implements DesktopPlatform {
   readonly notifications = { show: async () => true, isSupported: async () => true };
   readonly dialogs = {
     save: async () => null,
-    message: async ({ title }: { title: string }) => {
+    message: async ({ title, cancelId, signal }: MessageBoxOptions) => {
       this.boxes.push(title);
       const answer = this.boxAnswers.shift();
       if (answer instanceof Error) throw answer;
-      return answer ?? new Promise<never>(() => {});
+      if (answer) return answer;
+      return new Promise<{ button: number; checkboxChecked: boolean }>((resolve) => {
+        signal?.addEventListener('abort', () => resolve({ button: cancelId, checkboxChecked: false }));
+      });
     },
   };
   readonly clipboard = {

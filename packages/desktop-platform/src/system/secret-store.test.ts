@@ -1,7 +1,7 @@
 import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fileKey, KeySecretStore } from './secret-store';
 
 let folder: string;
@@ -60,4 +60,15 @@ test('a damaged key file is kept and makes encryption unavailable', async () => 
   expect(store.isEncryptionAvailable()).toBe(false);
   expect(() => store.encryptString('text')).toThrow('Encryption is unavailable');
   expect(statSync(path).size).toBe(5);
+});
+
+test('a keyring that gave no key is asked again, one that did is not', async () => {
+  const readKey = vi.fn(async () => Buffer.alloc(32)).mockRejectedValueOnce(new Error('locked'));
+  const store = new KeySecretStore(readKey, () => undefined);
+  await Promise.all([store.ready(), store.ready()]);
+  expect(store.isEncryptionAvailable()).toBe(false);
+  await store.ready();
+  await store.ready();
+  expect(store.isEncryptionAvailable()).toBe(true);
+  expect(readKey).toHaveBeenCalledTimes(2);
 });

@@ -28,7 +28,7 @@ export type KeySource = () => Promise<Buffer>;
 export class KeySecretStore implements SecretStore {
   readonly headLength = headLength;
   #key: Buffer | null = null;
-  #ready: Promise<void> | null = null;
+  #reading: Promise<void> | null = null;
 
   constructor(
     private readonly readKey: KeySource,
@@ -36,13 +36,18 @@ export class KeySecretStore implements SecretStore {
   ) {}
 
   ready(): Promise<void> {
-    this.#ready ??= this.readKey().then(
-      (key) => {
-        this.#key = key;
-      },
-      (error: unknown) => this.log(`Encryption is unavailable: ${messageOf(error)}`),
-    );
-    return this.#ready;
+    if (this.#key) return Promise.resolve();
+    this.#reading ??= this.readKey()
+      .then(
+        (key) => {
+          this.#key = key;
+        },
+        (error: unknown) => this.log(`Encryption is unavailable: ${messageOf(error)}`),
+      )
+      .finally(() => {
+        this.#reading = null;
+      });
+    return this.#reading;
   }
 
   isEncryptionAvailable(): boolean {
