@@ -11,18 +11,26 @@ interface FileCardProps {
   icon?: ReactNode;
   /** From 0 to 100 while it is under way. */
   progress?: number | null;
+  /** Makes the name a button. */
+  onOpen?: (() => void) | undefined;
   /** Buttons at the right end. */
   children?: ReactNode;
 }
 
-export function FileCard({ name, detail, icon, progress, children }: FileCardProps) {
+export function FileCard({ name, detail, icon, progress, onOpen, children }: FileCardProps) {
   return (
     <div className={styles.card}>
       <span className={styles.icon} aria-hidden="true">
         {icon ?? <FileText size={18} />}
       </span>
       <div className={styles.text}>
-        <b title={name}>{name}</b>
+        {onOpen ? (
+          <button type="button" title={name} onClick={onOpen}>
+            <b>{name}</b>
+          </button>
+        ) : (
+          <b title={name}>{name}</b>
+        )}
         <small>{detail}</small>
         {progress !== undefined && <ProgressBar label={name} value={progress} />}
       </div>

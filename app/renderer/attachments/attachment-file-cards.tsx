@@ -1,0 +1,58 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
+import { Download } from 'lucide-react';
+import { useState } from 'react';
+import { shownFileName } from '../content/file-name';
+import type { MessageAttachment } from '../content/register-encrypted-attachment';
+import { userErrorMessage } from '../core/user-error-message';
+import { platformAdapter } from '../platform/platform-adapter';
+import { Button } from '../ui/button';
+import { FileCard } from '../ui/file-card';
+import styles from './attachment-file-cards.module.css';
+import type { AttachmentViewProps } from './attachment-view';
+import { resolveAttachmentUrl } from './attachment-view-utilities';
+
+export function AttachmentFileCards({ attachments }: AttachmentViewProps) {
+  return attachments.map((attachment) => <AttachmentFileCard key={attachment.id} attachment={attachment} />);
+}
+
+function AttachmentFileCard({ attachment }: { attachment: MessageAttachment }) {
+  const { url, originalName, size, missingAt } = attachment;
+  const name = shownFileName(originalName);
+  const [saving, setSaving] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const sizeText = size ? `${(size / 1024).toFixed(1)} КБ` : '';
+
+  if (missingAt) {
+    return (
+      <div className={styles.missing}>
+        <FileCard name={name} detail={['Вложение недоступно', sizeText].filter(Boolean).join(' · ')} />
+      </div>
+    );
+  }
+
+  async function save() {
+    setSaving(true);
+    setFailure(null);
+    try {
+      await platformAdapter.saveAttachment(resolveAttachmentUrl(url, API_ORIGIN), name);
+    } catch (error) {
+      setFailure(userErrorMessage(error));
+    }
+    setSaving(false);
+  }
+
+  return (
+    <div className={styles.file}>
+      <FileCard name={name} detail={sizeText} onOpen={saving ? undefined : save}>
+        <Button look="icon" busy={saving} aria-label={`Скачать ${name}`} onClick={save}>
+          <Download size={18} aria-hidden="true" />
+        </Button>
+      </FileCard>
+      {failure && (
+        <p role="alert" className={styles.failure}>
+          Не удалось скачать файл. {failure}
+        </p>
+      )}
+    </div>
+  );
+}
