@@ -1,4 +1,4 @@
-type KeyStorage = Pick<Storage, 'length' | 'key' | 'getItem' | 'setItem' | 'removeItem'>;
+export type KeyStorage = Pick<Storage, 'length' | 'key' | 'getItem' | 'setItem' | 'removeItem'>;
 
 export function legacyPurgeMarkerKey(userId: string): string {
   return `nadri:legacy-history-purged:v1:${userId}`;
@@ -17,7 +17,7 @@ export function isLegacyHistoryPurged(storage: Pick<Storage, 'getItem'>, userId:
   }
 }
 
-function removeDrafts(storage: KeyStorage, userId: string): void {
+export function removeLegacyDrafts(storage: KeyStorage, userId: string): void {
   const prefix = legacyDraftPrefix(userId);
   // Backwards, since removing a key moves those behind it.
   for (let index = storage.length - 1; index >= 0; index -= 1) {
@@ -33,10 +33,10 @@ export async function runLegacyHistoryPurge(
   purgeResources: () => Promise<unknown>,
 ): Promise<void> {
   storage.setItem(legacyPurgeMarkerKey(userId), 'pending');
-  removeDrafts(storage, userId);
+  removeLegacyDrafts(storage, userId);
   await purgeResources();
   // Drafts written meanwhile.
-  removeDrafts(storage, userId);
+  removeLegacyDrafts(storage, userId);
   storage.setItem(legacyPurgeMarkerKey(userId), 'complete');
 }
 

@@ -67,6 +67,25 @@ export function fixVideoFileType(file: File): File {
   return type && file.type !== type ? withType(file, type) : file;
 }
 
+const IMAGE_TYPES_BY_EXTENSION: Readonly<Record<string, string>> = {
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  webp: 'image/webp',
+  gif: 'image/gif',
+};
+
+/** Some systems don't know the type of a picked file, or a wrong one. */
+export function fixFileType(file: File): File {
+  const fixed = fixVideoFileType(fixAudioFileType(file));
+  const type = fixed.type ? undefined : typeOf(IMAGE_TYPES_BY_EXTENSION, file.name);
+  return type ? withType(file, type) : fixed;
+}
+
+/** Can be shown or played in the message. */
+export const isMediaType = (type: string): boolean =>
+  isImageMimeType(type) || /^(?:audio|video)\//i.test(type);
+
 export const webpFileName = (name: string): string => `${name.replace(/\.[^./\\]*$/, '') || 'image'}.webp`;
 
 export function fitWithin(width: number, height: number, longestSide = LONGEST_SIDE): Dimensions {

@@ -16,6 +16,12 @@ import { NO_RIGHTS_TEXT, translateServerError } from './server-error-texts';
 
 export const genericActionFailureText = 'Не удалось выполнить действие. Попробуйте ещё раз.';
 
+export const chatNotReadyText = 'Защищённый чат ещё готовится. Отправка пока недоступна.';
+export const changedWhilePreparingText =
+  'Текст изменился во время подготовки отправки. Отправьте актуальный текст.';
+export const otherAttachmentsUnderWayText = 'Сначала завершите предыдущую отправку вложения.';
+export const tooManyAttachmentsText =
+  'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
 export const draftConflictText = 'Черновик изменён в другом клиенте. Выберите версию перед отправкой.';
 
 const NEW_MEMBER_KEYS_TEXT =
@@ -41,6 +47,10 @@ const SHOWN_AS_THEY_ARE = new Set([
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   draftConflictText,
+  chatNotReadyText,
+  changedWhilePreparingText,
+  otherAttachmentsUnderWayText,
+  tooManyAttachmentsText,
 ]);
 
 const CLAIMED_BY_OTHER_DEVICE =

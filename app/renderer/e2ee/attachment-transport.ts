@@ -3,6 +3,7 @@ import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
+import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
 import { chatPath } from './chat-records';
 import { runInOrder } from './coordination';
 import { EnrollmentTransport } from './enrollment-transport';
@@ -105,13 +106,13 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     if (givenId && (await this.storedMessage(chatId, givenId))) return givenId;
     if (earlier && !isOver) {
       if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
-        throw new Error('Сначала завершите предыдущую отправку вложения.');
+        throw new Error(otherAttachmentsUnderWayText);
       }
       return this.resumeAttachmentUploadUnlocked(signal, earlier);
     }
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
     if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
-      throw new Error('За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.');
+      throw new Error(tooManyAttachmentsText);
     }
 
     const attachments: AttachmentEnvelope[] = [];

@@ -23,6 +23,7 @@ const OPERATIONS = [
   'action',
   'forward',
   'pendingStatus',
+  'unsentMessages',
   'cancelPending',
   // People and trust
   'contactStates',

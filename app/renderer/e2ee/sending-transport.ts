@@ -62,6 +62,10 @@ function isRefused(error: unknown): boolean {
   );
 }
 
+/** The message's event was taken back: the message can go out only under a new event id. */
+export const isGivenUp = (error: unknown): boolean =>
+  [cancelledText, 'SEND_CANCELLED'].some((text) => errorText(error).includes(text));
+
 /** Encrypts messages and brings them to the service, each exactly once. */
 export abstract class SendingTransport extends SelfSendTransport {
   /** Resolves with the message's id once the service has taken it. A repeated call passes the same ids. */
@@ -94,8 +98,7 @@ export abstract class SendingTransport extends SelfSendTransport {
     try {
       return await this.send(...message);
     } catch (error) {
-      const isGivenUp = [cancelledText, 'SEND_CANCELLED'].some((text) => errorText(error).includes(text));
-      if (!isGivenUp) throw error;
+      if (!isGivenUp(error)) throw error;
       const [chatId, textSource, contentFormat, messageId, draftVersion, attachments, data] = message;
       return this.send(chatId, textSource, contentFormat, messageId, draftVersion, attachments, data);
     }

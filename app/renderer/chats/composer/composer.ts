@@ -84,6 +84,8 @@ export interface Composer {
   /** Closes the dialog; its caption goes back into the text. */
   closeAttachments(): void;
   sendAttachments(sendAsFile: boolean): Promise<void>;
+  /** Takes back what is unsent in a protected chat, be it files or a text. */
+  cancelPendingSend(): Promise<void>;
 
   /** Returns at once; what becomes of it is told in `voiceNotes`, also after the screen was left. */
   sendVoiceNote(note: VoiceNote): void;

@@ -1,0 +1,156 @@
+import type { ChatCryptoMode, ContentFormat, DraftVersion, Mention } from '@nadri/api-client';
+import {
+  ATTACHMENT_SIZE_LIMIT_TEXT,
+  exceedsAttachmentSizeLimit,
+} from '@nadri/shared/attachments/upload-limits';
+import { E2EE_ATTACHMENT_LIMIT, E2EE_ATTACHMENT_LIMIT_MESSAGE } from '@nadri/shared/e2ee/attachment-envelope';
+import { fixFileType, isMediaType } from '../../content/media-files';
+import { chatNotReadyText, draftConflictText } from '../../core/user-error-message';
+import { beginCryptoActivity } from '../../e2ee/crypto-activity';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { ComposedText } from './composed-text';
+import type { ComposerState } from './composer';
+import type { DraftStore } from './draft-store';
+
+interface FileToSend {
+  file: File;
+  displayMode: 'media' | 'file';
+}
+
+/** One message with files for a plain chat. */
+export interface AttachmentUpload {
+  chatId: string;
+  senderId: string;
+  caption: string;
+  contentFormat: ContentFormat;
+  linkPreviewDisabled: boolean;
+  replyToMessageId?: string;
+  mentions: Mention[];
+  files: FileToSend[];
+  /** Awaited before the message is sent; never fails. */
+  prepareDraft(): Promise<DraftVersion | undefined>;
+  onDraftSent(version: DraftVersion): void;
+}
+
+/** Uploads the files of plain chats and then sends their messages, whatever chat is open meanwhile. */
+export interface AttachmentUploads {
+  enqueue(upload: AttachmentUpload): unknown;
+}
+
+export interface AttachmentServices {
+  readonly userId: string;
+  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments'>;
+  readonly uploads: AttachmentUploads;
+}
+
+export interface PickedFiles {
+  readonly taken: readonly File[];
+  readonly error: string | null;
+}
+
+export function pickFiles(files: readonly File[], isProtected: boolean): PickedFiles {
+  const fixed = files.map(fixFileType);
+  const taken = fixed.filter(
+    (file) => !exceedsAttachmentSizeLimit(file) && !(isProtected && file.size > E2EE_ATTACHMENT_LIMIT),
+  );
+  const limitText = isProtected ? E2EE_ATTACHMENT_LIMIT_MESSAGE : ATTACHMENT_SIZE_LIMIT_TEXT;
+  return { taken, error: taken.length < fixed.length ? limitText : null };
+}
+
+/** What goes out with one press of the dialog's button. */
+export interface AttachmentMessage {
+  readonly files: readonly File[];
+  readonly sendAsFile: boolean;
+  readonly caption: ComposedText;
+  readonly reply: ComposerState['reply'];
+  readonly mode: ChatCryptoMode;
+  readonly store: DraftStore;
+}
+
+interface Batch extends Pick<AttachmentMessage, 'files' | 'sendAsFile'> {
+  readonly messageId: string;
+  readonly caption: string;
+}
+
+const isSameBatch = (batch: Batch, { files, sendAsFile, caption }: AttachmentMessage): boolean =>
+  batch.sendAsFile === sendAsFile &&
+  batch.caption === caption.text &&
+  batch.files.length === files.length &&
+  batch.files.every((file, index) => file === files[index]);
+
+/** Sends the files of one chat's dialog. */
+export class AttachmentSender {
+  /** The last try in a protected chat: a repeated one keeps its id, so it never makes a second message. */
+  private batch: Batch | null = null;
+
+  constructor(
+    private readonly chatId: string,
+    private readonly services: AttachmentServices,
+  ) {}
+
+  /** Resolves once the message is out, in a plain chat once it is on its way. */
+  async send(message: AttachmentMessage): Promise<void> {
+    const { files, sendAsFile, mode } = message;
+    if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
+    const items = files.map(
+      (file): FileToSend => ({
+        file,
+        displayMode: !sendAsFile && isMediaType(file.type) ? 'media' : 'file',
+      }),
+    );
+    if (mode === 'legacy_plain') this.handOver(message, items);
+    else await this.sendProtected(message, items);
+  }
+
+  private handOver({ caption, reply, store }: AttachmentMessage, files: FileToSend[]): void {
+    const { chatId } = this;
+    const { local, mutationId } = store.entry(chatId);
+    const preparing = local ? store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
+    this.services.uploads.enqueue({
+      chatId,
+      senderId: this.services.userId,
+      caption: caption.text,
+      contentFormat: 'markdown',
+      linkPreviewDisabled: caption.linkPreviewDisabled,
+      replyToMessageId: reply?.messageId,
+      mentions: caption.mentions,
+      files,
+      prepareDraft: async () => {
+        const version = await preparing;
+        if (local && !version) await store.releaseToOutbox(chatId, mutationId);
+        return version;
+      },
+      onDraftSent: (version) => void store.releaseToOutbox(chatId, mutationId, version),
+    });
+  }
+
+  private async sendProtected(message: AttachmentMessage, items: FileToSend[]): Promise<void> {
+    const { caption, reply, store, files, sendAsFile } = message;
+    const { chatId, services } = this;
+    if (!this.batch || !isSameBatch(this.batch, message)) {
+      this.batch = { messageId: crypto.randomUUID(), files, sendAsFile, caption: caption.text };
+    }
+    const { messageId } = this.batch;
+    const endActivity = beginCryptoActivity(services.userId);
+    try {
+      const { local, mutationId, conflict } = store.entry(chatId);
+      if (conflict) throw new Error(draftConflictText);
+      // Without a version the draft ends a little later, from here.
+      const version = local ? await store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
+      const data = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
+      await services.protectedChats.sendAttachments(
+        chatId,
+        caption.text,
+        'markdown',
+        items,
+        version,
+        messageId,
+        data,
+      );
+      if (local) await store.releaseToOutbox(chatId, mutationId, version);
+      this.batch = null;
+    } finally {
+      endActivity();
+    }
+  }
+}

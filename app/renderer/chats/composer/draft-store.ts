@@ -1,0 +1,329 @@
+import type { DraftState, DraftVersion } from '@nadri/api-client';
+import {
+  type DraftEntry,
+  type DraftServerState,
+  type DraftValue,
+  emptyDraftEntry,
+  emptyDraftValue,
+  sameDraftValue,
+} from '../../content/draft-value';
+import { changedWhilePreparingText, draftConflictText } from '../../core/user-error-message';
+
+const WRITE_DELAY_MS = 300;
+/** Each keystroke stores them; only the last few can still be on their way. */
+const KEPT_SENT_DRAFTS = 32;
+
+export interface DraftListener {
+  readonly userId: string;
+  changed(chatId: string): void;
+  /** Null once it works again. */
+  error(chatId: string, text: string | null): void;
+  /** Whether the user is writing in the chat right now. */
+  active(chatId: string): boolean;
+}
+
+export interface DraftAnswer {
+  accepted: boolean;
+  state: DraftState<DraftValue>;
+}
+
+interface Waiter {
+  readonly mutationId: string;
+  version?: DraftVersion;
+}
+
+/** A person there is no chat with yet: such drafts stay on this device. */
+export const isPersonKey = (chatId: string): boolean => chatId.startsWith('direct:');
+
+/**
+ * The drafts of one account's chats: kept on the device at each change, then brought to the service, where the account's
+ * other devices find them. A version written elsewhere replaces what the user is not working on; otherwise they choose.
+ */
+export abstract class DraftStore {
+  protected readonly entries = new Map<string, DraftEntry>();
+  /** The local version that is stored on the device, by chat. */
+  protected readonly stored = new Map<string, string>();
+  protected isDisposed = false;
+  private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
+  private readonly flights = new Map<string, Promise<void>>();
+  /** Changed here since the start, so that another device's version must not replace them unasked. */
+  private readonly authored = new Set<string>();
+  private readonly preparing = new Map<string, Set<Waiter>>();
+
+  protected constructor(protected readonly listener: DraftListener) {}
+
+  /** Keeps the entry on the device. Never fails: what is wrong is told to the listener. */
+  protected abstract persist(chatId: string): Promise<void>;
+  /** Resolves when background work may go on and what is stored on the device has been read. */
+  protected abstract ready(): Promise<void>;
+  protected abstract read(chatId: string): Promise<DraftState<DraftValue>>;
+  /** Without an answer the chat's state has to be read. */
+  protected abstract write(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: DraftValue | null,
+  ): Promise<DraftAnswer | null>;
+  protected abstract syncFailedText(): string;
+
+  protected isClosed(_chatId: string): boolean {
+    return this.isDisposed;
+  }
+
+  protected get isPreparing(): boolean {
+    return this.preparing.size > 0;
+  }
+
+  entry(chatId: string): DraftEntry {
+    const entry = this.entries.get(chatId) ?? emptyDraftEntry(chatId);
+    if (!this.isClosed(chatId)) this.entries.set(chatId, entry);
+    return entry;
+  }
+
+  value(chatId: string): DraftValue {
+    return this.entry(chatId).local ?? emptyDraftValue();
+  }
+
+  isDurable(chatId: string): boolean {
+    const { local, mutationId } = this.entry(chatId);
+    return this.stored.get(chatId) === mutationId || (!local && !mutationId);
+  }
+
+  edit(chatId: string, value: DraftValue): void {
+    if (this.isClosed(chatId)) return;
+    const entry = this.entry(chatId);
+    const local = value.text ? value : null;
+    if (sameDraftValue(entry.local, local)) return;
+    this.authored.add(chatId);
+    this.replaceLocal(entry, local);
+    void this.persist(chatId);
+    this.schedule(chatId);
+  }
+
+  private replaceLocal(entry: DraftEntry, local: DraftValue | null): void {
+    entry.local = local;
+    entry.mutationId = crypto.randomUUID();
+    entry.dirty = true;
+  }
+
+  protected schedule(chatId: string): void {
+    clearTimeout(this.timers.get(chatId));
+    if (this.isClosed(chatId)) return;
+    const timer = setTimeout(() => {
+      this.timers.delete(chatId);
+      this.flush(chatId).catch(() => {});
+    }, WRITE_DELAY_MS);
+    this.timers.set(chatId, timer);
+  }
+
+  private scheduleIfDirty(chatId: string): void {
+    const { dirty, conflict } = this.entry(chatId);
+    if (dirty && !conflict) this.schedule(chatId);
+  }
+
+  /** Brings the local version to the service. */
+  async flush(chatId: string): Promise<void> {
+    if (this.isClosed(chatId) || isPersonKey(chatId)) return;
+    const running = this.flights.get(chatId);
+    if (running) {
+      await running;
+      const { dirty, conflict } = this.entry(chatId);
+      return dirty && !conflict ? this.flush(chatId) : undefined;
+    }
+    const flight = this.sync(chatId).finally(() => this.flights.delete(chatId));
+    this.flights.set(chatId, flight);
+    return flight;
+  }
+
+  private async sync(chatId: string): Promise<void> {
+    await this.ready();
+    const entry = this.entry(chatId);
+    if (this.isClosed(chatId) || !entry.dirty || entry.conflict) return;
+    const { mutationId, local, server, writing } = entry;
+    // Its answer was lost: the service may have it.
+    if (writing && writing !== mutationId) rememberOwn(entry, writing);
+    entry.writing = mutationId;
+    let answer: DraftAnswer | null;
+    try {
+      answer = await this.write(chatId, server.revision, mutationId, local);
+    } catch (error) {
+      if (!this.isClosed(chatId)) this.listener.error(chatId, this.syncFailedText());
+      throw error;
+    }
+    if (this.isClosed(chatId)) return;
+    delete entry.writing;
+    this.listener.error(chatId, null);
+    if (!answer) return this.refresh(chatId);
+    const state = { ...answer.state, chatId };
+    if (!answer.accepted) return this.merge(chatId, state);
+
+    this.acknowledge(chatId, state);
+    const { conflict } = this.entry(chatId);
+    if (!conflict || conflict.revision <= state.revision) {
+      if (state.revision >= entry.server.revision) entry.server = state;
+      delete entry.conflict;
+      if (entry.mutationId === mutationId) entry.dirty = false;
+    }
+    await this.persist(chatId);
+    this.listener.changed(chatId);
+    this.scheduleIfDirty(chatId);
+  }
+
+  /** Looks what other devices have written. */
+  async refresh(chatId: string): Promise<void> {
+    if (this.isClosed(chatId) || isPersonKey(chatId)) return;
+    await this.ready();
+    if (this.isClosed(chatId)) return;
+    const state = await this.read(chatId);
+    if (!this.isClosed(chatId)) await this.merge(chatId, { ...state, chatId });
+  }
+
+  private async merge(chatId: string, server: DraftServerState): Promise<void> {
+    const entry = this.entry(chatId);
+    const newest = Math.max(entry.server.revision, entry.conflict?.revision ?? 0);
+    if (server.revision < newest) return;
+    this.acknowledge(chatId, server);
+    if (server.revision === entry.server.revision && server.mutationId === entry.server.mutationId) {
+      this.scheduleIfDirty(chatId);
+      return;
+    }
+    const isCurrent = server.mutationId === entry.mutationId;
+    if (isCurrent || isOwn(entry, server)) {
+      entry.server = server;
+      delete entry.conflict;
+      if (isCurrent || (!server.value && !entry.local)) entry.dirty = false;
+    } else if (this.competes(chatId, entry, server)) {
+      entry.conflict = server;
+    } else {
+      this.adopt(chatId, entry, server);
+    }
+    await this.persist(chatId);
+    this.listener.changed(chatId);
+    this.scheduleIfDirty(chatId);
+  }
+
+  private competes(chatId: string, { local, dirty }: DraftEntry, { value }: DraftServerState): boolean {
+    if (!local || sameDraftValue(local, value)) return false;
+    return dirty || (!!value && this.authored.has(chatId) && this.listener.active(chatId));
+  }
+
+  private adopt(chatId: string, entry: DraftEntry, server: DraftServerState): void {
+    this.authored.delete(chatId);
+    entry.server = server;
+    entry.local = server.value;
+    entry.mutationId = server.mutationId;
+    entry.dirty = false;
+    delete entry.conflict;
+  }
+
+  resolve(chatId: string, keepLocal: boolean): void {
+    const entry = this.entry(chatId);
+    const { conflict, local } = entry;
+    if (!conflict) return;
+    this.adopt(chatId, entry, conflict);
+    if (keepLocal) {
+      this.authored.add(chatId);
+      this.replaceLocal(entry, local);
+    }
+    void this.persist(chatId);
+    this.listener.changed(chatId);
+    this.scheduleIfDirty(chatId);
+  }
+
+  // Sending
+
+  private acknowledge(chatId: string, { revision, mutationId }: DraftVersion): void {
+    for (const waiter of this.preparing.get(chatId) ?? []) {
+      if (waiter.mutationId === mutationId) waiter.version = { revision, mutationId };
+    }
+  }
+
+  /** The version under which the service has the draft: a message that names it clears the draft everywhere. */
+  async prepareSend(chatId: string, mutationId: string): Promise<DraftVersion> {
+    const { conflict, server } = this.entry(chatId);
+    if (conflict) throw new Error(draftConflictText);
+    const waiter: Waiter = { mutationId };
+    const waiters = this.preparing.get(chatId) ?? new Set();
+    this.preparing.set(chatId, waiters.add(waiter));
+    this.acknowledge(chatId, server);
+    try {
+      if (!waiter.version) await this.flush(chatId);
+    } catch (error) {
+      if (!waiter.version) throw error;
+    } finally {
+      waiters.delete(waiter);
+      if (waiters.size === 0) this.preparing.delete(chatId);
+    }
+    if (this.isDisposed) throw new Error('Аккаунт изменился во время подготовки отправки.');
+    if (this.entry(chatId).conflict) throw new Error(draftConflictText);
+    if (!waiter.version) throw new Error(changedWhilePreparingText);
+    return waiter.version;
+  }
+
+  /** The version has gone out as a message, or is safe in the outbox: the draft ends, unless it has changed since. */
+  async releaseToOutbox(chatId: string, mutationId: string, version?: DraftVersion): Promise<void> {
+    if (this.isClosed(chatId)) return;
+    const entry = this.entry(chatId);
+    const { queuedMutations = [], queuedVersions = [] } = entry;
+    const isCurrent = entry.mutationId === mutationId;
+    const isVersionKnown =
+      !version || queuedVersions.some((known) => known.mutationId === version.mutationId);
+    if (!isCurrent && queuedMutations.includes(mutationId) && isVersionKnown) return;
+    rememberOwn(entry, mutationId);
+    if (!isVersionKnown) entry.queuedVersions = [...queuedVersions, version].slice(-KEPT_SENT_DRAFTS);
+    if (entry.conflict && isOwn(entry, entry.conflict)) {
+      entry.server = entry.conflict;
+      delete entry.conflict;
+    }
+    if (isCurrent) this.replaceLocal(entry, null);
+    this.listener.changed(chatId);
+    await this.persist(chatId);
+    this.scheduleIfDirty(chatId);
+  }
+
+  // Life
+
+  /** After a pause: writes what waits, and looks after the given chats. */
+  async reconnect(shownChatIds: readonly string[]): Promise<void> {
+    await this.ready();
+    const waiting = [...this.entries].filter(([, entry]) => entry.dirty && !entry.conflict);
+    for (const [chatId] of waiting) await this.flush(chatId).catch(() => {});
+    for (const chatId of shownChatIds) await this.refresh(chatId).catch(() => {});
+  }
+
+  protected drop(chatId: string): void {
+    clearTimeout(this.timers.get(chatId));
+    this.timers.delete(chatId);
+    this.entries.delete(chatId);
+    this.stored.delete(chatId);
+    this.authored.delete(chatId);
+  }
+
+  /** What waits is written at the next `reconnect`. */
+  pause(): void {
+    for (const timer of this.timers.values()) clearTimeout(timer);
+    this.timers.clear();
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.pause();
+  }
+}
+
+/** The service may come to hold this version, which then is no other device's. */
+function rememberOwn(entry: DraftEntry, mutationId: string): void {
+  const { queuedMutations = [] } = entry;
+  const others = queuedMutations.filter((id) => id !== mutationId);
+  entry.queuedMutations = [...others, mutationId].slice(-KEPT_SENT_DRAFTS);
+}
+
+/** Whether the service's state says nothing new: it comes from writing or sending the draft here, or is as empty as before. */
+function isOwn(entry: DraftEntry, { mutationId, revision, value }: DraftServerState): boolean {
+  return (
+    (value === null && entry.server.value === null) ||
+    mutationId === entry.writing ||
+    !!entry.queuedMutations?.includes(mutationId) ||
+    (value === null && !!entry.queuedVersions?.some((version) => revision === version.revision + 1))
+  );
+}

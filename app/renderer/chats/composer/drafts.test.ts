@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayedService } from './testing/played-service';
+import { OTHER, PLAIN, PlayedDisk, PlayedWindow, SAFE } from './testing/played-window';
+
+let service: PlayedService;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  service = new PlayedService();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** Long enough for drafts of both kinds to be written and read. */
+const pause = (ms = 5_000) => vi.advanceTimersByTimeAsync(ms);
+
+async function open(options?: ConstructorParameters<typeof PlayedWindow>[1]): Promise<PlayedWindow> {
+  const window = new PlayedWindow(service, options);
+  await pause(20);
+  return window;
+}
+
+const both = test.each([
+  ['plain', PLAIN],
+  ['protected', SAFE],
+]);
+
+both('%s: what is written comes back after a kill, and on the other device', async (_, chat) => {
+  const phone = await open();
+  phone.write(chat, 'наб');
+  phone.write(chat, 'набросок');
+  await vi.advanceTimersByTimeAsync(1);
+  const again = await open({ disk: phone.kill() });
+  await pause(50);
+  expect(again.text(chat)).toBe('набросок');
+  await pause(20_000);
+  expect(service.draft(chat)).toMatchObject({ revision: 1, value: { text: 'набросок' } });
+
+  const laptop = await open();
+  laptop.composer(chat).show();
+  await pause();
+  expect(laptop.text(chat)).toBe('набросок');
+});
+
+both('%s: a sent text leaves no draft anywhere, whenever the application is killed', async (_, chat) => {
+  for (const moment of [0, 1, 4, 6, 11, 300, 1_500]) {
+    const phone = await open();
+    const before = service.messages.length;
+    phone.write(chat, `слово ${moment}`);
+    await pause(moment * 2);
+    void phone.composer(chat).submit();
+    expect(phone.text(chat)).toBe('');
+    await pause(moment);
+    const again = await open({ disk: phone.kill() });
+    await pause(40_000);
+    // Killed before the device had it, the text is still written; it is never in both places.
+    const texts = service.messages.slice(before).map(({ text }) => text);
+    expect([...texts, again.text(chat)].filter(Boolean)).toEqual([`слово ${moment}`]);
+    expect(service.draft(chat).value?.text ?? '').toBe(again.text(chat));
+    again.write(chat, '');
+    await pause();
+    again.kill();
+  }
+});
+
+both('%s: typing on right after sending is no change by another device', async (_, chat) => {
+  const phone = await open();
+  phone.composer(chat).show();
+  phone.write(chat, 'первое');
+  await pause();
+  await phone.composer(chat).submit();
+  phone.write(chat, 'вто');
+  await pause(7);
+  phone.write(chat, 'второе');
+  await pause(20_000);
+  expect(phone.composer(chat).state.getState()).toMatchObject({ text: 'второе', draftConflict: null });
+  expect(service.draft(chat).value?.text).toBe('второе');
+  await phone.composer(chat).submit();
+  await pause(20_000);
+  expect(service.messages.map(({ text }) => text)).toEqual(['первое', 'второе']);
+  expect(service.draft(chat).value).toBeNull();
+});
+
+both('%s: a lost answer to a draft is no change by another device', async (_, chat) => {
+  const phone = await open();
+  phone.composer(chat).show();
+  service.isDeaf = true;
+  phone.write(chat, 'раз');
+  await pause();
+  expect(phone.composer(chat).state.getState().draftError).toContain('только на устройстве');
+  service.isDeaf = false;
+  phone.write(chat, 'раз два');
+  await pause();
+  const state = phone.composer(chat).state.getState();
+  expect(state).toMatchObject({ text: 'раз два', draftConflict: null, draftError: null });
+  expect(service.draft(chat).value?.text).toBe('раз два');
+});
+
+both('%s: of two devices that write at once the user decides', async (_, chat) => {
+  const [phone, laptop] = [await open(), await open()];
+  for (const window of [phone, laptop]) window.composer(chat).show();
+  await pause();
+  phone.write(chat, 'с телефона');
+  laptop.write(chat, 'с ноутбука');
+  await pause(3_000);
+  const [other] = [phone, laptop].filter((window) => window.composer(chat).state.getState().draftConflict);
+  const kept = other!.text(chat);
+  await other!.composer(chat).submit();
+  expect(other!.composer(chat).state.getState().sendFailure).toContain('другом клиенте');
+  other!.composer(chat).resolveDraftConflict(true);
+  await pause();
+  expect(other!.text(chat)).toBe(kept);
+  expect(service.draft(chat).value?.text).toBe(kept);
+});
+
+test('a chosen reply outlives looking away, and a refresh that brings nothing', async () => {
+  const phone = await open();
+  phone.composer(PLAIN).show();
+  await pause();
+  const quote = { id: 'm1', senderId: 'boris', text: 'когда?', isDeleted: false };
+  phone.composer(PLAIN).startReply('m1', quote);
+  await pause(40_000);
+  expect(phone.composer(PLAIN).state.getState().reply).toEqual({ messageId: 'm1', quote });
+});
+
+test('what is typed before anybody knows how the chat is protected becomes its draft', async () => {
+  let tell = () => {};
+  const phone = new PlayedWindow(service, { modes: {} });
+  phone.modes.cryptoMode = () =>
+    new Promise((resolve) => {
+      tell = () => {
+        phone.modes.state.setState({ chatCryptoModes: { [SAFE]: 'e2ee_required' } });
+        resolve('e2ee_required');
+      };
+    });
+  phone.write(SAFE, 'уже пишу');
+  await pause();
+  expect([service.draft(SAFE).value, phone.disk.length]).toEqual([null, 0]);
+  tell();
+  await pause();
+  expect(phone.text(SAFE)).toBe('уже пишу');
+  expect(service.draft(SAFE).value?.text).toBe('уже пишу');
+});
+
+test('an expired session keeps what is written; a sign-out leaves nothing plain on the device', async () => {
+  const phone = await open();
+  phone.write(PLAIN, 'недописано');
+  phone.stop();
+  await pause();
+  expect(service.draft(PLAIN).value).toBeNull();
+  expect(phone.disk.length).toBe(1);
+  const stop = phone.writing.start();
+  await pause(20_000);
+  expect(service.draft(PLAIN).value?.text).toBe('недописано');
+
+  stop();
+  await phone.writing.forget();
+  expect(phone.disk.length).toBe(0);
+  phone.write(PLAIN, 'поздно');
+  expect(phone.disk.length).toBe(0);
+  const next = new PlayedWindow(new PlayedService(), { disk: phone.disk, userId: 'boris' });
+  await pause();
+  expect(next.text(PLAIN)).toBe('');
+});
+
+test('a chat that becomes protected keeps no plain draft', async () => {
+  const phone = await open();
+  phone.write(PLAIN, 'открытым текстом');
+  await pause();
+  const { chatCryptoModes } = phone.modes.state.getState();
+  phone.modes.state.setState({ chatCryptoModes: { ...chatCryptoModes, [PLAIN]: 'e2ee_enrolling' } });
+  expect([phone.disk.length, phone.text(PLAIN)]).toEqual([0, '']);
+});
+
+test('a device that can not store says so and still sends', async () => {
+  const disk = new PlayedDisk();
+  disk.setItem = () => {
+    throw new Error('QuotaExceededError');
+  };
+  const phone = await open({ disk });
+  await pause();
+  phone.write(OTHER, 'важное');
+  expect(phone.composer(OTHER).state.getState()).toMatchObject({ draftDurable: false });
+  expect(phone.composer(OTHER).state.getState().draftError).toContain('Не закрывайте приложение');
+  await phone.composer(OTHER).submit();
+  await pause();
+  expect(service.messages).toMatchObject([{ text: 'важное' }]);
+});

@@ -1,0 +1,207 @@
+import type { ChatCryptoMode, Mention, ReplyQuote } from '@nadri/api-client';
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import type { StoreApi } from 'zustand/vanilla';
+import type { DraftValue } from '../../content/draft-value';
+import type { AccountPart } from '../../core/account-part';
+import type { RealtimeClient } from '../../core/realtime-client';
+import { subscribeRealtime } from '../../core/realtime-subscription';
+import { type DraftListener, type DraftStore, isPersonKey } from './draft-store';
+import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
+import { onPageReturn } from './page-return';
+import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
+
+const RECONNECT_MS = 15_000;
+
+/** How chats are protected. */
+export interface ChatModes {
+  readonly state: StoreApi<{ readonly chatCryptoModes: Readonly<Record<string, ChatCryptoMode>> }>;
+  /** Also asks the protected store before it calls a chat plain. */
+  cryptoMode(chatId: string): Promise<ChatCryptoMode>;
+}
+
+export interface DraftsServices extends LegacyDraftServices, SecureDraftServices {
+  readonly userId: string;
+  readonly modes: ChatModes;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
+  /** Whether a text field of the page has the focus. */
+  isTyping(): boolean;
+}
+
+/** Told of each change of one chat's draft that did not come from `edit`. */
+export interface DraftFollower {
+  draftChanged(): void;
+  draftError(text: string | null): void;
+}
+
+export const personKey = (userId: string): string => `direct:${userId}`;
+
+/** The account's drafts, each in the store that its chat's protection asks for. */
+export class Drafts implements AccountPart {
+  readonly legacyStore: LegacyDraftStore;
+  readonly secureStore: SecureDraftStore;
+  private readonly followers = new Map<string, DraftFollower>();
+  private readonly shown = new Set<string>();
+  /** Plain by what the protected store says as well. */
+  private readonly plain = new Set<string>();
+  private readonly storeOf = new Map<string, DraftStore | null>();
+  private reconnecting: Promise<unknown> | null = null;
+
+  constructor(private readonly services: DraftsServices) {
+    const listener: DraftListener = {
+      userId: services.userId,
+      changed: (key) => this.followers.get(key)?.draftChanged(),
+      error: (key, text) => this.followers.get(key)?.draftError(text),
+      active: (key) => this.shown.has(key) && services.isTyping(),
+    };
+    this.legacyStore = new LegacyDraftStore(listener, services);
+    this.secureStore = new SecureDraftStore(listener, services);
+    services.modes.state.subscribe(({ chatCryptoModes }) => {
+      for (const chatId of [...this.plain]) {
+        if (chatCryptoModes[chatId] === 'legacy_plain') continue;
+        this.plain.delete(chatId);
+        this.legacyStore.forget(chatId);
+      }
+      for (const key of this.followers.keys()) this.tellStore(key);
+    });
+  }
+
+  private tellStore(key: string): void {
+    const store = this.store(key);
+    if (this.storeOf.get(key) === store) return;
+    this.storeOf.set(key, store);
+    this.followers.get(key)?.draftChanged();
+  }
+
+  start(): () => void {
+    const reconnect = () => this.reconnect();
+    this.secureStore.hydrate().catch(() => {});
+    const timer = setInterval(reconnect, RECONNECT_MS);
+    const unsubscribe = subscribeRealtime(this.services.realtime, {
+      'draft:changed': ({ chatId }) => {
+        if (this.shown.has(chatId)) this.refresh(chatId);
+      },
+      'realtime:ready': reconnect,
+    });
+    const stopWatching = onPageReturn(reconnect);
+    reconnect();
+    return () => {
+      clearInterval(timer);
+      unsubscribe();
+      stopWatching();
+      this.legacyStore.pause();
+      this.secureStore.pause();
+    };
+  }
+
+  async forget(): Promise<void> {
+    this.secureStore.dispose();
+    this.legacyStore.purge();
+  }
+
+  /** Null as long as nobody knows how the chat is protected: nothing may be written before. */
+  store(key: string): DraftStore | null {
+    if (isPersonKey(key)) return this.secureStore;
+    const mode = this.services.modes.state.getState().chatCryptoModes[key];
+    if (mode === 'legacy_plain') return this.plain.has(key) ? this.legacyStore : null;
+    return mode ? this.secureStore : null;
+  }
+
+  /** The same as `store`, after asking for what is not known. */
+  async open(key: string): Promise<DraftStore> {
+    if (!isPersonKey(key) && (await this.services.modes.cryptoMode(key)) === 'legacy_plain') {
+      this.plain.add(key);
+    }
+    this.tellStore(key);
+    return this.store(key) ?? this.secureStore;
+  }
+
+  follow(key: string, follower: DraftFollower): void {
+    this.followers.set(key, follower);
+    this.storeOf.delete(key);
+    this.tellStore(key);
+    this.open(key).catch(() => {});
+  }
+
+  /** Keeps the chat's draft in step with other devices until the returned function is called. */
+  show(key: string): () => void {
+    this.shown.add(key);
+    this.refresh(key);
+    return () => this.shown.delete(key);
+  }
+
+  private refresh(key: string): void {
+    this.open(key)
+      .then((store) => store.refresh(key))
+      // The next reconnection tries again.
+      .catch(() => {});
+  }
+
+  /** One run at a time, since each may take long. */
+  private reconnect(): void {
+    if (globalThis.document?.visibilityState === 'hidden') return;
+    this.reconnecting ??= this.bringUpToDate().finally(() => {
+      this.reconnecting = null;
+    });
+  }
+
+  private async bringUpToDate(): Promise<void> {
+    const shown = [...this.shown];
+    const opened = await Promise.allSettled(shown.map((key) => this.open(key)));
+    const shownIn = (store: DraftStore) =>
+      shown.filter((_, index) => {
+        const answer = opened[index]!;
+        return answer.status === 'fulfilled' && answer.value === store;
+      });
+    await Promise.allSettled(
+      [this.legacyStore, this.secureStore].map((store) => store.reconnect(shownIn(store))),
+    );
+  }
+
+  /** The message is safe in the outbox, so its text must not come back as a draft. */
+  async release(item: OutboxItem): Promise<void> {
+    const { chatId, targetUserId, draftMutationId, draftStorage, draftVersion, state } = item;
+    if (!draftMutationId) return;
+    const store = draftStorage === 'legacy' ? this.legacyStore : this.secureStore;
+    if (store === this.secureStore) await this.secureStore.hydrate();
+    const isCurrent = (key: string) => store.entry(key).mutationId === draftMutationId;
+    const person = targetUserId && personKey(targetUserId);
+    if (person && isCurrent(person)) await store.releaseToOutbox(person, draftMutationId);
+    // Of what has long been sent only a draft that came back needs to go.
+    else if (chatId && (state !== 'accepted' || isCurrent(chatId))) {
+      await store.releaseToOutbox(chatId, draftMutationId, draftVersion);
+    }
+  }
+
+  /** A first message has made the chat: what was written to the person since goes there. */
+  async moveToChat(userId: string, chatId: string): Promise<void> {
+    const key = personKey(userId);
+    await this.secureStore.hydrate();
+    const written = this.secureStore.value(key);
+    if (!written.text || !(await this.putWhereEmpty(chatId, written))) return;
+    this.secureStore.edit(key, { ...written, text: '' });
+    this.followers.get(key)?.draftChanged();
+  }
+
+  /** A message that was taken back. */
+  async returnToDraft(item: OutboxItem): Promise<void> {
+    const { chatId, sourceText: text, contentFormat, messageData } = item;
+    const { reply, mentions = [] } = messageData ?? {};
+    if (!chatId) return;
+    await this.putWhereEmpty(chatId, {
+      text,
+      contentFormat,
+      mentions: mentions as Mention[],
+      dismissedPreviewUrls: [],
+      ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote as ReplyQuote }),
+    });
+  }
+
+  private async putWhereEmpty(chatId: string, value: DraftValue): Promise<boolean> {
+    const store = await this.open(chatId);
+    if (store === this.secureStore) await this.secureStore.hydrate();
+    if (store.value(chatId).text) return false;
+    store.edit(chatId, value);
+    this.followers.get(chatId)?.draftChanged();
+    return true;
+  }
+}

@@ -1,0 +1,133 @@
+import type { ChatsClient, DraftState } from '@nadri/api-client';
+import { type DraftEntry, type DraftValue, emptyDraftEntry } from '../../content/draft-value';
+import {
+  isLegacyHistoryPurged,
+  type KeyStorage,
+  legacyDraftPrefix,
+  removeLegacyDrafts,
+} from '../legacy-history-purge';
+import { type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
+
+export interface LegacyDraftServices {
+  readonly api: Pick<ChatsClient, 'getDraft' | 'saveDraft'>;
+  readonly storage: KeyStorage;
+}
+
+/** Drafts of plain chats. They end for good once the account's plain history has been removed. */
+export class LegacyDraftStore extends DraftStore {
+  private hasStorageFailed = false;
+  /** Have become protected, where nothing plain may be kept of them. */
+  private readonly blocked = new Set<string>();
+
+  constructor(
+    listener: DraftListener,
+    private readonly services: LegacyDraftServices,
+  ) {
+    super(listener);
+  }
+
+  private key(chatId: string): string {
+    return legacyDraftPrefix(this.listener.userId) + chatId;
+  }
+
+  protected override isClosed(chatId: string): boolean {
+    if (!this.isDisposed && isLegacyHistoryPurged(this.services.storage, this.listener.userId)) this.purge();
+    return this.isDisposed || this.blocked.has(chatId);
+  }
+
+  override entry(chatId: string): DraftEntry {
+    if (!this.entries.has(chatId) && !this.isClosed(chatId)) {
+      const stored = this.load(chatId);
+      if (stored) {
+        this.entries.set(chatId, stored);
+        this.stored.set(chatId, stored.mutationId);
+      }
+    }
+    return super.entry(chatId);
+  }
+
+  private load(chatId: string): DraftEntry | null {
+    try {
+      const text = this.services.storage.getItem(this.key(chatId));
+      const entry = text === null ? null : (JSON.parse(text) as DraftEntry | null);
+      if (!entry?.server || typeof entry.dirty !== 'boolean') return null;
+      return { ...emptyDraftEntry(chatId), ...entry };
+    } catch {
+      this.listener.error(chatId, 'Не удалось прочитать локальный черновик.');
+      return null;
+    }
+  }
+
+  protected async persist(chatId: string): Promise<void> {
+    if (this.isClosed(chatId)) return;
+    const entry = this.entry(chatId);
+    try {
+      this.services.storage.setItem(this.key(chatId), JSON.stringify(entry));
+      this.stored.set(chatId, entry.mutationId);
+      this.hasStorageFailed = false;
+    } catch {
+      this.hasStorageFailed = true;
+      this.listener.error(
+        chatId,
+        'Не удалось сохранить черновик на этом устройстве. Не закрывайте приложение до восстановления хранения.',
+      );
+    }
+  }
+
+  protected async ready(): Promise<void> {}
+
+  protected read(chatId: string): Promise<DraftState<DraftValue>> {
+    return this.services.api.getDraft<DraftValue>(chatId);
+  }
+
+  protected write(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: DraftValue | null,
+  ): Promise<DraftAnswer> {
+    return this.services.api.saveDraft<DraftValue>(chatId, { baseRevision, mutationId, value });
+  }
+
+  protected syncFailedText(): string {
+    return this.hasStorageFailed
+      ? 'Черновик не сохранён: недоступны локальное хранилище и сервер.'
+      : 'Черновик сохранён только на устройстве. Синхронизация повторится при восстановлении связи.';
+  }
+
+  /** Also writes what an earlier run of the application left unwritten. */
+  override async reconnect(shownChatIds: readonly string[]): Promise<void> {
+    const { storage } = this.services;
+    const prefix = legacyDraftPrefix(this.listener.userId);
+    try {
+      const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
+      for (const key of keys) if (key?.startsWith(prefix)) this.entry(key.slice(prefix.length));
+    } catch {
+      this.hasStorageFailed = true;
+      for (const chatId of shownChatIds) {
+        this.listener.error(chatId, 'Локальное хранилище черновиков недоступно.');
+      }
+    }
+    await super.reconnect(shownChatIds);
+  }
+
+  /** The chat has become protected. */
+  forget(chatId: string): void {
+    if (this.blocked.has(chatId)) return;
+    this.blocked.add(chatId);
+    this.drop(chatId);
+    try {
+      this.services.storage.removeItem(this.key(chatId));
+    } catch {
+      this.listener.error(chatId, 'Не удалось очистить локальный черновик защищённого чата.');
+    }
+  }
+
+  /** Ends the store and deletes the account's plain drafts from this device. */
+  purge(): void {
+    this.dispose();
+    this.entries.clear();
+    this.stored.clear();
+    removeLegacyDrafts(this.services.storage, this.listener.userId);
+  }
+}

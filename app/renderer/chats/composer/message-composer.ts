@@ -1,0 +1,510 @@
+import type { ChatsClient } from '@nadri/api-client';
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { createStore } from 'zustand/vanilla';
+import { canonicalJson, type DraftValue, sameDraftValue } from '../../content/draft-value';
+import { firstPreviewUrl } from '../../content/first-preview-url';
+import { markdownOfPlainText } from '../../content/markdown/writer';
+import { rebaseMentions } from '../../content/mention-typing';
+import type { Message } from '../../content/message';
+import { draftConflictText, userErrorMessage } from '../../core/user-error-message';
+import type { CancelOutcome } from '../../e2ee/action-transport';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
+import { type ComposedText, composeText } from './composed-text';
+import type { Composer, ComposerState, ComposerTarget, VoiceNote } from './composer';
+import type { DraftStore } from './draft-store';
+import { type ChatModes, type DraftFollower, type Drafts, personKey } from './drafts';
+import type { TypingNotifier } from './typing-notifier';
+import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
+
+const mentionsUnavailableText = 'Упоминания в защищённом чате пока недоступны.';
+const textNeededText = 'Текст можно очистить только у сообщения с вложением';
+
+/** What a composer does to the messages that are shown. */
+export interface ShownMessages {
+  /** Shows the change at once; the returned function takes it back. */
+  change(messageId: string, fields: Partial<Message>): () => void;
+  refresh(): Promise<void>;
+  /** An own message has been added: the list scrolls there. */
+  scrollToLatest(messageId: string): void;
+}
+
+export interface ComposerServices extends AttachmentServices, Omit<VoiceNoteServices, 'refreshHistory'> {
+  readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
+  readonly protectedChats: Pick<ProtectedChats, 'action' | 'sendAttachments'>;
+  readonly modes: ChatModes;
+  readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
+  readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
+  enqueue(item: OutboxItem): Promise<unknown>;
+  cancelPending(chatId: string, messageId?: string): Promise<CancelOutcome>;
+  messages(chatId: string): ShownMessages;
+  /** The other one in a chat of two. */
+  partnerOf(chatId: string): string | undefined;
+}
+
+type Written = Pick<ComposerState, 'text' | 'contentFormat' | 'mentions' | 'dismissedPreviewUrls' | 'reply'>;
+
+const NOTHING_WRITTEN: Written = {
+  text: '',
+  contentFormat: 'markdown',
+  mentions: [],
+  dismissedPreviewUrls: [],
+  reply: null,
+};
+
+const EMPTY: ComposerState = {
+  ...NOTHING_WRITTEN,
+  editingMessageId: null,
+  composerError: null,
+  sending: false,
+  sendFailure: null,
+  composerFiles: [],
+  attachmentCaption: '',
+  attachmentDismissedUrls: [],
+  attachmentError: null,
+  voiceNotes: [],
+  openedChatId: null,
+  draftConflict: null,
+  draftError: null,
+  draftDurable: true,
+};
+
+interface Edit {
+  /** As it was before, or as the last save has left it. */
+  message: Message;
+  readonly written: Written;
+  isSaving: boolean;
+}
+
+function writtenOf({ replyToMessageId, replyQuote, ...value }: DraftValue): Written {
+  const reply = replyToMessageId && replyQuote ? { messageId: replyToMessageId, quote: replyQuote } : null;
+  return { ...value, reply };
+}
+
+function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }: Written): DraftValue {
+  return {
+    text,
+    contentFormat,
+    mentions: [...mentions],
+    dismissedPreviewUrls: [...dismissedPreviewUrls],
+    ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote }),
+  };
+}
+
+/** The one composer of a chat or of a person. */
+export class MessageComposer implements Composer, DraftFollower {
+  readonly state = createStore<ComposerState>(() => EMPTY);
+  private readonly key: string;
+  private readonly attachments: AttachmentSender;
+  private readonly voice: UnsentVoiceNotes | null;
+  private edit: Edit | null = null;
+  private hasStore = false;
+  /** A draft on its way out: the device still keeps it, but it is written here no more. */
+  private outgoingDraft: string | null = null;
+  /** Could not be stored; the same message keeps its id when it is sent once more. */
+  private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
+
+  constructor(
+    readonly target: ComposerTarget,
+    private readonly services: ComposerServices,
+  ) {
+    const { chatId, person } = target;
+    this.key = person ? personKey(person.userId) : chatId;
+    this.attachments = new AttachmentSender(this.key, services);
+    this.voice = chatId
+      ? new UnsentVoiceNotes(
+          chatId,
+          { ...services, refreshHistory: () => void services.messages(chatId).refresh() },
+          (voiceNotes) => this.state.setState({ voiceNotes }),
+        )
+      : null;
+    services.drafts.follow(this.key, this);
+  }
+
+  private get written(): Written {
+    const { text, contentFormat, mentions, dismissedPreviewUrls, reply } = this.state.getState();
+    return { text, contentFormat, mentions, dismissedPreviewUrls, reply };
+  }
+
+  private get isPlain(): boolean {
+    return this.services.modes.state.getState().chatCryptoModes[this.key] === 'legacy_plain';
+  }
+
+  // Drafts
+
+  show(): () => void {
+    return this.services.drafts.show(this.key);
+  }
+
+  /** During an edit and while files are chosen, what stands here is not the chat's draft. */
+  private get isDraftPaused(): boolean {
+    return this.edit !== null || this.state.getState().composerFiles.length > 0;
+  }
+
+  draftChanged(): void {
+    const { key } = this;
+    const store = this.services.drafts.store(key);
+    if (!store) return;
+    if (!this.hasStore) {
+      this.hasStore = true;
+      // Typed before anybody knew how the chat is protected.
+      if (this.written.text && !this.isDraftPaused) store.edit(key, draftOf(this.written));
+    }
+    const { conflict = null, mutationId } = store.entry(key);
+    this.state.setState({ draftConflict: conflict, draftDurable: store.isDurable(key) });
+    if (conflict || this.isDraftPaused || mutationId === this.outgoingDraft) return;
+    const value = store.value(key);
+    const { text } = this.written;
+    // Without words there is no draft: a reply chosen here stays.
+    if ((!text && !value.text) || sameDraftValue(value, draftOf(this.written))) return;
+    this.state.setState(value.text ? writtenOf(value) : { ...NOTHING_WRITTEN });
+  }
+
+  draftError(draftError: string | null): void {
+    if (this.state.getState().draftError !== draftError) this.state.setState({ draftError });
+  }
+
+  resolveDraftConflict(keepLocal: boolean): void {
+    this.services.drafts.store(this.key)?.resolve(this.key, keepLocal);
+    this.state.setState({ sendFailure: null });
+  }
+
+  private saveDraft(value = draftOf(this.written)): void {
+    const { drafts } = this.services;
+    const store = drafts.store(this.key);
+    if (!store) {
+      drafts.open(this.key).catch(() => {});
+      return;
+    }
+    store.edit(this.key, value);
+    this.state.setState({ draftDurable: store.isDurable(this.key) });
+  }
+
+  // Writing
+
+  change(value: Parameters<Composer['change']>[0]): void {
+    const { text: before, mentions } = this.written;
+    const text = value.text ?? before;
+    this.state.setState({
+      ...value,
+      mentions: value.mentions ?? rebaseMentions(before, text, mentions),
+      composerError: null,
+    });
+    if (text !== before && this.isPlain) this.services.typing.activity(this.key, text !== '');
+    if (!this.isDraftPaused) this.saveDraft();
+  }
+
+  startReply(messageId: string, quote: NonNullable<ComposerState['reply']>['quote']): void {
+    this.setReply({ messageId, quote });
+  }
+
+  cancelReply(): void {
+    this.setReply(null);
+  }
+
+  private setReply(reply: ComposerState['reply']): void {
+    if (this.edit) return;
+    this.state.setState({ reply });
+    if (!this.isDraftPaused) this.saveDraft();
+  }
+
+  async submit(): Promise<void> {
+    this.services.typing.stop();
+    if (this.edit) return this.saveEdit(this.edit);
+    const { composerFiles, sending } = this.state.getState();
+    if (composerFiles.length > 0 || sending) return;
+    const written = this.written;
+    const composed = composeText(written);
+    if (!composed.text) return;
+    const store = this.services.drafts.store(this.key) ?? (await this.openStore());
+    if (!store) return;
+    // Changed while the chat's protection was looked up.
+    if (written.text !== this.written.text) return this.submit();
+    if (store.entry(this.key).conflict) {
+      this.state.setState({ sendFailure: draftConflictText });
+    } else if (composed.mentions.length > 0 && !this.isPlain) {
+      this.state.setState({ composerError: mentionsUnavailableText });
+    } else {
+      await this.sendText(written, composed, store);
+    }
+  }
+
+  private async openStore(): Promise<DraftStore | null> {
+    this.state.setState({ sending: true });
+    try {
+      return await this.services.drafts.open(this.key);
+    } catch (error) {
+      this.state.setState({ sendFailure: userErrorMessage(error) });
+      return null;
+    } finally {
+      this.state.setState({ sending: false });
+    }
+  }
+
+  /** The text leaves the composer at once, so that what is typed next is not mixed with it. */
+  private async sendText(written: Written, composed: ComposedText, store: DraftStore): Promise<void> {
+    const { services } = this;
+    const { chatId } = this.target;
+    const item = this.outboxItem(written, composed, store);
+    this.outgoingDraft = item.draftMutationId ?? null;
+    this.state.setState({ ...NOTHING_WRITTEN, sendFailure: null, composerError: null });
+    if (chatId) services.messages(chatId).scrollToLatest(item.id);
+    try {
+      await services.enqueue(item);
+      this.unstored = null;
+    } catch {
+      // The list shows it as failed. Here it may be sent once more, unless something else is written already.
+      this.unstored = { content: contentOf(written), item };
+      this.outgoingDraft = null;
+      if (!this.written.text && !this.isDraftPaused) this.state.setState({ ...written });
+    }
+  }
+
+  private outboxItem(written: Written, composed: ComposedText, store: DraftStore): OutboxItem {
+    if (this.unstored?.content === contentOf(written)) return this.unstored.item;
+    const { key, services, isPlain } = this;
+    const { chatId, person } = this.target;
+    const { text: sourceText, contentFormat, reply } = written;
+    const { local, mutationId, server } = store.entry(key);
+    const partnerId = person?.userId ?? (chatId && services.partnerOf(chatId));
+    const isDraft = local?.text === sourceText;
+    return {
+      id: crypto.randomUUID(),
+      clientEventId: crypto.randomUUID(),
+      route: partnerId ? personKey(partnerId) : `chat:${chatId}`,
+      ...(chatId && { chatId }),
+      ...(partnerId && { targetUserId: partnerId }),
+      text: composed.text,
+      sourceText,
+      contentFormat,
+      createdAt: new Date().toISOString(),
+      order: Number.MAX_SAFE_INTEGER,
+      state: 'waiting',
+      draftStorage: isPlain ? 'legacy' : 'protected',
+      ...(isDraft && { draftMutationId: mutationId }),
+      ...(isDraft &&
+        server.mutationId === mutationId && { draftVersion: { revision: server.revision, mutationId } }),
+      messageData: {
+        linkPreviewDisabled: composed.linkPreviewDisabled,
+        ...(isPlain && { mentions: composed.mentions }),
+        ...(reply && { reply }),
+      },
+    };
+  }
+
+  /** Its first message has made a chat. */
+  openedAs(openedChatId: string): void {
+    this.state.setState({ openedChatId });
+  }
+
+  // Editing a message
+
+  startEdit(message: Message): void {
+    if (this.state.getState().composerFiles.length > 0 || message.isDeleted) return;
+    const written = this.edit?.written ?? this.written;
+    this.edit = { message, written, isSaving: false };
+    const { text, contentFormat, linkPreviewDisabled, mentions = [] } = message;
+    const url = linkPreviewDisabled ? firstPreviewUrl(text ?? '', contentFormat) : null;
+    this.state.setState({
+      text: text ?? '',
+      contentFormat,
+      mentions: mentions.map(({ displayText: _, sourceText: __, ...mention }) => mention),
+      dismissedPreviewUrls: url ? [url] : [],
+      reply: null,
+      editingMessageId: message.serverId ?? message.id,
+      composerError: null,
+    });
+  }
+
+  cancelEdit(): void {
+    if (!this.edit) return;
+    const { written } = this.edit;
+    this.edit = null;
+    this.state.setState({ ...written, editingMessageId: null, composerError: null });
+    // Another device may have changed the draft meanwhile.
+    this.draftChanged();
+  }
+
+  private async saveEdit(edit: Edit): Promise<void> {
+    const { chatId } = this.target;
+    if (!chatId || edit.isSaving) return;
+    const { message } = edit;
+    const written = this.written;
+    const { text, mentions, linkPreviewDisabled } = composeText(written);
+    const { contentFormat } = written;
+    if (!text && !message.attachments?.length) {
+      this.state.setState({ composerError: textNeededText });
+      return;
+    }
+    const isUnchanged =
+      text === (message.text ?? '') &&
+      contentFormat === message.contentFormat &&
+      linkPreviewDisabled === (message.linkPreviewDisabled ?? false);
+    if (isUnchanged) return this.cancelEdit();
+
+    const { services } = this;
+    const id = message.serverId ?? message.id;
+    const shown = services.messages(chatId);
+    const named = mentions.map((mention) => ({
+      ...mention,
+      displayText: text.slice(mention.start, mention.start + mention.length),
+    }));
+    const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
+    const undo = shown.change(id, fields);
+    edit.isSaving = true;
+    this.state.setState({ sending: true, composerError: null });
+    try {
+      if ((await services.modes.cryptoMode(chatId)) === 'legacy_plain') {
+        const { chatsApi } = services;
+        const answer = await chatsApi.editMessage(
+          chatId,
+          id,
+          text,
+          mentions,
+          contentFormat,
+          linkPreviewDisabled,
+        );
+        shown.change(id, { editedAt: answer.editedAt, mentions: answer.mentions ?? named });
+      } else {
+        const change = { textSource: text, contentFormat, linkPreviewDisabled };
+        await services.protectedChats.action(chatId, 'edit', id, change);
+        void shown.refresh();
+      }
+      edit.message = { ...message, ...fields };
+      // What was typed since is still to be saved.
+      if (this.edit === edit && this.written.text === written.text) this.cancelEdit();
+    } catch (error) {
+      undo();
+      if (this.edit === edit) this.state.setState({ composerError: userErrorMessage(error) });
+    } finally {
+      edit.isSaving = false;
+      this.state.setState({ sending: false });
+    }
+  }
+
+  // Files
+
+  addFiles(files: readonly File[]): boolean {
+    const { composerFiles, sending, text, contentFormat, mentions, dismissedPreviewUrls } =
+      this.state.getState();
+    if (this.edit || this.target.person || sending || files.length === 0) return false;
+    const { taken, error } = pickFiles(files, !this.isPlain);
+    this.state.setState({ attachmentError: error });
+    if (taken.length === 0) return false;
+    if (composerFiles.length === 0) {
+      const caption = contentFormat === 'markdown' ? text : markdownOfPlainText(text);
+      this.state.setState({
+        text: '',
+        contentFormat: 'markdown',
+        mentions: caption === text ? mentions : [],
+        dismissedPreviewUrls: [],
+        attachmentCaption: caption,
+        attachmentDismissedUrls: dismissedPreviewUrls,
+      });
+    }
+    this.state.setState({ composerFiles: [...composerFiles, ...taken] });
+    return true;
+  }
+
+  removeFile(index: number): void {
+    const { composerFiles } = this.state.getState();
+    const left = composerFiles.filter((_, position) => position !== index);
+    if (left.length > 0) this.state.setState({ composerFiles: left });
+    else this.closeAttachments();
+  }
+
+  private get caption(): Written {
+    const { attachmentCaption, attachmentDismissedUrls, mentions, reply } = this.state.getState();
+    return {
+      text: attachmentCaption,
+      contentFormat: 'markdown',
+      mentions,
+      dismissedPreviewUrls: attachmentDismissedUrls,
+      reply,
+    };
+  }
+
+  changeCaption(text: string, dismissedPreviewUrls: readonly string[]): void {
+    const { attachmentCaption, mentions } = this.state.getState();
+    this.state.setState({
+      attachmentCaption: text,
+      attachmentDismissedUrls: dismissedPreviewUrls,
+      mentions: rebaseMentions(attachmentCaption, text, mentions),
+    });
+    this.saveDraft(draftOf(this.caption));
+  }
+
+  closeAttachments(): void {
+    if (this.state.getState().composerFiles.length === 0) return;
+    const caption = this.caption;
+    this.clearAttachments();
+    this.state.setState({ ...caption });
+    this.saveDraft();
+  }
+
+  private clearAttachments(): void {
+    this.state.setState({
+      composerFiles: [],
+      attachmentCaption: '',
+      attachmentDismissedUrls: [],
+      attachmentError: null,
+      mentions: [],
+    });
+  }
+
+  async sendAttachments(sendAsFile: boolean): Promise<void> {
+    const { composerFiles: files, sending, reply } = this.state.getState();
+    const { chatId } = this.target;
+    if (!chatId || sending || files.length === 0) return;
+    const caption = composeText(this.caption);
+    const { services } = this;
+    this.state.setState({ sending: true, attachmentError: null });
+    try {
+      const mode = await services.modes.cryptoMode(chatId);
+      const store = await services.drafts.open(chatId);
+      if (caption.mentions.length > 0 && mode !== 'legacy_plain') throw new Error(mentionsUnavailableText);
+      const { mutationId } = store.entry(chatId);
+      await this.attachments.send({ files, sendAsFile, caption, reply, mode, store });
+      this.outgoingDraft = mutationId;
+      if (this.state.getState().composerFiles === files) this.clearAttachments();
+      if (this.state.getState().reply === reply) this.state.setState({ reply: null });
+      void services.messages(chatId).refresh();
+    } catch (error) {
+      // Closed or taken back meanwhile, there is nothing left to tell.
+      if (this.state.getState().composerFiles === files) {
+        this.state.setState({ attachmentError: userErrorMessage(error) });
+      }
+    } finally {
+      this.state.setState({ sending: false });
+    }
+  }
+
+  async cancelPendingSend(): Promise<void> {
+    const { chatId } = this.target;
+    if (!chatId) return;
+    try {
+      const outcome = await this.services.cancelPending(chatId);
+      const composerError = outcome === 'accepted' ? 'Сообщение уже отправлено.' : null;
+      this.state.setState({ composerError, attachmentError: null });
+    } catch (error) {
+      this.state.setState({ composerError: userErrorMessage(error) });
+    }
+    void this.services.messages(chatId).refresh();
+  }
+
+  // Voice notes
+
+  sendVoiceNote(note: VoiceNote): void {
+    this.voice?.send(note, this.state.getState().reply ?? undefined);
+  }
+
+  retryVoiceNote(id: string): void {
+    this.voice?.retry(id);
+  }
+
+  discardVoiceNote(id: string): void {
+    this.voice?.discard(id);
+  }
+}
+
+const contentOf = (written: Written): string => canonicalJson(written);

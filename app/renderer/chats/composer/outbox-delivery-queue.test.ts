@@ -1,0 +1,273 @@
+import { ApiError } from '@nadri/api-client';
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { mergeOutboxIntoMessages } from './merge-outbox';
+import { isRetryable, OutboxDeliveryQueue, type QueuedItem } from './outbox-delivery-queue';
+import { PlayedStore } from './testing/played-store';
+
+const CHAT = '11111111-1111-4111-8111-111111111111';
+const OTHER_CHAT = '22222222-2222-4222-8222-222222222222';
+const PARTNER = '33333333-3333-4333-8333-333333333333';
+
+function message(text: string, fields: Partial<OutboxItem> = {}): OutboxItem {
+  return {
+    id: crypto.randomUUID(),
+    clientEventId: crypto.randomUUID(),
+    route: `chat:${CHAT}`,
+    chatId: CHAT,
+    text,
+    sourceText: text,
+    contentFormat: 'plain',
+    createdAt: '2026-01-01T00:00:00.000Z',
+    order: Number.MAX_SAFE_INTEGER,
+    state: 'waiting',
+    ...fields,
+  };
+}
+
+const toPartner = (text: string) =>
+  message(text, { chatId: undefined, route: `direct:${PARTNER}`, targetUserId: PARTNER });
+
+class Window {
+  readonly sent: string[] = [];
+  shown: readonly QueuedItem[] = [];
+  isOnline = true;
+  send: (item: QueuedItem, onChatCreated: (chatId: string) => Promise<void>) => unknown = () => {};
+  readonly queue: OutboxDeliveryQueue;
+
+  constructor(readonly store: PlayedStore) {
+    this.queue = new OutboxDeliveryQueue({
+      userId: 'anna',
+      runtime: store,
+      send: async (item, onChatCreated) => {
+        await this.send(item, onChatCreated);
+        this.sent.push(item.text);
+        return `server-${item.text}`;
+      },
+      changed: (items) => {
+        this.shown = items;
+      },
+      stored: () => {},
+      describe: (error) => `описание: ${(error as Error).message}`,
+      isOnline: () => this.isOnline,
+    });
+  }
+
+  get states(): Record<string, string> {
+    return Object.fromEntries(this.shown.map(({ text, state }) => [text, state]));
+  }
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(10);
+
+let store: PlayedStore;
+let window: Window;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  store = new PlayedStore();
+  window = new Window(store);
+  await window.queue.start();
+});
+afterEach(() => void vi.useRealTimers());
+
+test('a refused message holds back its own chat only, until the user repeats it', async () => {
+  let isRefused = true;
+  window.send = ({ text }) => {
+    if (text === 'один' && isRefused) throw new ApiError('Forbidden', 403);
+  };
+  for (const item of [message('один'), message('два'), message('три', { chatId: OTHER_CHAT })]) {
+    void window.queue.enqueue(item);
+  }
+  await settle();
+  expect(window.states).toEqual({ один: 'error', два: 'waiting', три: 'accepted' });
+  await window.queue.online();
+  await settle();
+  expect(window.sent).toEqual(['три']);
+
+  isRefused = false;
+  await window.queue.retry(window.shown.find(({ text }) => text === 'один')!.id);
+  await settle();
+  expect(window.sent).toEqual(['три', 'один', 'два']);
+});
+
+test('what failed for want of a connection goes out with it, in order and once', async () => {
+  window.send = () => {
+    throw new TypeError('Failed to fetch');
+  };
+  void window.queue.enqueue(message('один'));
+  void window.queue.enqueue(message('два'));
+  await settle();
+  expect(window.states).toEqual({ один: 'error', два: 'waiting' });
+
+  window.isOnline = false;
+  window.send = () => {};
+  await window.queue.online();
+  await settle();
+  expect(window.sent).toEqual([]);
+
+  window.isOnline = true;
+  await Promise.all([window.queue.online(), window.queue.online()]);
+  await settle();
+  expect(window.sent).toEqual(['один', 'два']);
+});
+
+test('a killed window leaves its messages to the next one, with their ids', async () => {
+  const ids: string[] = [];
+  window.send = ({ id }) => {
+    ids.push(id);
+    return new Promise(() => {});
+  };
+  void window.queue.enqueue(message('один'));
+  void window.queue.enqueue(message('два'));
+  await settle();
+
+  const next = new Window(store);
+  next.send = ({ id }) => void ids.push(id);
+  await next.queue.start();
+  await settle();
+  expect(next.sent).toEqual(['один', 'два']);
+  expect(ids[1]).toBe(ids[0]);
+
+  // What an earlier run has delivered is in the history, wherever that belongs.
+  const last = new Window(store);
+  await last.queue.start();
+  await settle();
+  expect([last.shown, last.sent]).toEqual([[], []]);
+});
+
+test('a first message and the one behind it get the same chat, also when the chat is not ready', async () => {
+  let isReady = false;
+  window.send = async ({ chatId }, onChatCreated) => {
+    if (!chatId) await onChatCreated(CHAT);
+    if (!isReady) throw Object.assign(new Error('не готов'), { name: 'DirectEnrollmentPending' });
+  };
+  void window.queue.enqueue(toPartner('привет'));
+  void window.queue.enqueue(toPartner('как дела'));
+  await settle();
+  expect(store.outbox.items.map(({ chatId }) => chatId)).toEqual([CHAT, CHAT]);
+  isReady = true;
+  await window.queue.online();
+  await settle();
+  expect(window.sent).toEqual(['привет', 'как дела']);
+});
+
+test('a message that arrived though its sending failed is not shown as failed', async () => {
+  window.send = () => {
+    throw new ApiError('Unavailable', 500);
+  };
+  const item = message('один');
+  await window.queue.enqueue(item);
+  await settle();
+  expect(window.states).toEqual({ один: 'error' });
+  await window.queue.observeAccepted(CHAT, [{ id: 'server-1', clientMessageId: item.id }]);
+  expect(window.shown).toEqual([]);
+  expect(store.outbox.items[0]).toMatchObject({ state: 'accepted', serverMessageId: 'server-1' });
+});
+
+test('a delivered message is shown until a history that was asked for later has come', async () => {
+  const early = window.queue.beginHistoryLoad(CHAT);
+  await window.queue.enqueue(message('один'));
+  await settle();
+  early();
+  expect(window.states).toEqual({ один: 'accepted' });
+  window.queue.beginHistoryLoad(OTHER_CHAT)();
+  expect(window.states).toEqual({ один: 'accepted' });
+  window.queue.beginHistoryLoad(CHAT)();
+  expect(window.shown).toEqual([]);
+});
+
+test('a message that can not be stored stays in sight and may be tried again', async () => {
+  store.before = (operation) => {
+    if (operation === 'outbox_put') throw new Error('диск полон');
+  };
+  const item = message('один');
+  await expect(window.queue.enqueue(item)).rejects.toThrow('диск полон');
+  expect(window.shown).toMatchObject([{ state: 'error', durable: false, error: 'описание: диск полон' }]);
+  store.before = () => {};
+  await Promise.all([window.queue.retry(item.id), window.queue.retry(item.id)]);
+  await settle();
+  expect(window.sent).toEqual(['один']);
+});
+
+test('a message stopped while it is sent neither goes on nor comes back', async () => {
+  let fail = (_: Error) => {};
+  window.send = () =>
+    new Promise((_, reject) => {
+      fail = reject;
+    });
+  const item = message('один');
+  await window.queue.enqueue(item);
+  await settle();
+  await window.queue.hold([item.id], 'остановлено');
+  fail(new TypeError('Failed to fetch'));
+  await settle();
+  await window.queue.online();
+  await settle();
+  expect(window.states).toEqual({ один: 'error' });
+
+  void window.queue.enqueue(message('два'));
+  await settle();
+  window.send = () => {};
+  expect(await window.queue.remove(item.id)).toMatchObject({ sourceText: 'один' });
+  await settle();
+  expect(window.sent).toEqual(['два']);
+  expect(window.states).toEqual({ два: 'accepted' });
+});
+
+test('nothing is asked of the store while nothing waits', async () => {
+  await window.queue.enqueue(message('один'));
+  await settle();
+  const before = store.operations.length;
+  for (let tick = 0; tick < 10; tick++) window.queue.wake();
+  await settle();
+  expect(store.operations.length).toBe(before);
+});
+
+test('after its end nothing goes out, and what was under way is left as it was', async () => {
+  let fail = (_: Error) => {};
+  window.send = () =>
+    new Promise((_, reject) => {
+      fail = reject;
+    });
+  await window.queue.enqueue(message('один'));
+  await settle();
+  window.queue.stop();
+  fail(new Error('Аккаунт закрыт'));
+  await settle();
+  expect(store.outbox.items[0]).toMatchObject({ state: 'waiting' });
+
+  window.send = () => {};
+  await window.queue.start();
+  await settle();
+  expect(window.sent).toEqual(['один']);
+});
+
+const chatWithDigits = '/crypto/chats/50250350-4000-4000-8000-000000000000/events';
+
+test.each<[string, unknown, boolean]>([
+  ['no connection', new TypeError('Failed to fetch'), true],
+  ['a gateway', new ApiError('Bad gateway', 502), true],
+  [
+    'a refusal whose address holds such digits',
+    new Error(`Crypto API POST ${chatWithDigits} 403: no`),
+    false,
+  ],
+  ['a conflict', new ApiError('timeout', 409), false],
+  ['a broken protection, whatever else is said', new Error('SECURITY_X timeout'), false],
+  ['something unknown', new Error('странно'), false],
+])('%s', (_, error, expected) => {
+  expect(isRetryable(error, true)).toBe(expected);
+});
+
+test('the list shows what it does not hold yet, and stays the same otherwise', async () => {
+  await window.queue.enqueue(message('один'));
+  await settle();
+  const { id } = window.shown[0]!;
+  const row = { id: 'server-один', clientMessageId: id, senderId: 'anna', text: 'один' };
+  const messages = [{ ...row, contentFormat: 'plain' as const, createdAt: '' }];
+  expect(mergeOutboxIntoMessages(messages, window.shown, 'anna')).toBe(messages);
+  const [added] = mergeOutboxIntoMessages([], window.shown, 'anna');
+  expect(added).toMatchObject({ id: 'server-один', clientMessageId: id, status: 'sent', text: 'один' });
+  expect(mergeOutboxIntoMessages([], window.shown, 'anna')[0]).toBe(added);
+});

@@ -1,0 +1,385 @@
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { sendFailureCode, sendHttpFailure } from '@nadri/shared/chat/send-failure';
+import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
+import { genericActionFailureText } from '../../core/user-error-message';
+import type { CryptoRuntime } from '../../e2ee/transport-services';
+
+/** The queue's copy of a stored message. */
+export interface QueuedItem extends OutboxItem {
+  /** The words are on the device. */
+  readonly durable: boolean;
+}
+
+type Patch = Partial<
+  Pick<
+    OutboxItem,
+    | 'state'
+    | 'error'
+    | 'failureCode'
+    | 'retryable'
+    | 'chatId'
+    | 'serverMessageId'
+    | 'deferredRekeyRecoveryAttempted'
+  >
+>;
+
+export interface OutboxQueueServices {
+  readonly userId: string;
+  readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
+  /**
+   * Brings the message to the service and returns its id there; a repeated call must not make a second one. Awaits
+   * `onChatCreated` as soon as a first message has a chat, also when it fails afterwards.
+   */
+  send(item: QueuedItem, onChatCreated: (chatId: string) => Promise<void>): Promise<string>;
+  /** Told of every change: what is on its way, and what has arrived but was in no history yet. */
+  changed(items: readonly QueuedItem[]): void;
+  /** Told of each message once it is in the store, and of those that an earlier run of the application left there. */
+  stored(item: OutboxItem): void;
+  /** The failure in words for the user. */
+  describe(error: unknown): string;
+  isOnline(): boolean;
+  /** Keeps other windows of the account from delivering at the same time. */
+  readonly locks?: Pick<LockManager, 'request'>;
+}
+
+/** What the history knows a message by. */
+export interface SeenMessage {
+  readonly id: string;
+  readonly clientMessageId?: string;
+}
+
+const GATEWAY_STATUSES = new Set([502, 503, 504]);
+const PASSING_TROUBLE = /network|fetch|load failed|timeout|502|503|504|DirectEnrollmentPending/i;
+
+/** Whether the message may go out later without its user doing anything. */
+export function isRetryable(error: unknown, isOnline: boolean): boolean {
+  const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
+  if (`${name} ${message}`.includes('SECURITY_')) return false;
+  const http = sendHttpFailure(error);
+  if (http && [400, 409].includes(http.status) && !http.admissionPending) return false;
+  if (!isOnline || isGroupMaterialPending(error)) return true;
+  // The text of a refusal holds ids, whose digits say nothing.
+  return http
+    ? GATEWAY_STATUSES.has(http.status) || PASSING_TROUBLE.test(name)
+    : PASSING_TROUBLE.test(`${name} ${message}`);
+}
+
+/** Nothing else of a stored message ever changes. */
+const CHANGING = ['state', 'error', 'retryable', 'failureCode', 'chatId', 'serverMessageId'] as const;
+
+const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
+  known.durable && CHANGING.every((field) => known[field] === item[field]);
+
+const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
+
+const byOrder = (first: QueuedItem, second: QueuedItem): number =>
+  Number(second.durable) - Number(first.durable) || (first.order ?? 0) - (second.order ?? 0);
+
+/**
+ * Carries each text from the moment the user sends it until the service has it: first into the account's encrypted
+ * store, then out, in the order of its chat. A message that fails holds back the later ones of its chat, no others.
+ */
+export class OutboxDeliveryQueue {
+  private readonly items = new Map<string, QueuedItem>();
+  /** Counts answers of the store, to tell which of two is the newer. */
+  private tick = 0;
+  private readonly changedAt = new Map<string, number>();
+  private readonly writing = new Map<string, Promise<QueuedItem>>();
+  private flight: Promise<void> | null = null;
+  private wakeAgain = false;
+  private isRunning = false;
+  private loading: Promise<void> | null = null;
+  /** Stopped by the user, who may still repeat them. */
+  private readonly held = new Set<string>();
+  /** Have been in the history, so they are no longer told. */
+  private readonly projected = new Set<string>();
+
+  constructor(private readonly services: OutboxQueueServices) {}
+
+  /** Delivers from now on, until `stop`. Fails when the stored messages can't be read; it may be called again. */
+  async start(): Promise<void> {
+    this.isRunning = true;
+    this.loading ??= this.load().catch((error) => {
+      this.loading = null;
+      throw error;
+    });
+    await this.loading;
+    this.wake();
+  }
+
+  /** What is stored stays there; a delivery under way ends by itself. */
+  stop(): void {
+    this.isRunning = false;
+  }
+
+  private async load(): Promise<void> {
+    const stored = await this.list();
+    for (const item of stored) this.services.stored(item);
+    await this.repairLegacyDeferred();
+    this.emit();
+  }
+
+  private emit(): void {
+    const told = [...this.items.values()].filter(({ id }) => !this.projected.has(id));
+    this.services.changed(told.sort(byOrder));
+  }
+
+  private invoke<Answer>(operation: string, input: Record<string, unknown> = {}): Promise<Answer> {
+    const { runtime, userId } = this.services;
+    return runtime.invokeCrypto(userId, operation, input) as Promise<Answer>;
+  }
+
+  private async list(): Promise<readonly OutboxItem[]> {
+    const askedAt = ++this.tick;
+    const { items } = await this.invoke<{ items: OutboxItem[] }>('outbox_list');
+    for (const item of items) {
+      if ((this.changedAt.get(item.id) ?? 0) > askedAt) continue;
+      // Delivered in an earlier run or by another window: wherever it belongs, the history has it.
+      const known = this.items.get(item.id);
+      if (item.state === 'accepted' && !known) this.projected.add(item.id);
+      if (!known || !isSame(known, item)) this.items.set(item.id, { ...item, durable: true });
+    }
+    const stored = new Set(items.map(({ id }) => id));
+    for (const { id, durable } of [...this.items.values()]) {
+      const isNewer = (this.changedAt.get(id) ?? 0) > askedAt;
+      if (!durable || stored.has(id) || isNewer) continue;
+      // The store drops old delivered ones; what was waiting has been taken back in another window.
+      if (this.projected.has(id) || this.items.get(id)?.state !== 'accepted') this.drop(id);
+    }
+    return items;
+  }
+
+  private keep(item: OutboxItem, durable: boolean): QueuedItem {
+    const kept = { ...item, durable };
+    this.items.set(item.id, kept);
+    this.changedAt.set(item.id, ++this.tick);
+    this.emit();
+    return kept;
+  }
+
+  private drop(id: string): void {
+    this.items.delete(id);
+    this.projected.delete(id);
+    this.held.delete(id);
+    this.changedAt.delete(id);
+  }
+
+  /** Resolves once the message is on the device. One that could not be stored stays in the list as failed. */
+  enqueue(item: OutboxItem): Promise<QueuedItem> {
+    const running = this.writing.get(item.id);
+    if (running) return running;
+    const write = this.put(item).finally(() => this.writing.delete(item.id));
+    this.writing.set(item.id, write);
+    return write;
+  }
+
+  private async put(item: OutboxItem): Promise<QueuedItem> {
+    const { error: _, failureCode: __, ...fresh } = item;
+    this.keep({ ...fresh, state: 'waiting' }, false);
+    try {
+      const answer = await this.invoke<{ item: OutboxItem }>('outbox_put', { item: fresh });
+      const stored = this.keep(answer.item, true);
+      this.services.stored(stored);
+      this.wake();
+      return stored;
+    } catch (error) {
+      const failure = { error: this.services.describe(error), failureCode: sendFailureCode(error) };
+      this.keep({ ...fresh, state: 'error', ...failure }, false);
+      throw error;
+    }
+  }
+
+  private async patch(id: string, patch: Patch): Promise<void> {
+    const { item } = await this.invoke<{ item: OutboxItem }>('outbox_patch', { id, patch });
+    if (this.items.has(id)) this.keep(item, true);
+  }
+
+  /** The user wants a failed message to go out after all. */
+  async retry(id: string): Promise<void> {
+    const item = this.items.get(id);
+    if (!item || item.state === 'accepted') return;
+    this.held.delete(id);
+    if (item.durable) await this.patch(id, { state: 'waiting', error: '' });
+    else await this.enqueue(item);
+    this.wake();
+  }
+
+  /** The connection may be back: what failed for want of one goes on. */
+  async online(): Promise<void> {
+    await this.start();
+    await this.list();
+    await this.repairLegacyDeferred();
+    for (const { id, durable, state, retryable } of [...this.items.values()]) {
+      if (durable && state === 'error' && retryable) await this.patch(id, { state: 'waiting', error: '' });
+    }
+    this.emit();
+    this.wake();
+  }
+
+  /** An older version gave up a message for good that only waits for its chat's new keys. */
+  private async repairLegacyDeferred(): Promise<void> {
+    const candidates = [...this.items.values()].filter(
+      (item) =>
+        item.state === 'error' &&
+        item.retryable === false &&
+        item.error === genericActionFailureText &&
+        !('failureCode' in item) &&
+        !item.deferredRekeyRecoveryAttempted,
+    );
+    if (candidates.length === 0) return;
+    const { deferred } = await this.invoke<{
+      deferred: { chatId: string; messageId: string } | null;
+    }>('deferred_send').catch(() => ({ deferred: null }));
+    const found = candidates.find(
+      ({ id, chatId }) => id === deferred?.messageId && chatId === deferred.chatId,
+    );
+    if (!found) return;
+    const repaired = { error: '', retryable: true, deferredRekeyRecoveryAttempted: true } as const;
+    await this.patch(found.id, { state: 'waiting', ...repaired });
+  }
+
+  // Taking back
+
+  /** Nothing of these messages goes out any more, also after a restart, until the user repeats them. */
+  async hold(ids: readonly string[], error: string): Promise<void> {
+    for (const id of ids) this.held.add(id);
+    for (const id of ids) {
+      const item = this.items.get(id);
+      if (item?.durable && item.state !== 'accepted') {
+        await this.patch(id, { state: 'error', retryable: false, error });
+      }
+    }
+  }
+
+  isHeld(id: string): boolean {
+    return this.held.has(id);
+  }
+
+  /** Forgets an unsent message; returns it, or undefined when it has gone out. */
+  async remove(id: string): Promise<OutboxItem | undefined> {
+    const item = this.items.get(id);
+    if (!item || item.state === 'accepted') return undefined;
+    if (item.durable) {
+      const { removed } = await this.invoke<{ removed: boolean }>('outbox_remove', { id });
+      if (!removed) return undefined;
+    }
+    this.drop(id);
+    this.emit();
+    this.wake();
+    return item;
+  }
+
+  // Delivery
+
+  /** Delivers what waits: at once, or after the delivery that is under way. */
+  wake(): void {
+    if (!this.isRunning || !this.services.isOnline()) return;
+    if (this.flight) {
+      this.wakeAgain = true;
+      return;
+    }
+    if (!this.candidate()) return;
+    this.flight = Promise.resolve()
+      .then(() => this.deliverAlone())
+      // A message whose state could not be stored is tried again by the next pass.
+      .catch((error) => console.warn('[outbox] delivery stopped', error))
+      .finally(() => {
+        this.flight = null;
+        if (!this.wakeAgain) return;
+        this.wakeAgain = false;
+        this.wake();
+      });
+  }
+
+  private async deliverAlone(): Promise<void> {
+    const { locks, userId } = this.services;
+    if (!locks) return this.deliver();
+    await locks.request(`nadri-outbox-delivery-${userId}`, { ifAvailable: true }, (lock) =>
+      lock ? this.deliver() : undefined,
+    );
+  }
+
+  private async deliver(): Promise<void> {
+    await this.loading;
+    // Another window may have delivered some meanwhile.
+    await this.list();
+    this.emit();
+    while (this.isRunning && this.services.isOnline()) {
+      const item = this.candidate();
+      if (!item) return;
+      await this.deliverOne(item);
+    }
+  }
+
+  private candidate(): QueuedItem | undefined {
+    const blocked = new Set<string>();
+    const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
+    return durable.sort(byOrder).find((item) => {
+      if (item.state === 'error' || this.held.has(item.id)) blocked.add(chatKey(item));
+      return !blocked.has(chatKey(item));
+    });
+  }
+
+  private async deliverOne(item: QueuedItem): Promise<void> {
+    const { send, describe, isOnline } = this.services;
+    let result: Patch;
+    try {
+      const serverMessageId = await send(item, (chatId) => this.bindChat(item.route, chatId));
+      result = { state: 'accepted', serverMessageId, error: '' };
+    } catch (error) {
+      if (!this.isRunning) return;
+      // Held or seen in the history meanwhile: that is the newer word.
+      if (this.held.has(item.id) || this.items.get(item.id)?.state !== 'waiting') return;
+      const retryable = isRetryable(error, isOnline());
+      result = { state: 'error', retryable, error: describe(error), failureCode: sendFailureCode(error) };
+    }
+    if (this.items.has(item.id)) await this.patch(item.id, result);
+  }
+
+  private async bindChat(route: string, chatId: string): Promise<void> {
+    const unbound = [...this.items.values()].filter(
+      (item) => item.durable && item.route === route && !item.chatId,
+    );
+    for (const { id } of unbound) await this.patch(id, { chatId });
+  }
+
+  // History
+
+  /** The chat's history holds these messages of the user; one may have arrived though its sending failed. */
+  async observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
+    const items = [...this.items.values()].filter(
+      (item) => item.durable && item.chatId === chatId && !this.projected.has(item.id),
+    );
+    if (items.length === 0) return;
+    const known = new Map(
+      messages.flatMap((message) => [
+        [message.id, message],
+        [message.clientMessageId ?? message.id, message],
+      ]),
+    );
+    for (const { id, serverMessageId, state } of items) {
+      const seen = known.get(id) ?? (serverMessageId ? known.get(serverMessageId) : undefined);
+      if (!seen) continue;
+      this.projected.add(id);
+      if (state !== 'accepted') {
+        await this.patch(id, { state: 'accepted', serverMessageId: seen.id, error: '' });
+      }
+    }
+    this.emit();
+    this.wake();
+  }
+
+  /**
+   * Call it before asking for a chat's newest messages, and the returned function once they are shown: whatever had
+   * arrived before is among them or older.
+   */
+  beginHistoryLoad(chatId: string): () => void {
+    const arrived = [...this.items.values()].filter(
+      (item) => item.chatId === chatId && item.state === 'accepted',
+    );
+    return () => {
+      for (const { id } of arrived) this.projected.add(id);
+      if (arrived.length > 0) this.emit();
+    };
+  }
+}

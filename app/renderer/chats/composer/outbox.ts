@@ -1,0 +1,208 @@
+import type { ChatsClient, Mention } from '@nadri/api-client';
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
+import { createStore } from 'zustand/vanilla';
+import type { AccountPart } from '../../core/account-part';
+import { userErrorMessage } from '../../core/user-error-message';
+import type { CancelOutcome } from '../../e2ee/action-transport';
+import { beginCryptoActivity } from '../../e2ee/crypto-activity';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { isGivenUp } from '../../e2ee/sending-transport';
+import type { CryptoRuntime } from '../../e2ee/transport-services';
+import type { ChatModes } from './drafts';
+import { OutboxDeliveryQueue, type QueuedItem, type SeenMessage } from './outbox-delivery-queue';
+import { onPageReturn } from './page-return';
+
+const WAKE_MS = 2_000;
+const ONLINE_MS = 30_000;
+
+const stoppedText = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
+
+export interface OutboxState {
+  /** What is on its way, and what has arrived but was in no history yet. Unchanged entries stay the same objects. */
+  readonly items: readonly QueuedItem[];
+  /** The stored queue could not be opened. */
+  readonly outboxError: string | null;
+}
+
+export interface OutboxServices {
+  readonly userId: string;
+  readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
+  readonly chatsApi: Pick<ChatsClient, 'sendMessage'>;
+  readonly protectedChats: Pick<
+    ProtectedChats,
+    'beginDirect' | 'resumeEnrollment' | 'send' | 'unsentMessages' | 'cancelPending' | 'localHistory'
+  >;
+  readonly modes: Pick<ChatModes, 'cryptoMode'>;
+  /** Ends the draft that the message was. */
+  releaseDraft(item: OutboxItem): Promise<void>;
+  /** Gives a message that was taken back to its chat's draft, if that is empty. */
+  returnToDraft(item: OutboxItem): Promise<void>;
+  /** The service has the message. */
+  delivered(chatId: string, item: OutboxItem): void;
+  isOnline(): boolean;
+  readonly locks?: Pick<LockManager, 'request'>;
+}
+
+/** The account's texts on their way out, of all chats. They survive restarts and go on when there is a connection. */
+export class Outbox implements AccountPart {
+  readonly state = createStore<OutboxState>(() => ({ items: [], outboxError: null }));
+  private readonly queue: OutboxDeliveryQueue;
+
+  constructor(private readonly services: OutboxServices) {
+    this.queue = new OutboxDeliveryQueue({
+      userId: services.userId,
+      runtime: services.runtime,
+      send: (item, onChatCreated) => this.send(item, onChatCreated),
+      changed: (items) => this.publish(items),
+      stored: (item) => void services.releaseDraft(item).catch(() => {}),
+      describe: userErrorMessage,
+      isOnline: services.isOnline,
+      locks: services.locks,
+    });
+  }
+
+  start(): () => void {
+    const online = () => {
+      this.queue.online().then(
+        () => this.tellError(null),
+        (error) => {
+          console.warn('[outbox] the stored queue can not be read', error);
+          this.tellError(
+            'Не удалось открыть сохранённую очередь отправки. Повторите после восстановления доступа к устройству.',
+          );
+        },
+      );
+    };
+    const timers = [setInterval(() => this.queue.wake(), WAKE_MS), setInterval(online, ONLINE_MS)];
+    const stopWatching = onPageReturn(online);
+    online();
+    return () => {
+      for (const timer of timers) clearInterval(timer);
+      stopWatching();
+      this.queue.stop();
+    };
+  }
+
+  private tellError(outboxError: string | null): void {
+    if (this.state.getState().outboxError !== outboxError) this.state.setState({ outboxError });
+  }
+
+  private publish(items: readonly QueuedItem[]): void {
+    const { items: shown } = this.state.getState();
+    const isSame = items.length === shown.length && items.every((item, index) => item === shown[index]);
+    if (!isSame) this.state.setState({ items });
+  }
+
+  /** Resolves once the message is safe on the device. */
+  enqueue(item: OutboxItem): Promise<OutboxItem> {
+    return this.queue.enqueue(item);
+  }
+
+  retry(id: string): Promise<void> {
+    return this.queue.retry(id);
+  }
+
+  /** The chat's history shows these messages of the user. */
+  observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
+    return this.queue.observeAccepted(chatId, messages);
+  }
+
+  /** See `OutboxDeliveryQueue`: keeps long delivered messages from standing below newer ones. */
+  beginHistoryLoad(chatId: string): () => void {
+    return this.queue.beginHistoryLoad(chatId);
+  }
+
+  private async send(item: QueuedItem, onChatCreated: (chatId: string) => Promise<void>): Promise<string> {
+    const endActivity = beginCryptoActivity(this.services.userId);
+    try {
+      const chatId = item.chatId ?? (await this.createChat(item, onChatCreated));
+      const mode = await this.services.modes.cryptoMode(chatId);
+      const isPlain = mode === 'legacy_plain';
+      if (mode === 'e2ee_enrolling') {
+        await this.services.protectedChats.resumeEnrollment(chatId, false, 'send');
+      }
+      const messageId = await (isPlain ? this.sendPlain(chatId, item) : this.sendProtected(chatId, item));
+      this.services.delivered(chatId, item);
+      return messageId;
+    } finally {
+      endActivity();
+    }
+  }
+
+  private async createChat(
+    { id, targetUserId, text, contentFormat, messageData }: OutboxItem,
+    onChatCreated: (chatId: string) => Promise<void>,
+  ): Promise<string> {
+    if (!targetUserId) throw new Error('Не удалось определить чат для отправки.');
+    try {
+      const { protectedChats } = this.services;
+      const { chatId } = await protectedChats.beginDirect(targetUserId, text, contentFormat, messageData, id);
+      await onChatCreated(chatId);
+      return chatId;
+    } catch (error) {
+      if (error instanceof DirectEnrollmentPending) await onChatCreated(error.chatId);
+      throw error;
+    }
+  }
+
+  private async sendPlain(
+    chatId: string,
+    { id, text, contentFormat, draftVersion, messageData = {} }: OutboxItem,
+  ): Promise<string> {
+    const { messageId } = await this.services.chatsApi.sendMessage(chatId, text, {
+      clientMessageId: id,
+      contentFormat,
+      linkPreviewDisabled: messageData.linkPreviewDisabled === true,
+      draftVersion,
+      mentions: messageData.mentions as Mention[] | undefined,
+      replyToMessageId: messageData.reply?.messageId,
+    });
+    return messageId;
+  }
+
+  private async sendProtected(chatId: string, item: OutboxItem): Promise<string> {
+    const { id, text, contentFormat, draftVersion, messageData, clientEventId } = item;
+    const send = (eventId?: string) =>
+      this.services.protectedChats.send(
+        chatId,
+        text,
+        contentFormat,
+        id,
+        draftVersion,
+        [],
+        messageData,
+        eventId,
+      );
+    try {
+      return await send(clientEventId);
+    } catch (error) {
+      // The user has repeated a message that was given up, and has not stopped it again.
+      if (!isGivenUp(error) || this.queue.isHeld(id)) throw error;
+      return send();
+    }
+  }
+
+  /** Takes back what is unsent in a protected chat, given a message only if that is among it. A text goes back to the chat's draft when there is room. */
+  async cancelPending(chatId: string, ifUnsent?: string): Promise<CancelOutcome> {
+    const { protectedChats } = this.services;
+    const messageIds = await protectedChats.unsentMessages(chatId);
+    if (ifUnsent && !messageIds.includes(ifUnsent)) return 'empty';
+    // First of all nothing may go out by itself any more, whatever happens to this window.
+    await this.queue.hold(messageIds, stoppedText);
+    const outcome = await protectedChats.cancelPending(chatId);
+    const history = outcome === 'cancelled' ? [] : await protectedChats.localHistory(chatId);
+    const accepted = history.filter(({ messageId }) => messageIds.includes(messageId));
+    await this.queue.observeAccepted(
+      chatId,
+      accepted.map(({ messageId }) => ({ id: messageId })),
+    );
+    const isAccepted = (id: string) => accepted.some(({ messageId }) => messageId === id);
+    for (const id of messageIds.filter((one) => !isAccepted(one))) {
+      const item = await this.queue.remove(id);
+      if (item) await this.services.returnToDraft(item);
+    }
+    if (accepted.length > 0) return 'accepted';
+    return messageIds.length > 0 ? 'cancelled' : outcome;
+  }
+}

@@ -1,0 +1,126 @@
+import type { DraftState } from '@nadri/api-client';
+import { type DraftEntry, type DraftValue, isValidDraftValue } from '../../content/draft-value';
+import { markCryptoActivity, waitForCryptoQuiet } from '../../e2ee/crypto-activity';
+import type { SelfGroupTransport } from '../../e2ee/self-group-transport';
+import type { CryptoRuntime } from '../../e2ee/transport-services';
+import { type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
+
+export interface SecureDraftServices {
+  readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
+  /** A new one for each operation. */
+  selfGroup(): Pick<SelfGroupTransport, 'read' | 'write'>;
+}
+
+/** Drafts of protected chats: encrypted on the device, and for the account's own devices at the service. */
+export class SecureDraftStore extends DraftStore {
+  private hydration: Promise<void> | null = null;
+  private journalTail: Promise<void> = Promise.resolve();
+  /** Chats whose next journal write has not begun: it takes the entry as it is then. */
+  private readonly queued = new Set<string>();
+
+  constructor(
+    listener: DraftListener,
+    private readonly services: SecureDraftServices,
+  ) {
+    super(listener);
+  }
+
+  /** Reads what is stored on the device, once. */
+  hydrate(): Promise<void> {
+    this.hydration ??= this.readJournal().catch((error) => {
+      this.hydration = null;
+      throw error;
+    });
+    return this.hydration;
+  }
+
+  private async readJournal(): Promise<void> {
+    const answer = await this.invoke('get_draft_journal', {});
+    const { journal } = answer as { journal: Record<string, DraftEntry> };
+    for (const [chatId, entry] of Object.entries(journal)) {
+      if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId) continue;
+      const { local, mutationId, dirty } = this.entry(chatId);
+      Object.assign(this.entry(chatId), entry);
+      this.stored.set(chatId, entry.mutationId);
+      // What was typed before the journal was read is newer.
+      if (dirty) Object.assign(this.entry(chatId), { local, mutationId, dirty });
+      this.listener.changed(chatId);
+    }
+  }
+
+  private invoke(operation: string, input: Record<string, unknown>): Promise<unknown> {
+    return this.services.runtime.invokeCrypto(this.listener.userId, operation, input);
+  }
+
+  override edit(chatId: string, value: DraftValue): void {
+    markCryptoActivity(this.listener.userId);
+    super.edit(chatId, value);
+  }
+
+  protected persist(chatId: string): Promise<void> {
+    if (this.queued.has(chatId)) return this.journalTail;
+    this.queued.add(chatId);
+    this.journalTail = this.journalTail.then(async () => {
+      this.queued.delete(chatId);
+      if (this.isDisposed) return;
+      const entry = structuredClone(this.entry(chatId));
+      try {
+        await this.invoke('set_draft_journal', { chatId, entry });
+      } catch {
+        if (this.isDisposed) return;
+        this.listener.error(chatId, 'Не удалось сохранить защищённый черновик на этом устройстве.');
+        return;
+      }
+      const wasDurable = this.isDurable(chatId);
+      this.stored.set(chatId, entry.mutationId);
+      if (!this.isDisposed && this.isDurable(chatId) !== wasDurable) this.listener.changed(chatId);
+    });
+    return this.journalTail;
+  }
+
+  private readonly backgroundPhase = (): Promise<void> =>
+    waitForCryptoQuiet(this.listener.userId, () => this.isPreparing || this.isDisposed);
+
+  protected async ready(): Promise<void> {
+    await this.backgroundPhase();
+    await this.hydrate();
+    // The device has it before the service does.
+    await this.journalTail;
+  }
+
+  protected async read(chatId: string): Promise<DraftState<DraftValue>> {
+    const { state, value } = await this.services.selfGroup().read(chatId, this.backgroundPhase);
+    if (value && !isValidDraftValue(value)) throw new Error('SECURITY_INVALID_DRAFT_PAYLOAD');
+    await this.backgroundPhase();
+    return { revision: state.revision, mutationId: state.mutationId, value };
+  }
+
+  protected async write(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: DraftValue | null,
+  ): Promise<DraftAnswer | null> {
+    try {
+      const transport = this.services.selfGroup();
+      const answer = await transport.write(chatId, baseRevision, mutationId, value, this.backgroundPhase);
+      const { accepted, state } =
+        'accepted' in answer ? answer : { accepted: answer.mutationId === mutationId, state: answer };
+      if (!accepted) return null;
+      return { accepted, state: { revision: state.revision, mutationId: state.mutationId, value } };
+    } catch (error) {
+      if (/DRAFT_CONFLICT| 409:/.test(String(error))) return null;
+      throw error;
+    }
+  }
+
+  protected syncFailedText(): string {
+    return 'Черновик сохранён только на устройстве. Синхронизация повторится после восстановления связи.';
+  }
+
+  override async releaseToOutbox(...sent: Parameters<DraftStore['releaseToOutbox']>): Promise<void> {
+    const [chatId] = sent;
+    if (!this.entries.get(chatId)?.dirty) await this.hydrate();
+    await super.releaseToOutbox(...sent);
+  }
+}

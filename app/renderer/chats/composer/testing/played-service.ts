@@ -1,0 +1,59 @@
+import { ApiError, type DraftState, type SendMessageOptions } from '@nadri/api-client';
+import type { DraftValue } from '../../../content/draft-value';
+
+const EMPTY: DraftState<DraftValue> = { revision: 0, mutationId: '', value: null };
+
+/** The service's side of one account's drafts and messages, for all of the account's devices. */
+export class PlayedService {
+  readonly userId = crypto.randomUUID();
+  readonly messages: { chatId: string; text: string; clientMessageId: string }[] = [];
+  private readonly drafts = new Map<string, DraftState<DraftValue>>();
+  isReachable = true;
+  /** Does what it is asked, and the answer gets lost. */
+  isDeaf = false;
+
+  draft(chatId: string): DraftState<DraftValue> {
+    return this.drafts.get(chatId) ?? EMPTY;
+  }
+
+  private async answer<T>(work: () => T): Promise<T> {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    if (!this.isReachable) throw new TypeError('Failed to fetch');
+    const result = work();
+    if (this.isDeaf) throw new TypeError('Failed to fetch');
+    return structuredClone(result);
+  }
+
+  private store(chatId: string, mutationId: string, value: DraftValue | null): DraftState<DraftValue> {
+    const state = { revision: this.draft(chatId).revision + 1, mutationId, value };
+    this.drafts.set(chatId, state);
+    return state;
+  }
+
+  getDraft = (chatId: string) => this.answer(() => this.draft(chatId));
+
+  saveDraft = (
+    chatId: string,
+    change: { baseRevision: number; mutationId: string; value: DraftValue | null },
+  ) =>
+    this.answer(() => {
+      const { baseRevision, mutationId, value } = change;
+      const state = this.draft(chatId);
+      if (state.mutationId === mutationId || (!value && !state.value)) return { accepted: true, state };
+      if (state.revision !== baseRevision) return { accepted: false, state };
+      return { accepted: true, state: this.store(chatId, mutationId, value) };
+    });
+
+  sendMessage = (chatId: string, text: string | null | undefined, options: SendMessageOptions = {}) =>
+    this.answer(() => {
+      if (!text?.trim()) throw new ApiError('Message must not be empty', 400);
+      const { clientMessageId = '', draftVersion } = options;
+      const isRepeat = this.messages.some((message) => message.clientMessageId === clientMessageId);
+      if (!isRepeat) this.messages.push({ chatId, text, clientMessageId });
+      const { revision, mutationId } = this.draft(chatId);
+      if (draftVersion?.revision === revision && draftVersion.mutationId === mutationId) {
+        this.store(chatId, crypto.randomUUID(), null);
+      }
+      return { messageId: `server-${clientMessageId}` };
+    });
+}

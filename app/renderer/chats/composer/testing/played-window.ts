@@ -1,0 +1,141 @@
+import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { ProtectedChats } from '../../../e2ee/protected-chats';
+import type { AttachmentUpload } from '../attachment-batch';
+import type { ShownMessages } from '../message-composer';
+import { Writing } from '../writing';
+import type { PlayedService } from './played-service';
+import { PlayedStore } from './played-store';
+
+export const PLAIN = '11111111-1111-4111-8111-111111111111';
+export const OTHER = '22222222-2222-4222-8222-222222222222';
+export const SAFE = '33333333-3333-4333-8333-333333333333';
+
+/** What a device keeps while the application does not run. */
+export class PlayedDisk {
+  readonly store = new PlayedStore();
+  private readonly texts = new Map<string, string>();
+
+  get length(): number {
+    return this.texts.size;
+  }
+  key = (index: number) => [...this.texts.keys()][index] ?? null;
+  getItem = (key: string) => this.texts.get(key) ?? null;
+  setItem = (key: string, value: string) => void this.texts.set(key, value);
+  removeItem = (key: string) => void this.texts.delete(key);
+}
+
+interface PlayedWindowOptions {
+  disk?: PlayedDisk;
+  modes?: Record<string, ChatCryptoMode>;
+  protectedChats?: Partial<ProtectedChats>;
+  messages?: ShownMessages;
+  userId?: string;
+}
+
+/** The writing side of one running application. */
+export class PlayedWindow {
+  readonly disk: PlayedDisk;
+  readonly writing: Writing;
+  readonly typed: string[] = [];
+  readonly uploads: AttachmentUpload[] = [];
+  readonly modes: {
+    state: StoreApi<{ chatCryptoModes: Record<string, ChatCryptoMode> }>;
+    cryptoMode(chatId: string): Promise<ChatCryptoMode>;
+  };
+  isTyping = true;
+  private isAlive = true;
+  readonly stop: () => void;
+
+  constructor(service: PlayedService, options: PlayedWindowOptions = {}) {
+    const { disk = new PlayedDisk(), userId = service.userId } = options;
+    this.disk = disk;
+    const chatCryptoModes = options.modes ?? {
+      [PLAIN]: 'legacy_plain',
+      [OTHER]: 'legacy_plain',
+      [SAFE]: 'e2ee_required',
+    };
+    const state = createStore<{ chatCryptoModes: Record<string, ChatCryptoMode> }>(() => ({
+      chatCryptoModes,
+    }));
+    this.modes = {
+      state,
+      cryptoMode: async (chatId) => state.getState().chatCryptoModes[chatId] ?? 'legacy_plain',
+    };
+    const whileAlive =
+      <Args extends unknown[], T>(call: (...args: Args) => Promise<T>) =>
+      async (...args: Args): Promise<T> => {
+        if (!this.isAlive) return new Promise(() => {});
+        const result = await call(...args);
+        return this.isAlive ? result : new Promise(() => {});
+      };
+    const client = {
+      getDraft: whileAlive(service.getDraft),
+      saveDraft: whileAlive(service.saveDraft),
+      sendMessage: whileAlive(service.sendMessage),
+    };
+    this.writing = new Writing({
+      userId,
+      runtime: { invokeCrypto: whileAlive(disk.store.invokeCrypto) },
+      storage: disk,
+      modes: this.modes,
+      realtime: {
+        on: () => {},
+        off: () => {},
+        typingStart: (chatId) => void this.typed.push(`start ${chatId}`),
+        typingStop: (chatId) => void this.typed.push(`stop ${chatId}`),
+      },
+      chatsApi: client as unknown as ChatsClient,
+      protectedChats: {
+        send: whileAlive(async (...[chatId, text, , id]: Parameters<ProtectedChats['send']>) => {
+          await service.sendMessage(chatId, text, { clientMessageId: id });
+          return id!;
+        }),
+        ...options.protectedChats,
+      } as ProtectedChats,
+      selfGroup: () => ({
+        read: async (chatId) => {
+          const draft = await client.getDraft(chatId);
+          return { state: { ...draft, chatId, value: null }, value: draft.value };
+        },
+        write: async (chatId, baseRevision, mutationId, value) => {
+          const { accepted, state } = await client.saveDraft(chatId, { baseRevision, mutationId, value });
+          return { accepted, state: { ...state, chatId, value: null } };
+        },
+      }),
+      uploads: { enqueue: (upload) => this.uploads.push(upload) },
+      uploadPart: async () => '',
+      messages: () =>
+        options.messages ?? { change: () => () => {}, refresh: async () => {}, scrollToLatest: () => {} },
+      partnerOf: () => undefined,
+      isTyping: () => this.isTyping,
+      isOnline: () => true,
+    });
+    this.stop = this.writing.start();
+    for (const chatId of Object.keys(chatCryptoModes)) this.composer(chatId);
+  }
+
+  composer(chatId: string) {
+    return this.writing.composers.composer({ chatId });
+  }
+
+  text(chatId: string): string {
+    return this.composer(chatId).state.getState().text;
+  }
+
+  write(chatId: string, text: string): void {
+    this.composer(chatId).change({ text });
+  }
+
+  async say(chatId: string, text: string): Promise<void> {
+    this.write(chatId, text);
+    await this.composer(chatId).submit();
+  }
+
+  /** Ends at once, with everything that is under way. */
+  kill(): PlayedDisk {
+    this.isAlive = false;
+    this.stop();
+    return this.disk;
+  }
+}

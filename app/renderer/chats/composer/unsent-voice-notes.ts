@@ -1,0 +1,132 @@
+import type { ChatsClient } from '@nadri/api-client';
+import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
+import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
+import { beginCryptoActivity } from '../../e2ee/crypto-activity';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { UnsentVoiceNote, VoiceNote } from './composer';
+import type { ChatModes } from './drafts';
+
+export interface VoiceNoteServices {
+  readonly userId: string;
+  readonly chatsApi: Pick<ChatsClient, 'uploadAttachment' | 'sendMessage'>;
+  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments'>;
+  readonly modes: Pick<ChatModes, 'cryptoMode'>;
+  uploadPart(url: string, part: Blob, signal?: AbortSignal): Promise<string>;
+  /** Takes back what is unsent in a protected chat, if the message is among it. */
+  cancelPending(chatId: string, messageId: string): Promise<unknown>;
+  /** The service has a new message. */
+  refreshHistory(chatId: string): void;
+}
+
+interface Entry extends UnsentVoiceNote {
+  readonly reply?: { readonly messageId: string; readonly quote: unknown };
+  /** Where the file is already, should only the message fail. */
+  attachmentId?: string;
+}
+
+/** The voice notes of one chat on their way out, one after the other in the order of recording. */
+export class UnsentVoiceNotes {
+  private entries: readonly Entry[] = [];
+  private running: Promise<void> | null = null;
+
+  constructor(
+    private readonly chatId: string,
+    private readonly services: VoiceNoteServices,
+    private readonly changed: (notes: readonly UnsentVoiceNote[]) => void,
+  ) {}
+
+  /** A repeated try has the same id, so it never makes a second message. */
+  send(note: VoiceNote, reply?: { messageId: string; quote: unknown }): void {
+    this.set([...this.entries, { id: crypto.randomUUID(), note, sending: true, error: null, reply }]);
+    this.run();
+  }
+
+  retry(id: string): void {
+    this.update(id, { sending: true, error: null });
+    this.run();
+  }
+
+  /** One that is being sent can't be discarded any more. */
+  discard(id: string): void {
+    const entry = this.entries.find((one) => one.id === id);
+    if (!entry || entry.sending) return;
+    this.set(this.entries.filter((one) => one.id !== id));
+    void this.takeBack(id);
+  }
+
+  private async takeBack(id: string): Promise<void> {
+    try {
+      if ((await this.services.modes.cryptoMode(this.chatId)) !== 'legacy_plain') {
+        await this.services.cancelPending(this.chatId, id);
+      }
+    } catch (error) {
+      console.warn('[composer] a discarded voice note may still go out', error);
+    }
+  }
+
+  private set(entries: readonly Entry[]): void {
+    this.entries = entries;
+    this.changed(entries);
+  }
+
+  private update(id: string, fields: Partial<Entry>): void {
+    this.set(this.entries.map((entry) => (entry.id === id ? { ...entry, ...fields } : entry)));
+  }
+
+  private run(): void {
+    this.running ??= this.sendAll().finally(() => {
+      this.running = null;
+    });
+  }
+
+  private async sendAll(): Promise<void> {
+    for (;;) {
+      const next = this.entries.find(({ sending }) => sending);
+      if (!next) return;
+      try {
+        await this.sendOne(next);
+        this.set(this.entries.filter(({ id }) => id !== next.id));
+        this.services.refreshHistory(this.chatId);
+      } catch (error) {
+        this.update(next.id, { sending: false, error: userErrorMessage(error) });
+      }
+    }
+  }
+
+  private async sendOne(entry: Entry): Promise<void> {
+    const { modes, protectedChats, userId } = this.services;
+    const mode = await modes.cryptoMode(this.chatId);
+    if (mode === 'legacy_plain') return this.sendPlain(entry);
+    if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
+    const { id, note, reply } = entry;
+    const endActivity = beginCryptoActivity(userId);
+    try {
+      const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
+      const data = { linkPreviewDisabled: false, ...(reply && { reply }) };
+      await protectedChats.sendAttachments(this.chatId, '', 'plain', [item], undefined, id, data);
+    } finally {
+      endActivity();
+    }
+  }
+
+  private async sendPlain({ id, note, reply, attachmentId }: Entry): Promise<void> {
+    const { chatsApi, uploadPart } = this.services;
+    const { file, duration, waveform } = note;
+    let uploadedId = attachmentId;
+    if (!uploadedId) {
+      const options = { displayMode: 'media', kind: 'voice', duration, waveform } as const;
+      const partUploader = usesMultipartUpload(file) ? uploadPart : undefined;
+      const answer = await chatsApi.uploadAttachment(this.chatId, file, { ...options, partUploader });
+      if (!answer.attachment) throw new Error('Attachment upload returned no attachment');
+      uploadedId = answer.attachment.id;
+      this.update(id, { attachmentId: uploadedId });
+    }
+    await chatsApi.sendMessage(this.chatId, undefined, {
+      clientMessageId: id,
+      contentFormat: 'plain',
+      linkPreviewDisabled: false,
+      replyToMessageId: reply?.messageId,
+      attachmentIds: [uploadedId],
+    });
+  }
+}

@@ -1,0 +1,68 @@
+import type { ChatsClient } from '@nadri/api-client';
+import type { AccountPart } from '../../core/account-part';
+import type { RealtimeClient } from '../../core/realtime-client';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { Composers } from './composers';
+import { Drafts, type DraftsServices } from './drafts';
+import type { ComposerServices } from './message-composer';
+import { Outbox, type OutboxServices } from './outbox';
+import { TypingNotifier } from './typing-notifier';
+
+export interface WritingServices
+  extends Omit<DraftsServices, 'api' | 'realtime'>,
+    Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'partnerOf'>,
+    Pick<OutboxServices, 'isOnline' | 'locks'> {
+  readonly chatsApi: ChatsClient;
+  readonly protectedChats: ProtectedChats;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;
+}
+
+/** All that carries the account's words from a keystroke to the service. */
+export class Writing implements AccountPart {
+  readonly drafts: Drafts;
+  readonly outbox: Outbox;
+  readonly composers: Composers;
+  private readonly typing: TypingNotifier;
+
+  constructor(private readonly services: WritingServices) {
+    const { chatsApi, messages, realtime } = services;
+    this.typing = new TypingNotifier(realtime);
+    this.drafts = new Drafts({ ...services, api: chatsApi });
+    this.outbox = new Outbox({
+      ...services,
+      releaseDraft: (item) => this.drafts.release(item),
+      returnToDraft: (item) => this.drafts.returnToDraft(item),
+      delivered: (chatId, item) => {
+        void messages(chatId).refresh();
+        this.composers
+          .followFirstMessage(item, chatId)
+          .catch((error) => console.warn('[composer] a draft stays with its person', error));
+      },
+    });
+    this.composers = new Composers(
+      {
+        ...services,
+        drafts: this.drafts,
+        typing: this.typing,
+        enqueue: (item) => this.outbox.enqueue(item),
+        cancelPending: (chatId, messageId) => this.outbox.cancelPending(chatId, messageId),
+      },
+      this.drafts,
+    );
+  }
+
+  start(): () => void {
+    const disconnected = () => this.typing.disconnected();
+    this.services.realtime.on('disconnect', disconnected);
+    const stops = [this.drafts.start(), this.outbox.start()];
+    return () => {
+      for (const stop of stops) stop();
+      this.typing.stop();
+      this.services.realtime.off('disconnect', disconnected);
+    };
+  }
+
+  async forget(): Promise<void> {
+    await this.drafts.forget();
+  }
+}
