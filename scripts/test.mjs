@@ -1,4 +1,4 @@
-// Sets up, checks, builds and runs every test. Further arguments go to Vitest, for example: npm test -- rosters
+// Sets up, checks, builds and runs every test. Further arguments go to Vitest, for example: npm test -- sign-in
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
@@ -23,7 +23,6 @@ const parts = [
   ['unit', 'page', 'devices'],
   ['running', 'e2e'],
 ];
-const choosesProjects = selection.some((argument) => argument.startsWith('--project'));
 mkdirSync(join(root, '.cache'), { recursive: true });
 
 function run(projects, index) {
@@ -33,7 +32,6 @@ function run(projects, index) {
     join(root, 'node_modules/.bin/vitest'),
     [
       'run',
-      '--passWithNoTests',
       '--reporter=default',
       '--reporter=json',
       `--outputFile.json=${report}`,
@@ -61,7 +59,7 @@ function run(projects, index) {
   return { report, output, ended };
 }
 
-const runs = (choosesProjects ? [[]] : parts).map(run);
+const runs = (selection.length > 0 ? [[]] : parts).map(run);
 const totals = { passed: 0, failed: 0, skipped: 0 };
 let isGood = true;
 // One after another, so that they can be read.

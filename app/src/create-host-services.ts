@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { AttachmentFiles } from './attachments/attachment-files';
-import { CoreProcesses } from './e2ee/core-processes';
+import { type Core, CoreProcesses } from './e2ee/core-processes';
 import { DesktopCryptoStore } from './e2ee/desktop-crypto-store';
 import type { HostContext, HostServices } from './host-services';
 import { GlobalInputController } from './input/global-input-controller';
@@ -16,14 +16,13 @@ import { ImageViewer } from './viewers/image-viewer';
 import { ScreenSources } from './viewers/screen-sources';
 import { StreamViewers } from './viewers/stream-viewers';
 
-export function createHostServices(context: HostContext): HostServices {
+export function createHostServices(
+  context: HostContext,
+  core: Core = new CoreProcesses(coreProgram),
+): HostServices {
   const { platform } = context;
   const { app, secretStore } = platform;
-  const crypto = new DesktopCryptoStore(
-    join(app.userDataPath, 'e2ee'),
-    new CoreProcesses(coreProgram),
-    secretStore,
-  );
+  const crypto = new DesktopCryptoStore(join(app.userDataPath, 'e2ee'), core, secretStore);
   app.onWillQuit(() => crypto.close());
   const inputSettings = new InputSettingsStore(join(app.userDataPath, 'input-settings.json'), (error) =>
     console.error('[Desktop] Failed to persist input settings', error),

@@ -1,10 +1,12 @@
 import './development-origin';
 
+import { createRequire } from 'node:module';
 import { type CreatedPlatform, createDesktopPlatform } from '@nadri/desktop-platform';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { startApplication } from './application';
 import { createHostServices } from './create-host-services';
 import { obeyDeveloper } from './developer-commands';
+import { coreHere } from './e2ee/core-here';
 import { defaultUserDataFolder, hostFolder, isPackaged, launcher, resourcesFolder } from './installation';
 
 const { env } = process;
@@ -18,6 +20,8 @@ const platform: CreatedPlatform = createDesktopPlatform({
   ...(isPackaged ? { executablePath: launcher } : developmentSetup()),
 });
 if (!isPackaged) obeyDeveloper(platform);
+const coreModule = isPackaged ? undefined : env['NADRI_TEST_CORE_MODULE'];
+const coreForTests = coreModule ? coreHere(createRequire(import.meta.url)(coreModule).invokeCore) : undefined;
 
 try {
   const application = await startApplication({
@@ -27,7 +31,7 @@ try {
     resourcesFolder,
     apiOrigin: API_ORIGIN,
     developerTools: !isPackaged && env['NADRI_DEVELOPER_TOOLS'] === '1',
-    createServices: createHostServices,
+    createServices: (context) => createHostServices(context, coreForTests),
   });
   process.prependListener('SIGTERM', () => application?.obeyTermination());
 } catch (error) {

@@ -22,7 +22,10 @@ const program = {
   target: 'node20',
 };
 
-/** Leaves `debug/nadri-mls-native` and `browser/nadri-e2ee-crypto.js` in the target folder. */
+/**
+ * Leaves `debug/nadri-mls-native` and `browser/nadri-e2ee-crypto.js` in the target folder, and for tests that start
+ * many applications `debug/core.cjs`, which answers inside the process that loads it.
+ */
 export async function buildCore(target = defaultTarget) {
   const esbuild = await import('esbuild');
   const debug = join(target, 'debug');
@@ -31,6 +34,7 @@ export async function buildCore(target = defaultTarget) {
   writeFileSync(join(debug, 'package.json'), '{ "type": "commonjs" }\n');
   await Promise.all([
     esbuild.build({ ...program, outfile: join(debug, NAME), banner: { js: '#!/usr/bin/env node' } }),
+    esbuild.build({ ...program, entryPoints: [join(here, 'src/node.ts')], outfile: join(debug, 'core.cjs') }),
     esbuild.build({
       ...common,
       entryPoints: [join(here, 'src/index.ts')],

@@ -6,19 +6,12 @@ import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
 import type { LocalService } from '../../../packages/local-service/src/index';
 import { startTestService, TestClient } from '../../../packages/local-service/test/client';
+import { coreHere } from '../../src/e2ee/core-here';
 import { type Core, CoreProcesses } from '../../src/e2ee/core-processes';
 import { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
 import { TestCipher } from '../../src/e2ee/testing/test-cipher';
 import { createGroup } from './device';
 import { Installation } from './installation';
-
-/** Starting a process for each request would take most of a scenario's time. */
-const coreHere: Core = {
-  prepare: () => {},
-  invokeBinary: async (request) =>
-    JSON.parse(JSON.stringify(await invokeCore(JSON.parse(JSON.stringify(request))))),
-  close: () => {},
-};
 
 /** The service and everybody who uses it. */
 export class World {
@@ -36,7 +29,7 @@ export class World {
     if (withCoreProgram) await buildCore(root);
     const service = await startTestService({ dataFolder: join(root, 'service') });
     const openCore = () =>
-      withCoreProgram ? new CoreProcesses(join(root, 'debug/nadri-mls-native')) : coreHere;
+      withCoreProgram ? new CoreProcesses(join(root, 'debug/nadri-mls-native')) : coreHere(invokeCore);
     return new World(root, openCore, service);
   }
 

@@ -54,15 +54,18 @@ export class RunningDevice implements Device {
   readonly #prepared = new WeakSet<Page>();
   #life!: Life;
 
-  private constructor(private readonly origin: string) {
+  private constructor(
+    private readonly origin: string,
+    private readonly environment: Record<string, string>,
+  ) {
     this.client = new TestClient(origin);
     this.transport = this.open(CryptoTransport);
     this.selfGroup = this.open(SelfGroupTransport);
   }
 
   /** A new installation where nobody is signed in. */
-  static async start(origin: string): Promise<RunningDevice> {
-    const device = new RunningDevice(origin);
+  static async start(origin: string, environment: Record<string, string>): Promise<RunningDevice> {
+    const device = new RunningDevice(origin, environment);
     await device.#launch();
     return device;
   }
@@ -143,7 +146,8 @@ export class RunningDevice implements Device {
   }
 
   async #launch(): Promise<void> {
-    const application = await this.#installation.start({ environment: { NADRI_API_ORIGIN: this.origin } });
+    const environment = { ...this.environment, NADRI_API_ORIGIN: this.origin };
+    const application = await this.#installation.start({ environment });
     let resolveDeath = () => {};
     const death = new Promise<void>((resolve) => {
       resolveDeath = resolve;

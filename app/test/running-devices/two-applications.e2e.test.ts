@@ -14,7 +14,7 @@ let boris: RunningDevice;
 let chatId: string;
 
 beforeAll(async () => {
-  world = await RunningWorld.start();
+  world = await RunningWorld.start({ withCoreProgram: true });
   [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
 });
 afterAll(() => world?.close());

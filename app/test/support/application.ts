@@ -10,8 +10,8 @@ import type { DeveloperCommand, HeadlessReport } from '../../src/developer-comma
 /** The built application. */
 export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');
 
-/** Several applications may start at once on a busy machine. */
-const START_MS = 60_000;
+/** Several applications may start at once on a busy machine: only what hangs takes this long. */
+const PATIENCE_MS = 150_000;
 const END_MS = 10_000;
 
 export interface StartOptions {
@@ -48,7 +48,15 @@ export class Installation {
 
   async remove(): Promise<void> {
     await Promise.all([...this.#running].map((application) => application.end()));
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    // The page engine of a killed application still writes until it has ended as well.
+    await waitUntil('the folder can be removed', () => {
+      try {
+        rmSync(this.folder, { recursive: true, force: true });
+        return true;
+      } catch {
+        return false;
+      }
+    });
   }
 
   private launch({ args = [], environment = {} }: StartOptions): ChildProcess {
@@ -83,9 +91,10 @@ export class RunningApplication {
     this.#ended = once(child, 'exit').then(([code]) => code);
   }
 
-  async connect(address: string, patienceMs = START_MS): Promise<void> {
+  async connect(address: string, patienceMs = PATIENCE_MS): Promise<void> {
     this.#address = address;
-    const browser = await chromium.connectOverCDP(address);
+    const browser = await chromium.connectOverCDP(address, { timeout: PATIENCE_MS });
+    for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
     this.#browser = browser;
     this.#page = await waitUntil(
       'the main page has loaded',
@@ -199,7 +208,7 @@ export class RunningApplication {
 export async function waitUntil<T>(
   what: string,
   check: () => Promise<T | undefined | false> | T | undefined | false,
-  patienceMs = START_MS,
+  patienceMs = PATIENCE_MS,
 ): Promise<T> {
   const deadline = Date.now() + patienceMs;
   while (Date.now() < deadline) {

@@ -67,8 +67,9 @@ function commandLine(options: BrowserOptions): string[] {
     `--class=${options.windowClass}`,
     QUIET_WINDOWS,
     // Each of these two lists once: the engine reads only the last one of a name.
+    // The suggestions of an address bar, which our windows don't have, would take a page process of their own.
     '--enable-features=PlatformH264CbpEncoding',
-    '--disable-features=Translate,MediaRouter,GlobalMediaControls',
+    '--disable-features=Translate,MediaRouter,GlobalMediaControls,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
     '--auto-select-screen-capture-source',
     `--auto-select-window-capture-source-by-title=${options.captureTitle}`,
   ];
