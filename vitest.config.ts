@@ -4,6 +4,8 @@ import { emojiData } from './scripts/emoji-data.ts';
 
 /** What waits for something has its own limits; this one only ends what hangs. */
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
+/** Many applications in one test. */
+const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
 const patience = 'scripts/test-patience.ts';
 /** `npm test` runs two halves of the projects side by side. */
 const maxWorkers = '50%';
@@ -56,7 +58,7 @@ export default defineConfig({
           environment: 'node',
           setupFiles: [patience],
           maxWorkers,
-          ...limits,
+          ...longLimits,
         },
       },
       {
@@ -67,7 +69,7 @@ export default defineConfig({
           setupFiles: [patience],
           maxWorkers,
           sequence: { groupOrder: 1 },
-          ...limits,
+          ...longLimits,
         },
       },
       {

@@ -143,4 +143,4 @@ it('a start whose question for the user gets no answer goes on by itself', async
   service.faults?.add({ path: '^/auth/me$', delayMs: 60_000 });
   await first.reload();
   await accountLine(first.page, 'anna').waitFor({ timeout: 50_000 });
-}, 120_000);
+});

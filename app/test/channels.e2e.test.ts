@@ -129,4 +129,4 @@ it('refuses every channel to the wrong window and to bad arguments, each in its 
   }
   expect(calls).toEqual([]);
   expect(await call('main', 'get-token', [])).toBe('access');
-}, 120_000);
+});

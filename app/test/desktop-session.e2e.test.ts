@@ -22,7 +22,7 @@ beforeAll(async () => {
   desktop = await TestDesktop.start();
   desktop.run('openbox', []);
   desktop.run('dunst', []);
-  await vi.waitFor(() => expect(program('wmctrl', '-m')).toContain('Openbox'), { timeout: 10_000 });
+  await vi.waitFor(() => expect(program('wmctrl', '-m')).toContain('Openbox'));
   installation = new Installation();
   application = await installation.start({ environment: { NADRI_HEADLESS: '0' } });
   await application.page.evaluate(() => {

@@ -6,9 +6,6 @@ import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, it } from 'vitest';
 import { Installation } from './support/application';
 
-/** Long enough for the first restore to give up and the next one to begin. */
-const RECONNECT_MS = 40_000;
-
 let installation: Installation;
 let dataFolder: string;
 let service: LocalService;
@@ -71,5 +68,5 @@ it('keeps the session while the service is away, and comes back by itself', asyn
   await application.page.getByRole('img', { name: 'Nadri запускается' }).waitFor();
 
   service = await startLocalService({ dataFolder, port });
-  await accountLine(application.page).waitFor({ timeout: RECONNECT_MS });
-}, 90_000);
+  await accountLine(application.page).waitFor();
+});

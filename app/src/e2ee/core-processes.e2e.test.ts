@@ -51,11 +51,9 @@ test('each request has a process of its own, also those started ahead', async ()
   expect(replies[1]?.request).toEqual({ op: 'send', state: 'ключ' });
 
   const started = async () => (await readFile(log, 'utf8')).trim().split('\n');
-  await expect
-    .poll(async () => (await started()).filter(isAlive).length, { timeout: 10_000 })
-    .toBeGreaterThan(0);
+  await expect.poll(async () => (await started()).filter(isAlive).length).toBeGreaterThan(0);
   core.close();
-  await expect.poll(async () => (await started()).filter(isAlive), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(async () => (await started()).filter(isAlive)).toEqual([]);
 });
 
 test('a waiting process that has died is not used', async () => {
@@ -65,7 +63,7 @@ test('a waiting process that has died is not used', async () => {
     fs.readFileSync(0);
     fs.writeFileSync(1, '{}');`);
   core.prepare();
-  await expect.poll(() => readFile(log, 'utf8').catch(() => ''), { timeout: 10_000 }).not.toBe('');
+  await expect.poll(() => readFile(log, 'utf8').catch(() => '')).not.toBe('');
   const pid = await readFile(log, 'utf8');
   process.kill(Number(pid), 'SIGKILL');
   await expect.poll(() => isAlive(pid)).toBe(false);

@@ -88,7 +88,7 @@ test('the document may fill the cap exactly', async () => {
   await store.invoke(userId, 'add', 'x'.repeat(MAX_PROTECTED_JSON_BYTES - frame));
   await expect(store.invoke(userId, 'add', '')).rejects.toThrow('Защищённое локальное хранилище заполнено.');
   expect(((await store.invoke(userId, 'list')) as { notes: string[] }).notes).toHaveLength(1);
-}, 30_000);
+});
 
 test('drafts survive a restart', async () => {
   const openJournal = () => new DesktopEncryptedJsonStore(root, cipher, draftJournalCodec);

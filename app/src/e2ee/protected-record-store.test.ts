@@ -72,7 +72,7 @@ test('every write puts the whole record on the disk, whatever was known of it', 
   }
   expect(await readdir(root)).toEqual([`crypto-${userId}.bin`]);
   expect((await stat(file)).mode & 0o777).toBe(0o600);
-}, 30_000);
+});
 
 test('a working copy leaves the kept record alone until it is written', async () => {
   const record = { ...newRecord(), draftPayloads: {}, cancelledSendIds: ['a'] };

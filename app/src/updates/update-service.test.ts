@@ -82,7 +82,7 @@ test('the update found at start is downloaded, installed and restarted, and the 
   const { call, states, installed, platform } = await startWithOffer();
   expect(await call('updater:download')).toMatchObject({ stage: 'downloaded', percent: 100 });
   expect(platform.hasEnded).toBe(false);
-  await vi.waitFor(() => expect(installed).toEqual(['restart', '1.1.0']), { timeout: 3000 });
+  await vi.waitFor(() => expect(installed).toEqual(['restart', '1.1.0']));
   const stages = states().map(({ stage }) => stage);
   expect([...new Set(stages)]).toEqual(['checking', 'available', 'downloading', 'downloaded']);
   const revisions = states().map(({ revision }) => revision);
@@ -101,7 +101,7 @@ test.each([
   const { call, updates, installed, platform, window } = application;
   call('crypto:recovery-screen', true);
   await call('updater:download');
-  await vi.waitFor(() => expect(window.sent).toContainEqual(['app-close:requested']), { timeout: 3000 });
+  await vi.waitFor(() => expect(window.sent).toContainEqual(['app-close:requested']));
   expect(platform.hasEnded).toBe(false);
   expect(installed).toEqual([]);
   expect(updates.state().stage).toBe('downloaded');
@@ -113,7 +113,7 @@ test('a package that changed on the disk stops the update, and the application c
   const { call, updates, installed, platform, window } = await startWithOffer();
   await call('updater:download');
   writeFileSync(join(folder, 'downloads/package'), 'changed');
-  await vi.waitFor(() => expect(updates.state().stage).toBe('error'), { timeout: 3000 });
+  await vi.waitFor(() => expect(updates.state().stage).toBe('error'));
   expect(updates.state().message).toBe('Не удалось обновить приложение. Попробуйте ещё раз.');
   expect(platform.hasEnded).toBe(false);
   // Without a reason to quit, the close button asks what to do.

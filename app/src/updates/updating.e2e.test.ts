@@ -87,7 +87,7 @@ test('the running application updates itself and comes back in the new version',
 
     const first = spawn(join(root, 'current/nadri'), { stdio: 'ignore' });
     await once(first, 'exit');
-    await vi.waitFor(() => expect(log()).toHaveLength(4), { timeout: 30_000, interval: 100 });
+    await vi.waitFor(() => expect(log()).toHaveLength(4), { interval: 100 });
     expect(log().map(([version, event]) => `${version} ${event}`)).toEqual([
       '1.0.0 started',
       '1.0.0 available',
@@ -103,7 +103,7 @@ test('the running application updates itself and comes back in the new version',
     const isRunning = () => existsSync(`/proc/${pid}/exe`);
     if (isRunning()) process.kill(Number(pid));
     // It still writes to its folder while it ends.
-    await vi.waitFor(() => expect(isRunning()).toBe(false), { timeout: 15_000 });
+    await vi.waitFor(() => expect(isRunning()).toBe(false));
   }
 });
 

@@ -1,12 +1,10 @@
 import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { begin, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
 let world: World;
 let lost: Installation;

@@ -1,11 +1,9 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestClient } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
 let world: World;
 let phone: Installation;

@@ -4,8 +4,6 @@ import type { Installation } from './installation';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
-
 let world: World;
 let phone: Installation;
 let laptop: Installation;

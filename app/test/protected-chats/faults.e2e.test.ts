@@ -1,10 +1,8 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { compose } from './patience';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
 
 /** Steps that change something: in the protected store or on the service. */
 const CHANGES =

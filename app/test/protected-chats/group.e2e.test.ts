@@ -1,10 +1,8 @@
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
 import { compose } from './patience';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
 
 let world: World;
 /** Two devices of Anna, Boris and Clara each. */

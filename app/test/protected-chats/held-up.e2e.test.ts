@@ -1,11 +1,9 @@
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { Installation } from './installation';
 import { interrupt } from './interrupt';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
 
 const EVENT_POST = /^before POST .*\/events$/;
 

@@ -1,10 +1,8 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestClient } from '../../../packages/local-service/test/client';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
 import type { Installation } from './installation';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
 
 let world: World;
 let anna: Installation;

@@ -3,14 +3,12 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../../../packages/desktop-platform/src/engine/find-browser';
 import type {
   AttachmentItem,
   prepareEncryptedAttachment,
 } from '../../renderer/content/prepare-encrypted-attachment';
-
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 declare const prepare: typeof prepareEncryptedAttachment;
 

@@ -1,12 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { fetchAttachmentBlob } from '../../renderer/content/fetch-attachment-blob';
 import { registerEncryptedAttachment } from '../../renderer/content/register-encrypted-attachment';
 import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
 import type { Installation } from './installation';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
 
 let world: World;
 let anna: Installation;

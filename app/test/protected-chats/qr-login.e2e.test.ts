@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestClient } from '../../../packages/local-service/test/client';
 import {
   exportLoginPublicKey,
@@ -13,8 +13,6 @@ import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { begin, pageOf, qrLoginOf } from './trusted-devices';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
 let world: World;
 let phone: Installation;

@@ -1,10 +1,8 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { signIn, trustOf } from './trusted-devices';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 300_000, hookTimeout: 300_000 });
 
 let world: World;
 let anna: Installation;

@@ -1,10 +1,8 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
 
 let world: World;
 /** Anna's only device. */

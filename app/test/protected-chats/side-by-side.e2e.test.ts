@@ -6,8 +6,6 @@ import { interrupt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
-
 let world: World;
 let anna: Installation;
 let boris: Installation;
@@ -42,7 +40,7 @@ test('a reaction that comes while a message is prepared waits for its turn', asy
     const turn = sends.get(anna.userId);
     const fields = { emoji: '👍', operation: 'toggle' };
     reaction = anna.open(CryptoTransport).action(chatId, 'reaction', before[0]!.messageId, fields);
-    await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn), 60_000);
+    await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn));
   });
   await anna.transport.send(chatId, 'три');
   await reaction;

@@ -1,10 +1,8 @@
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CRYPTO_NETWORK_ERROR } from '../../renderer/e2ee/transport-errors';
 import type { Installation } from './installation';
 import { World } from './world';
-
-vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
 
 const MESSAGES_EACH = 4;
 /** A message takes about a hundred steps. */

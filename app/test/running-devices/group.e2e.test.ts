@@ -4,8 +4,6 @@ import { compose, patiently } from '../protected-chats/patience';
 import type { RunningDevice } from './running-device';
 import { RunningWorld } from './running-world';
 
-vi.setConfig({ testTimeout: 600_000, hookTimeout: 600_000 });
-
 /** How often an application looks after its chats when nothing is announced. */
 const MAINTENANCE_MS = 15_000;
 

@@ -1,9 +1,7 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { expectRefusal, lies } from '../protected-chats/lies';
 import type { RunningDevice } from './running-device';
 import { RunningWorld } from './running-world';
-
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 240_000 });
 
 let world: RunningWorld;
 let anna: RunningDevice;

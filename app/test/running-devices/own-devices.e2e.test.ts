@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import { patiently } from '../protected-chats/patience';
@@ -7,8 +7,6 @@ import { waitUntil } from '../support/application';
 import { ComputerScreen } from './computer-screen';
 import type { RunningDevice } from './running-device';
 import { RunningWorld } from './running-world';
-
-vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
 
 /** A whole start of the other side may come in between. */
 const OTHER_SIDE_MS = 500_000;

@@ -1,12 +1,10 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD } from '../../../packages/local-service/test/client';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import { patiently } from '../protected-chats/patience';
 import { maintain, protect, trustOf } from '../protected-chats/trusted-devices';
 import type { RunningDevice } from './running-device';
 import { RunningWorld } from './running-world';
-
-vi.setConfig({ testTimeout: 600_000, hookTimeout: 300_000 });
 
 let world: RunningWorld;
 let boris: RunningDevice;

@@ -1,12 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
 import { CRYPTO_NETWORK_ERROR } from '../../renderer/e2ee/transport-errors';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import type { RunningDevice } from './running-device';
 import { RunningWorld } from './running-world';
-
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 let world: RunningWorld;
 let anna: RunningDevice;

@@ -43,7 +43,7 @@ test('a killed host leaves no engine behind, and the next one starts on the same
   await once(host, 'exit');
   await startHost();
   host.kill('SIGKILL');
-  await vi.waitFor(() => expect(enginesLeft()).toEqual([]), { timeout: 10_000 });
+  await vi.waitFor(() => expect(enginesLeft()).toEqual([]));
 });
 
 test('a terminated host quits in order', async () => {

@@ -40,7 +40,7 @@ async function pageOf(title: string): Promise<Page> {
       if ((await page.title()) === title) return page;
     }
     throw new Error(`No page is called "${title}".`);
-  }, 10_000);
+  });
 }
 
 async function openWindow(options: Partial<WindowOptions> = {}): Promise<PlatformWindow> {

@@ -13,7 +13,7 @@ let platform: TestPlatform;
 let window: PlatformWindow;
 
 /** Patient: the window manager, the engine and the page each take their time. */
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 50 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { interval: 50 });
 
 const program = (name: string, ...args: string[]) => execFileSync(name, args, { encoding: 'utf8' });
 const mouse = (...args: (string | number)[]) => program('xdotool', ...args.map(String));

@@ -11,7 +11,7 @@ import { type LocalService, type LocalServiceOptions, startLocalService } from '
 if (process.env['VITEST']) vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 /** How long an event may take on a busy machine. */
-const LONGEST_WAIT = 15_000;
+const LONGEST_WAIT = 60_000;
 
 export const PASSWORD = 'correct horse battery';
 
@@ -147,7 +147,7 @@ export class TestClient {
   }
 
   ask(event: string): Promise<unknown> {
-    return this.socket.timeout(5000).emitWithAck(event, null);
+    return this.socket.timeout(LONGEST_WAIT).emitWithAck(event, null);
   }
 
   /** Takes the first event of that name that has arrived or will arrive. */

@@ -103,7 +103,7 @@ it('keeps whole files and clears away what was being uploaded when it was killed
   upload.on('error', () => {});
   upload.write('--part\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\n');
   upload.write(Buffer.alloc(100_000));
-  await vi.waitFor(() => expect(storedObjects()).toBe(2), 10_000);
+  await vi.waitFor(() => expect(storedObjects()).toBe(2));
   await kill();
   await start(new URL(client.origin).port);
   expect(storedObjects()).toBe(1);

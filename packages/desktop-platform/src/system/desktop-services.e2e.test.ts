@@ -35,7 +35,7 @@ const xdotool = (...args: string[]) => execFileSync('xdotool', args, { encoding:
 
 async function showWindow(title: string): Promise<string> {
   desktop.run('zenity', ['--info', `--title=${title}`, '--text=Окно', '--no-wrap']);
-  return vi.waitFor(() => xdotool('search', '--onlyvisible', '--name', `^${title}$`), { timeout: 10_000 });
+  return vi.waitFor(() => xdotool('search', '--onlyvisible', '--name', `^${title}$`));
 }
 
 test('without a keyring encryption is unavailable; with one the key outlives the process', async () => {
@@ -52,7 +52,7 @@ test('without a keyring encryption is unavailable; with one the key outlives the
       expect(secretStore.isEncryptionAvailable()).toBe(true);
       return secretStore;
     },
-    { timeout: 10_000, interval: 200 },
+    { interval: 200 },
   );
   const encrypted = store.encryptString('ключ');
   const next = newServices().secretStore;
@@ -80,9 +80,7 @@ test('a notification is shown as typed, and its click and its action come back',
   chmodSync(chooseAnswer, 0o755);
   writeFileSync(config, `[global]\nmarkup = full\ndmenu = ${chooseAnswer}\n`);
   desktop.run('dunst', ['-config', config]);
-  await vi.waitFor(async () => expect(await services.notifications.isSupported()).toBe(true), {
-    timeout: 10_000,
-  });
+  await vi.waitFor(async () => expect(await services.notifications.isSupported()).toBe(true));
   expect(await services.notifications.show(options)).toBe(true);
   execFileSync('dunstctl', ['action', '0']);
   await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce());
@@ -228,7 +226,7 @@ test('the save dialog answers the chosen path, or nothing when cancelled', async
   const defaultPath = join(desktop.home, 'Отчёт «1».txt');
   const title = 'Сохранить файл';
   const press = async (key: string) => {
-    const id = await vi.waitFor(() => xdotool('search', '--onlyvisible', '--name', `^${title}$`), 10_000);
+    const id = await vi.waitFor(() => xdotool('search', '--onlyvisible', '--name', `^${title}$`));
     xdotool('windowactivate', '--sync', id, 'key', '--delay', '200', key);
   };
   const saved = services.showSaveDialog({ title, defaultPath });

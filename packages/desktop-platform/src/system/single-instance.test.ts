@@ -54,7 +54,7 @@ test('a second start hands over its command line, also in a folder with a very l
   expect(await newLock(long).request(['app'], '/')).toBe(true);
 });
 
-test('after a crash exactly one of several starters takes the lock over', { timeout: 60_000 }, async () => {
+test('after a crash exactly one of several starters takes the lock over', async () => {
   const crashed = await startProcess();
   expect(crashed.isFirst).toBe(true);
   crashed.child.kill('SIGKILL');

@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { verifyRoster } from '@nadri/shared/e2ee/roster-trust';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService, TestClient } from '../../test/client';
 import { CryptoDevice, opaque } from '../../test/crypto-device';
 import type { LocalService } from '../index';
 
 // Accounts take their time: passwords are hashed slowly on purpose.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let service: LocalService;
 let client: TestClient;
 let device: CryptoDevice;

@@ -11,14 +11,12 @@ import { recoveryDeviceKey } from '@nadri/shared/e2ee/recovery-crypto';
 import { sha256, signText } from '@nadri/shared/e2ee/roster-fixture';
 import { verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { parseUpdateRequirement } from '@nadri/shared/e2ee/update-requirement';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService, TestClient } from '../../test/client';
 import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../../test/crypto-device';
 import type { LocalService } from '../index';
 
 // Accounts take their time: passwords are hashed slowly on purpose.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let service: LocalService;
 let clockOffset = 0;
 let anna: CryptoDevice;

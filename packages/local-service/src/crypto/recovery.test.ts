@@ -17,7 +17,7 @@ import {
   rosterEventText,
   verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService, TestClient } from '../../test/client';
 import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../../test/crypto-device';
 import type { LocalService } from '../index';
@@ -25,8 +25,6 @@ import type { LocalService } from '../index';
 type Recovery = Awaited<ReturnType<typeof generateRecovery>>;
 
 // Accounts take their time: passwords are hashed slowly on purpose.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let service: LocalService;
 let device: CryptoDevice;
 let recovery: Recovery;

@@ -8,14 +8,12 @@ import { encodeJson, sha, unb64 } from '@nadri/shared/e2ee/encoding';
 import { ephemeral } from '@nadri/shared/e2ee/recovery-crypto';
 import { signText } from '@nadri/shared/e2ee/roster-fixture';
 import { sealTransfer, transferText } from '@nadri/shared/e2ee/transfer-package';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService, TestClient } from '../../test/client';
 import { CryptoDevice, opaque } from '../../test/crypto-device';
 import type { LocalService } from '../index';
 
 // Accounts take their time: passwords are hashed slowly on purpose.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let service: LocalService;
 let trusted: CryptoDevice;
 let computer: TestClient;

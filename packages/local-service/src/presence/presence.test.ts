@@ -23,10 +23,7 @@ it('shows who is there to those who may know, and forgives a short loss of conne
   await boris.patch('/users/me/privacy', { lastSeenVisibility: 'everyone' });
 
   boris.disconnect();
-  await vi.waitFor(
-    () => expect(anna.received.map(({ event }) => event)).toContain('presence:user_offline'),
-    15_000,
-  );
+  await vi.waitFor(() => expect(anna.received.map(({ event }) => event)).toContain('presence:user_offline'));
   expect(await stranger.count('presence:user_offline')).toBe(0);
   for (const client of [anna, stranger]) client.disconnect();
   await running.close();

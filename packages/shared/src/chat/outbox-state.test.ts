@@ -108,7 +108,7 @@ test('delivered long messages make room for new ones, waiting ones never do', ()
   for (const item of state.items) item.state = 'waiting';
   const accepted = patch(state, 1, { state: 'accepted', error: 'x'.repeat(400_000) });
   expect(() => store({ item: accepted })).toThrow('Защищённое локальное хранилище заполнено.');
-}, 30_000);
+});
 
 test('a damaged document is refused by every operation', () => {
   const damaged = { ...emptyOutbox(), version: 2 } as unknown as OutboxState;

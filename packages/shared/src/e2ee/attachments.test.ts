@@ -111,7 +111,7 @@ test('the limit is inclusive', async () => {
   await expect(encryptAttachment(over, metadata)).rejects.toThrow(E2EE_ATTACHMENT_LIMIT_MESSAGE);
   const { envelope } = await encryptAttachment(over.slice(1), metadata);
   expect(envelope.ciphertextSize).toBe(E2EE_ATTACHMENT_LIMIT + 32 * 17);
-}, 30_000);
+});
 
 test('a changed object or envelope is refused', async () => {
   const bytes = new Uint8Array(CHUNK * 2).fill(1, CHUNK);

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { openChunkedRecovery, sealChunkedRecovery } from './chunked-recovery';
 import { type ContactPin, observeContact, recordContactApplication } from './contact-trust';
 import {
@@ -24,8 +24,6 @@ import { signText, TestAccount } from './roster-fixture';
 import { verifyRoster } from './roster-trust';
 
 // Thousands of signatures and decryptions, perhaps on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
-
 const account = new TestAccount();
 const deviceId = account.add();
 account.rotate(deviceId);
