@@ -1,27 +1,49 @@
+import type { User } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
+import { pageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
+import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { PlatformAdapter } from '../platform/platform-adapter';
+import { DeviceUpkeep, IdleRefresh } from './background-work';
+import { ChatEvents } from './chat-events';
+import { ChatHistoryCache } from './chat-history-cache';
+import type { Chats } from './chats';
+import { AccountConversation } from './conversation/account-conversation';
+import type { ConversationServices } from './conversation/conversation-history';
 import { LegacyHistory } from './legacy-history';
 import { guardedLocalStorage } from './legacy-history-purge';
 import { AccountChatList } from './list/account-chat-list';
+import { MessageNotifier } from './message-notifier';
+import { MessageSound } from './message-sound';
+import { ReadReceipts } from './read-receipts';
+import { VisibleChat } from './visible-chat';
 
 export interface ChatsSurroundings {
-  readonly userId: string;
+  readonly user: User;
   readonly services: AccountServices;
   readonly protectedChats: ProtectedChats;
   readonly platform: PlatformAdapter;
   readonly realtime: RealtimeClient;
+  readonly baseUrl: string;
 }
 
 /** Everything that belongs to the account's chats. */
-export interface AccountChats extends AccountPart {
+export interface AccountChats extends Omit<Chats, 'composer'>, AccountPart {
   readonly list: AccountChatList;
+  conversation(chatId: string): AccountConversation;
+  /** The window tells whose messages its user sees this moment; null for none. */
+  setVisibleChat(chatId: string | null): void;
+  /** This device has become able to read protected chats, or to read more of them. */
+  cryptoReady(): void;
 }
 
-export function openChats({ userId, services, protectedChats, platform }: ChatsSurroundings): AccountChats {
+export function openChats(surroundings: ChatsSurroundings): AccountChats {
+  const { user, services, protectedChats, platform, realtime, baseUrl } = surroundings;
   const { chatsApi, messagesApi } = services;
+  const userId = user.id;
+
   const legacyHistory = new LegacyHistory({
     userId,
     clients: [chatsApi, messagesApi],
@@ -31,14 +53,97 @@ export function openChats({ userId, services, protectedChats, platform }: ChatsS
     report: (chatListMutationError) => list.state.setState({ chatListMutationError }),
   });
   const list = new AccountChatList({ chatsApi, protectedChats, legacyHistory, now: Date.now });
-  legacyHistory.onPurged(() => list.forgetPlainHistory());
+  const receipts = new ReadReceipts({ chatsApi, list });
+  const conversationServices: ConversationServices = {
+    user: { id: userId, displayName: user.displayName || user.name || user.email, avatarUrl: user.avatarUrl },
+    baseUrl,
+    chatsApi,
+    messagesApi,
+    protectedChats,
+    list,
+    legacyHistory,
+    unsent: {
+      merge: (_chatId, messages) => messages,
+      beginHistoryLoad: () => () => {},
+      observeAccepted: async () => {},
+      retry: async () => {},
+      cancelPending: (chatId) => protectedChats.cancelPending(chatId),
+    },
+    markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
+    isConnected: () => realtime.connected,
+    isOnline: pageSignals.isOnline,
+    refreshChat: (chatId) => void conversations.peek(chatId)?.refresh(),
+  };
+  const conversations = new ChatHistoryCache(
+    (chatId) => new AccountConversation(chatId, conversationServices),
+    Date.now,
+  );
+  const visibleChat = new VisibleChat((chatId) => conversations.get(chatId));
 
+  const sound = new MessageSound(() => platform.getNotificationSoundUrl());
+  const isVisible = (chatId: string) => visibleChat.id === chatId;
+  const notifier = new MessageNotifier({
+    storage: guardedLocalStorage,
+    protectedChats,
+    show: (notification) => platform.showNotification(notification),
+    playSound: () => sound.play(),
+    isVisible,
+  });
+  const events = new ChatEvents({
+    userId,
+    realtime,
+    chatsApi,
+    protectedChats,
+    list,
+    conversations,
+    notifier,
+    legacyHistory,
+    isVisible,
+  });
+
+  const refreshVisible = async () => {
+    if (visibleChat.id) await conversations.get(visibleChat.id).refresh();
+  };
+  const upkeep = new DeviceUpkeep({
+    signals: pageSignals,
+    protectedChats,
+    async joined(chatIds) {
+      await list.refresh();
+      await Promise.all(chatIds.map((chatId) => conversations.peek(chatId)?.refresh()));
+    },
+  });
+  const idleRefresh = new IdleRefresh({
+    signals: pageSignals,
+    quiet: (isOver) => waitForCryptoQuiet(userId, isOver),
+    steps: [
+      async () => legacyHistory.resume(),
+      () => list.refresh(),
+      refreshVisible,
+      async () => conversations.tidy(),
+    ],
+  });
+
+  legacyHistory.onPurged(() => list.forgetPlainHistory());
+  list.state.subscribe(({ chatCryptoModes }, before) => {
+    if (chatCryptoModes === before.chatCryptoModes) return;
+    for (const conversation of conversations.values()) conversation.followMode();
+  });
+  list.onRemoved((chatId) => conversations.delete(chatId));
+
+  const parts: AccountPart[] = [legacyHistory, events, sound, visibleChat, upkeep, idleRefresh];
   return {
     list,
-    start() {
-      const stop = legacyHistory.start();
+    conversation: (chatId) => conversations.get(chatId),
+    setVisibleChat: (chatId) => visibleChat.set(chatId),
+    cryptoReady() {
       void list.refresh();
-      return stop;
+      void refreshVisible();
+    },
+    start() {
+      const stops = parts.map((part) => part.start());
+      return () => {
+        for (const stop of stops.reverse()) stop();
+      };
     },
   };
 }

@@ -22,6 +22,8 @@ export const changedWhilePreparingText =
 export const otherAttachmentsUnderWayText = 'Сначала завершите предыдущую отправку вложения.';
 export const tooManyAttachmentsText =
   'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
+export const historyGoneText = 'Старая история удалена.';
+export const protectedTargetText = 'Для этой пересылки выберите защищённый чат.';
 export const draftConflictText = 'Черновик изменён в другом клиенте. Выберите версию перед отправкой.';
 
 const NEW_MEMBER_KEYS_TEXT =
@@ -51,6 +53,8 @@ const SHOWN_AS_THEY_ARE = new Set([
   changedWhilePreparingText,
   otherAttachmentsUnderWayText,
   tooManyAttachmentsText,
+  historyGoneText,
+  protectedTargetText,
 ]);
 
 const CLAIMED_BY_OTHER_DEVICE =

@@ -59,8 +59,8 @@ export abstract class ActionTransport extends HistoryTransport {
       );
     if (isUnderWay) return;
 
-    const target = (await this.localHistory(chatId)).find(({ messageId }) => messageId === targetMessageId);
-    if (!target) throw new Error(unavailableText);
+    const target = await this.storedMessage(chatId, targetMessageId);
+    if (!target?.senderUserId) throw new Error(unavailableText);
     await this.routineUpdate(chatId);
     const isForeign = target.senderUserId !== this.userId;
     const payload: ApplicationPayload = {

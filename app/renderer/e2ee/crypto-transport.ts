@@ -1,7 +1,7 @@
+import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { ActionTransport } from './action-transport';
 import { type CryptoEvent, chatPath, lastReset } from './chat-records';
-import type { ReadableMessage } from './history-transport';
 import { SelfGroupTransport } from './self-group-transport';
 import { contactSyncConflict } from './self-send-transport';
 import { errorText } from './transport-errors';
@@ -117,7 +117,7 @@ export class CryptoTransport extends ActionTransport {
       kind: 'message',
     });
     try {
-      const message = await this.#messageAt(chatId, sequence);
+      const message = await this.#messageOf(chatId, event);
       if (!message || message.deletedAt || message.senderUserId === this.userId) return undefined;
       if (policy.mentionsOnly && !this.#isMentioned(message, policy)) return undefined;
       return notify(message.textSource);
@@ -126,13 +126,22 @@ export class CryptoTransport extends ActionTransport {
     }
   }
 
-  async #messageAt(chatId: string, sequence: number): Promise<ReadableMessage | undefined> {
-    const isIt = (message: ReadableMessage) => message.sequence === sequence;
-    const local = await this.localHistory(chatId).catch(() => []);
-    return local.find(isIt) ?? (await this.history(chatId)).find(isIt);
+  /** Asks for the one message where the event names it: a whole history may be long. */
+  async #messageOf(
+    chatId: string,
+    { sequence, messageId }: CryptoEvent,
+  ): Promise<HistoryMessage | undefined> {
+    const stored = async () => {
+      const message = messageId ? await this.storedMessage(chatId, messageId) : undefined;
+      return message?.sequence === sequence ? message : undefined;
+    };
+    const known = await stored().catch(() => undefined);
+    if (known) return known;
+    await this.latestMessage(chatId);
+    return (await stored()) ?? (await this.history(chatId)).find((message) => message.sequence === sequence);
   }
 
-  #isMentioned({ mentions = [] }: ReadableMessage, policy: CryptoNotificationPolicy): boolean {
+  #isMentioned({ mentions = [] }: HistoryMessage, policy: CryptoNotificationPolicy): boolean {
     return (mentions as { type: string; userId?: string; roleId?: string }[]).some(
       ({ type, userId, roleId }) => {
         if (type === 'user') return userId === this.userId;

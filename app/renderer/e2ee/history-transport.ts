@@ -23,6 +23,21 @@ export interface ReadableMessage extends HistoryMessage {
 /** Marked as pending when this device can't catch up with the chat for now. */
 export type ChatHistory = ReadableMessage[] & { pendingMaterial?: true };
 
+/**
+ * What a caller has read of one chat. Passed to each reading, it makes the store give only what has changed; rows that
+ * did not change stay the same objects.
+ */
+export interface KnownHistory {
+  revision: string | null;
+  rows: ChatHistory;
+}
+
+interface HistoryChanges {
+  revision: string;
+  length: number;
+  changed: { index: number; row: HistoryMessage }[];
+}
+
 type Alive = () => boolean;
 
 interface DeferredItem {
@@ -37,13 +52,35 @@ const always: Alive = () => true;
 
 /** Reads what this device has of its chats. Nobody else keeps their history. */
 export abstract class HistoryTransport extends AttachmentTransport {
-  async localHistory(chatId: string): Promise<ChatHistory> {
+  async localHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
+    if (known) return this.#readChanges(chatId, known);
     const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', { chatId });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
-  async #localPending(chatId: string): Promise<ChatHistory> {
-    return Object.assign(await this.localHistory(chatId), { pendingMaterial: true } as const);
+  async #readChanges(chatId: string, known: KnownHistory): Promise<ChatHistory> {
+    const since = known.revision;
+    const answer = await this.core<HistoryChanges>('get_history', { chatId, since });
+    // Another reading was faster, and these changes do not fit what it left.
+    if (known.revision !== since) return this.#readChanges(chatId, known);
+    const { revision, length, changed } = answer;
+    if (changed.length > 0 || length !== known.rows.length) {
+      const rows = known.rows.slice(0, length);
+      const added = readable(
+        chatId,
+        changed.map(({ row }) => row),
+        ({ senderUserId }) => senderUserId,
+      );
+      for (const [place, { index }] of changed.entries()) rows[index] = added[place]!;
+      known.rows = rows;
+    }
+    known.revision = revision;
+    return known.rows;
+  }
+
+  async #localPending(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
+    const rows = await this.localHistory(chatId, known);
+    return Object.assign(rows.slice(), { pendingMaterial: true } as const);
   }
 
   /** Each chat's last message that is not deleted; chats whose history can't be trusted are left out. */
@@ -58,30 +95,39 @@ export abstract class HistoryTransport extends AttachmentTransport {
     return found;
   }
 
+  /** Catches up with a chat that nobody is reading. Gives its last message that is not deleted. */
+  async latestMessage(chatId: string): Promise<HistoryMessage | null> {
+    if (this.services.isOnline()) {
+      const { groupId } = await this.localCheckpoint(chatId);
+      await (groupId ? this.sync(chatId) : this.history(chatId));
+    }
+    return (await this.localPreviews([chatId]))[chatId] ?? null;
+  }
+
   /** The quick reload of a chat that was loaded before. */
-  async incrementalHistory(chatId: string): Promise<ChatHistory> {
-    if (!this.services.isOnline()) return this.#localPending(chatId);
-    if (!(await this.localCheckpoint(chatId)).groupId) return this.history(chatId);
+  async incrementalHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
+    if (!this.services.isOnline()) return this.#localPending(chatId, known);
+    if (!(await this.localCheckpoint(chatId)).groupId) return this.history(chatId, always, known);
     try {
       await this.sync(chatId);
-      return await this.localHistory(chatId);
+      return await this.localHistory(chatId, known);
     } catch (error) {
       const isWaiting =
         isGroupMaterialPending(error) || errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
-      if (isWaiting) return this.history(chatId);
-      if (await this.#isDeliveryInterrupted(error)) return this.#localPending(chatId);
+      if (isWaiting) return this.history(chatId, always, known);
+      if (await this.#isDeliveryInterrupted(error)) return this.#localPending(chatId, known);
       throw error;
     }
   }
 
   /** `alive` tells whether anybody still waits for the result. */
-  async history(chatId: string, alive: Alive = always): Promise<ChatHistory> {
+  async history(chatId: string, alive: Alive = always, known?: KnownHistory): Promise<ChatHistory> {
     try {
       await this.importDeferredHistory(chatId, alive);
-      return await this.onlineHistory(chatId, alive);
+      return await this.onlineHistory(chatId, alive, known);
     } catch (error) {
       if (isGroupMaterialPending(error) || (await this.#isDeliveryInterrupted(error))) {
-        return this.#localPending(chatId);
+        return this.#localPending(chatId, known);
       }
       throw error;
     }
@@ -141,22 +187,22 @@ export abstract class HistoryTransport extends AttachmentTransport {
     await this.core('deferred_ack', { chatId, ...pending });
   }
 
-  protected async onlineHistory(chatId: string, alive: Alive): Promise<ChatHistory> {
-    if (!this.services.isOnline()) return this.#localPending(chatId);
+  protected async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
+    if (!this.services.isOnline()) return this.#localPending(chatId, known);
     const contacts = await this.contactStates(chatId, alive);
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
-      return this.#localPending(chatId);
+      return this.#localPending(chatId, known);
     }
     await this.#resumeUpload(chatId);
     await this.deliverPendingCommit();
     await this.retryPendingSend();
-    if (!alive()) return this.#localPending(chatId);
+    if (!alive()) return this.#localPending(chatId, known);
     const [local, state, me] = await Promise.all([
       this.localCheckpoint(chatId),
       this.chatState(chatId),
       this.identity(),
     ]);
-    if (!alive()) return this.#localPending(chatId);
+    if (!alive()) return this.#localPending(chatId, known);
 
     const isMember = memberDevices(state).has(me.id);
     const isCurrent = local.groupId && local.epoch === state?.epoch && !state.rekeyRequired && isMember;
@@ -167,7 +213,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
       if (!ready) await this.reconcileMembership(chatId);
     }
     await this.sync(chatId);
-    return this.localHistory(chatId);
+    return this.localHistory(chatId, known);
   }
 
   /** An upload that can't go on, such as an expired one, is the matter of its own chat. */

@@ -12,6 +12,7 @@ const OPERATIONS = [
   'incrementalHistory',
   'localHistory',
   'localPreviews',
+  'latestMessage',
   'localContent',
   'searchLocal',
   'sharedLocal',

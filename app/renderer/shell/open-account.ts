@@ -39,7 +39,7 @@ export function openAccount(
   );
   const people = new People({ userId, realtime });
 
-  const chats = openChats({ userId, services, protectedChats, platform, realtime });
+  const chats = openChats({ user, services, protectedChats, platform, realtime, baseUrl });
 
   const parts: AccountPart[] = [people, chats];
   return {

@@ -229,11 +229,13 @@ export class AccountChatList implements ChatList {
     if (!chat) return false;
     this.changedWhileLoading.add(chatId);
     this.raisedWhileLoading.add(chatId);
+    // The list may have been read after the message came, and then counts it already.
+    const isCounted = chat.lastMessageAt !== null && chat.lastMessageAt >= latest.at;
     const changed = {
       ...chat,
       lastMessagePreview: latest.preview,
       lastMessageAt: latest.at,
-      unreadCount: chat.unreadCount + (latest.isUnread ? 1 : 0),
+      unreadCount: chat.unreadCount + (latest.isUnread && !isCounted ? 1 : 0),
     };
     this.state.setState({ chats: [changed, ...chats.filter((other) => other !== chat)] });
     return true;

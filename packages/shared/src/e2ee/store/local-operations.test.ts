@@ -66,3 +66,29 @@ test('trust is found by its own key, admissions also where they once were', asyn
   expect(await store.run('get_trust', { peerUserId: '__proto__' })).toEqual({ checkpoint: old });
   expect(await store.run('get_trust', { peerUserId: 'version' })).toEqual({ checkpoint: null });
 });
+
+test('a reader gets what has changed since it last read, or everything when that is not known', async () => {
+  const store = new TestStore();
+  const setRows = (rows: HistoryMessage[]) => {
+    store.record = { ...store.record, historyByChat: { [chatId]: rows } };
+  };
+  const rows = ['a', 'b', 'c'].map((id) => row(id));
+  setRows(rows);
+  const first = await store.run('get_history', { chatId, since: null });
+  expect(first).toMatchObject({ length: 3, changed: [{ index: 0 }, { index: 1 }, { index: 2 }] });
+  const same = await store.run('get_history', { chatId, since: first.revision });
+  expect(same).toEqual({ revision: first.revision, length: 3, changed: [] });
+
+  const edited = row('b', { textSource: 'Пока' });
+  setRows([rows[0]!, edited, rows[2]!, row('d')]);
+  const second = await store.run('get_history', { chatId, since: first.revision });
+  expect(second.changed).toEqual([
+    { index: 1, row: edited },
+    { index: 3, row: row('d') },
+  ]);
+  expect((await store.run('get_history', { chatId, since: first.revision })).changed).toHaveLength(4);
+
+  setRows([rows[0]!]);
+  const shorter = await store.run('get_history', { chatId, since: second.revision });
+  expect(shorter).toMatchObject({ length: 1, changed: [] });
+});

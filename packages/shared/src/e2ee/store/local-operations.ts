@@ -4,8 +4,12 @@ import { localHistoryPreviews } from '../history-previews';
 import { isLooseId } from '../identifiers';
 import type { ContentFormat, HistoryMessage } from '../message-actions';
 import type { RosterCheckpoint } from '../roster-trust';
+import { historyChanges } from './history-revisions';
 import { RESET_ADMISSION_KEY } from './record-merge';
 import type { StoreOperations } from './store-operation';
+
+/** Always the same list, so that an empty history has one revision. */
+const NO_ROWS: HistoryMessage[] = [];
 
 /** History, trust and drafts as the record holds them. */
 export const localOperations = {
@@ -47,12 +51,15 @@ export const localOperations = {
     };
   },
 
-  get_history({ record, input }) {
-    const { previewChatIds, messageId } = input;
+  /** With `since`, a revision answered before or null, only the rows that have changed are given. */
+  get_history({ userId, record, input }) {
+    const { previewChatIds, messageId, since } = input;
     if (previewChatIds !== undefined) {
       return { result: { previews: localHistoryPreviews(record.historyByChat, previewChatIds) } };
     }
-    const rows = ownEntry(record.historyByChat, String(input.chatId)) ?? [];
+    const chatId = String(input.chatId);
+    const rows = ownEntry(record.historyByChat, chatId) ?? NO_ROWS;
+    if (since !== undefined) return { result: { ...historyChanges(userId, chatId, rows, since) } };
     const messages = typeof messageId === 'string' ? rows.filter((row) => row.messageId === messageId) : rows;
     return { result: { messages } };
   },

@@ -1,0 +1,265 @@
+import type { ChatsClient } from '@nadri/api-client';
+import { callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
+import type { Message } from '../content/message';
+import { messagePreviewText } from '../content/message-preview';
+import { readMentions } from '../content/peer-records';
+import { callMessage, readCall, readPlainMessage, readReactions } from '../content/plain-messages';
+import type { AccountPart } from '../core/account-part';
+import type { RealtimeClient } from '../core/realtime-client';
+import type {
+  MentionEvent,
+  MessageUpdatedEvent,
+  NewMessageEvent,
+  RealtimeEvents,
+} from '../core/realtime-events';
+import { subscribeRealtime } from '../core/realtime-subscription';
+import type { ProtectedChats } from '../e2ee/protected-chats';
+import type { AccountConversation } from './conversation/account-conversation';
+import { HistoryLoadCoalescer } from './conversation/history-load-coalescer';
+import type { AccountChatList } from './list/account-chat-list';
+import { isChatMuted } from './list/chat-summary';
+import type { MessageNotifier } from './message-notifier';
+
+const MAX_REMEMBERED = 2_000;
+
+/** Remembers ids that were dealt with; the oldest are forgotten. */
+class SeenIds {
+  private readonly ids = new Set<string>();
+
+  /** False when the id was there already. */
+  add(id: string): boolean {
+    if (this.ids.has(id)) return false;
+    this.ids.add(id);
+    for (const oldest of this.ids) {
+      if (this.ids.size <= MAX_REMEMBERED) break;
+      this.ids.delete(oldest);
+    }
+    return true;
+  }
+}
+
+export interface ChatEventsServices {
+  readonly userId: string;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'joinChat'>;
+  readonly chatsApi: Pick<ChatsClient, 'getReactions'>;
+  readonly protectedChats: Pick<ProtectedChats, 'latestMessage'>;
+  readonly list: AccountChatList;
+  readonly conversations: {
+    peek(chatId: string): AccountConversation | undefined;
+    values(): AccountConversation[];
+  };
+  readonly notifier: MessageNotifier;
+  readonly legacyHistory: { readonly purged: boolean };
+  isVisible(chatId: string): boolean;
+}
+
+/** The one listener of the account's chats: brings what the service tells into the list and the conversations. */
+export class ChatEvents implements AccountPart {
+  private readonly seenMessages = new SeenIds();
+  private readonly seenCalls = new SeenIds();
+  private readonly seenMentions = new SeenIds();
+  private readonly seenProtected = new SeenIds();
+  private readonly reactionRequests = new Map<string, number>();
+  private readonly previews = new HistoryLoadCoalescer<void>();
+
+  constructor(private readonly services: ChatEventsServices) {}
+
+  start(): () => void {
+    const { realtime, list, conversations, notifier } = this.services;
+    const plain =
+      <Event extends { chatId: string }>(apply: (event: Event) => void) =>
+      (event: Event) => {
+        if (this.isPlain(event.chatId)) apply(event);
+      };
+    const refreshReactions = plain((event: RealtimeEvents['reaction:added']) => {
+      void this.refreshReactions(event.chatId, event.messageId);
+    });
+    const unsubscribe = subscribeRealtime(realtime, {
+      'message:new': plain((event) => this.newMessage(event)),
+      'message:updated': plain((event) => this.updated(event)),
+      'message:deleted': plain(({ chatId, messageId }) => {
+        conversations.peek(chatId)?.deleted(messageId);
+        void list.refresh();
+      }),
+      'reaction:added': refreshReactions,
+      'reaction:removed': refreshReactions,
+      'message:pinned': plain(({ chatId }) => conversations.peek(chatId)?.pinned()),
+      'message:unpinned': plain(({ chatId, messageId }) => conversations.peek(chatId)?.unpinned(messageId)),
+      'message:delivered': ({ chatId, messageIds }) => conversations.peek(chatId)?.delivered(messageIds),
+      'chat:read': ({ chatId, userId, lastReadAt }) => {
+        if (userId === this.services.userId) list.setRead(chatId);
+        else conversations.peek(chatId)?.readByOther(lastReadAt);
+      },
+      'call:history_updated': (event) => this.call(event),
+      'mention:new': (event) => this.mention(event),
+      'mls:event': ({ chatId, sequence }) => this.protectedEvent(chatId, sequence),
+      'chat:updated': ({ chatId }) => {
+        void list.refresh().then(() => this.refreshIfShown(chatId));
+      },
+      'chat:removed': ({ chatId }) => {
+        list.remove(chatId);
+        void list.refresh();
+      },
+      'presence:user_offline': ({ userId }) => {
+        // When they were last there is told by the list.
+        if (list.state.getState().chats.some(({ directUserId }) => directUserId === userId)) {
+          void list.refresh();
+        }
+      },
+      disconnect: () => {
+        for (const conversation of conversations.values()) conversation.connectionLost();
+      },
+      'realtime:ready': () => this.connected(),
+    });
+    const stopJoining = this.joinListedChats();
+    if (realtime.connected) this.connected();
+    return () => {
+      unsubscribe();
+      stopJoining();
+      notifier.clear();
+      for (const conversation of conversations.values()) conversation.connectionLost();
+    };
+  }
+
+  /** What was said without a connection is not told again. */
+  private connected(): void {
+    const { list, conversations } = this.services;
+    void list.refresh();
+    for (const conversation of conversations.values()) {
+      if (conversation.isShown) void conversation.refresh();
+    }
+  }
+
+  /** Events in the clear mean nothing to a protected chat, whoever sends them. */
+  private isPlain(chatId: string): boolean {
+    const mode = this.services.list.state.getState().chatCryptoModes[chatId];
+    return !this.services.legacyHistory.purged && (mode === undefined || mode === 'legacy_plain');
+  }
+
+  private refreshIfShown(chatId: string): void {
+    const conversation = this.services.conversations.peek(chatId);
+    if (conversation?.isShown) void conversation.refresh();
+  }
+
+  private joinListedChats(): () => void {
+    const { realtime, list } = this.services;
+    const joined = new Set<string>();
+    const join = () => {
+      const { chats } = list.state.getState();
+      const ids = new Set(chats.map(({ id }) => id));
+      for (const id of joined) if (!ids.has(id)) joined.delete(id);
+      for (const id of ids) {
+        if (joined.has(id)) continue;
+        joined.add(id);
+        realtime.joinChat(id).catch((error) => {
+          joined.delete(id);
+          console.warn(`[realtime] failed to join chat ${id}`, error);
+        });
+      }
+    };
+    join();
+    return list.state.subscribe((state, before) => {
+      if (state.chats !== before.chats) join();
+    });
+  }
+
+  // Plain chats
+
+  private newMessage(event: NewMessageEvent): void {
+    const { userId, list, conversations, notifier, isVisible } = this.services;
+    const { chatId, messageId, communityId } = event;
+    const message = readPlainMessage({ ...event, isDeleted: false }, messageId);
+    const conversation = conversations.peek(chatId);
+    if (!message || !this.seenMessages.add(messageId)) return;
+    const wasShown = !!conversation?.find(messageId);
+    conversation?.receive(message);
+    // A page that was read since has it, and so has the list's count.
+    if (wasShown && message.senderId !== userId) return;
+
+    const isUnread = message.senderId !== userId && !isVisible(chatId);
+    const preview = messagePreviewText(message.text, message.attachments);
+    // Chats of communities are in no list.
+    const isListed = list.noteLatest(chatId, { preview, at: message.createdAt, isUnread });
+    if (!isListed && !communityId) void list.refresh();
+    const chat = list.find(chatId);
+    const isMentioned = message.mentions?.some((one) => one.type === 'all' || one.userId === userId);
+    if (isUnread && !communityId && !isMentioned && !(chat && isChatMuted(chat))) {
+      notifier.message(chatId, chat?.title, message);
+    }
+  }
+
+  private updated({ chatId, messageId, ...event }: MessageUpdatedEvent): void {
+    const { conversations, list } = this.services;
+    const fields: Partial<Message> = {
+      text: typeof event.text === 'string' ? event.text : null,
+      contentFormat: event.contentFormat === 'markdown' ? 'markdown' : 'plain',
+      linkPreviewDisabled: event.linkPreviewDisabled === true,
+      editedAt: typeof event.editedAt === 'string' ? event.editedAt : null,
+      mentions: readMentions(event.mentions),
+      isEdited: true,
+    };
+    conversations.peek(chatId)?.edited(messageId, fields);
+    void list.refresh();
+  }
+
+  /** Only the answer to the newest question counts. */
+  private async refreshReactions(chatId: string, messageId: string): Promise<void> {
+    const { conversations, chatsApi } = this.services;
+    if (!conversations.peek(chatId)?.find(messageId)) return;
+    const request = (this.reactionRequests.get(messageId) ?? 0) + 1;
+    this.reactionRequests.set(messageId, request);
+    const answer = await chatsApi.getReactions(chatId, messageId).catch(() => null);
+    if (this.reactionRequests.get(messageId) !== request) return;
+    this.reactionRequests.delete(messageId);
+    if (answer) conversations.peek(chatId)?.setReactions(messageId, readReactions(answer.reactions));
+  }
+
+  private mention(event: MentionEvent): void {
+    const { userId, list, notifier, isVisible } = this.services;
+    const { messageId, chatId, senderId, communityName } = event;
+    if (senderId === userId || !this.seenMentions.add(messageId) || isVisible(chatId)) return;
+    const chat = list.find(chatId);
+    // A mention in a community is told even when its chat is muted.
+    if (!communityName && chat && isChatMuted(chat)) return;
+    notifier.mention(event);
+  }
+
+  // Calls
+
+  private call(event: unknown): void {
+    const { userId, list, conversations, notifier, isVisible } = this.services;
+    const call = readCall(event);
+    if (!call) return;
+    const { id, chatId, startedAt, endedAt, ...rest } = call;
+    if (endedAt) conversations.peek(chatId)?.receiveCall(callMessage(call));
+    if (!this.seenCalls.add(id)) return;
+    const record = { id, chatId, startedAt, ...rest, ...(endedAt && { endedAt }) };
+    const isUnread = isMissedIncomingCall(record, userId) && !isVisible(chatId);
+    const preview = callHistoryLabel(record, userId);
+    if (!list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
+    if (isUnread) notifier.missedCall(call, list.find(chatId)?.title);
+  }
+
+  // Protected chats
+
+  private protectedEvent(chatId: string, sequence: number): void {
+    if (!Number.isSafeInteger(sequence) || sequence < 1) return;
+    const { list, conversations, notifier, isVisible } = this.services;
+    const conversation = conversations.peek(chatId);
+    if (conversation?.isShown) void conversation.refresh();
+    else void this.previews.refresh(chatId, () => this.readPreview(chatId));
+    if (isVisible(chatId)) return;
+    // How many are unread is known to the service alone.
+    void list.refresh();
+    if (this.seenProtected.add(`${chatId}:${sequence}`)) notifier.protectedEvent({ chatId, sequence });
+  }
+
+  private async readPreview(chatId: string): Promise<void> {
+    const message = await this.services.protectedChats.latestMessage(chatId).catch(() => null);
+    if (!message) return;
+    this.services.list.setLocalHistory(chatId, 'ready', {
+      lastMessagePreview: messagePreviewText(message.textSource, message.attachments),
+      lastMessageAt: message.createdAt,
+    });
+  }
+}

@@ -1,0 +1,61 @@
+import { chatHistoryCacheLimits } from './list/chat-summary';
+
+export interface CachedConversation {
+  readonly isShown: boolean;
+  /** Keeps the newest messages only. */
+  trim(count: number): void;
+}
+
+interface Entry<Item> {
+  item: Item;
+  usedAt: number;
+}
+
+/**
+ * Decides how long conversations that nobody looks at keep their messages. One that is shown stays whole for as long as
+ * it is shown.
+ */
+export class ChatHistoryCache<Item extends CachedConversation> {
+  /** The last used at the end. */
+  private readonly entries = new Map<string, Entry<Item>>();
+
+  constructor(
+    private readonly create: (chatId: string) => Item,
+    private readonly now: () => number,
+  ) {}
+
+  /** The conversation if it is remembered; this doesn't count as using it. */
+  peek(chatId: string): Item | undefined {
+    return this.entries.get(chatId)?.item;
+  }
+
+  get(chatId: string): Item {
+    const known = this.entries.get(chatId);
+    const isOver = known && !known.item.isShown && this.now() - known.usedAt >= chatHistoryCacheLimits.ttlMs;
+    const item = known && !isOver ? known.item : this.create(chatId);
+    this.entries.delete(chatId);
+    this.entries.set(chatId, { item, usedAt: this.now() });
+    if (!known) this.tidy();
+    return item;
+  }
+
+  values(): Item[] {
+    return [...this.entries.values()].map(({ item }) => item);
+  }
+
+  delete(chatId: string): void {
+    this.entries.delete(chatId);
+  }
+
+  /** Lets go of what has not been used for long, and of what is too much. Call it now and then. */
+  tidy(): void {
+    const { maxChats, maxMessagesPerChat, ttlMs } = chatHistoryCacheLimits;
+    const latest = [...this.entries.keys()].at(-1);
+    for (const [chatId, entry] of this.entries) {
+      if (entry.item.isShown) entry.usedAt = this.now();
+      if (entry.item.isShown || chatId === latest) continue;
+      if (this.entries.size > maxChats || this.now() - entry.usedAt >= ttlMs) this.entries.delete(chatId);
+      else entry.item.trim(maxMessagesPerChat);
+    }
+  }
+}

@@ -1,0 +1,300 @@
+import type { Reaction, ReplyQuote } from '@nadri/api-client';
+import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
+import { recentReactions } from '../../content/emoji/recent-emojis';
+import type { Message } from '../../content/message';
+import { readReactions } from '../../content/plain-messages';
+import { historyGoneText, protectedTargetText, userErrorMessage } from '../../core/user-error-message';
+import type { MessageActionKind } from '../../e2ee/action-transport';
+import type { Conversation } from './conversation';
+import { asDeleted, ConversationHistory } from './conversation-history';
+
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
+
+const ALREADY_SENT_TEXT = 'Сообщение уже отправлено.';
+
+/** One chat of the account, with what the user does to its messages. */
+export class AccountConversation extends ConversationHistory implements Conversation {
+  /** Changes of the chat's messages go out in the order in which they were made. */
+  private lastAction: Promise<unknown> = Promise.resolve();
+  /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
+  private readonly unfinishedForwards = new Map<string, string>();
+  private isCheckingPending = false;
+
+  private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
+    const run = this.lastAction.then(step, step);
+    this.lastAction = run;
+    return run;
+  }
+
+  private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
+    await this.services.protectedChats.action(this.chatId, kind, messageId, fields);
+    // The store has the action now, whatever the connection does.
+    await this.readLocal().catch(() => this.refresh());
+  }
+
+  private async isPlainNow(): Promise<boolean> {
+    return (await this.services.list.cryptoMode(this.chatId)) === 'legacy_plain';
+  }
+
+  private fail(error: unknown): void {
+    this.state.setState({ actionError: userErrorMessage(error) });
+  }
+
+  clearActionError(): void {
+    this.state.setState({ actionError: null });
+  }
+
+  /** Shows changed fields at once; the returned function takes them back. Without the message it does nothing. */
+  change(messageId: string, fields: Partial<Message>): () => void {
+    const message = this.find(messageId);
+    return message ? this.pending.set(message, fields) : () => {};
+  }
+
+  // Reading
+
+  async markRead(): Promise<void> {
+    const { user, markRead } = this.services;
+    const incoming = this.state
+      .getState()
+      .messages.findLast(({ senderId, call }) =>
+        call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id,
+      );
+    if (!incoming) return;
+    await markRead(this.chatId, incoming.serverId ?? incoming.id, !!incoming.call);
+  }
+
+  // Selecting
+
+  toggleSelection(messageId: string): void {
+    this.state.setState(({ selectedMessageIds }) => ({
+      selectedMessageIds: selectedMessageIds.includes(messageId)
+        ? selectedMessageIds.filter((id) => id !== messageId)
+        : [...selectedMessageIds, messageId],
+    }));
+  }
+
+  clearSelection(): void {
+    this.state.setState({ selectedMessageIds: [] });
+  }
+
+  async jumpToQuote({ id, isDeleted }: ReplyQuote): Promise<void> {
+    if (!isDeleted) await this.jumpTo(id);
+  }
+
+  // Reactions, pins, deletion
+
+  async toggleReaction(messageId: string, emoji: string): Promise<void> {
+    const message = this.find(messageId);
+    if (!message) return;
+    const { user, chatsApi } = this.services;
+    const id = message.serverId ?? message.id;
+    const isRemoved = !!message.reactions?.some((reaction) => reaction.emoji === emoji && reaction.me);
+    if (!isRemoved) recentReactions.record(user.id, emoji);
+    const person = { id: user.id, displayName: user.displayName, avatarUrl: user.avatarUrl ?? null };
+    const takeBack = this.pending.add([id], (shown) => ({
+      ...shown,
+      reactions: withReaction(shown.reactions ?? [], emoji, isRemoved, person),
+    }));
+    this.clearActionError();
+    try {
+      await this.inOrder(async () => {
+        if (!(await this.isPlainNow())) {
+          await this.act('reaction', id, { emoji, operation: isRemoved ? 'remove' : 'toggle' });
+          return;
+        }
+        const { reactions } = await (isRemoved
+          ? chatsApi.removeReaction(this.chatId, id, emoji)
+          : chatsApi.addReaction(this.chatId, id, emoji));
+        this.setReactions(id, readReactions(reactions));
+      });
+    } catch (error) {
+      this.fail(error);
+    } finally {
+      takeBack();
+    }
+  }
+
+  async togglePin(messageId: string): Promise<void> {
+    const { pinnedMessages, pinBusyMessageId } = this.state.getState();
+    if (pinBusyMessageId) return;
+    const message = this.find(messageId);
+    const id = message?.serverId ?? messageId;
+    const isPinned = pinnedMessages.some((pin) => pin.messageId === id);
+    const { chatsApi } = this.services;
+    this.state.setState({ pinBusyMessageId: messageId, pinsError: null });
+    try {
+      if (!(await this.isPlainNow())) await this.act(isPinned ? 'unpin' : 'pin', id);
+      else if (isPinned) {
+        await chatsApi.unpinMessage(this.chatId, id);
+        this.unpinned(id);
+      } else {
+        const { pinnedMessage } = await chatsApi.pinMessage(this.chatId, id);
+        this.unpinned(id);
+        this.state.setState((state) => ({ pinnedMessages: [pinnedMessage, ...state.pinnedMessages] }));
+      }
+    } catch (error) {
+      this.state.setState({ pinsError: userErrorMessage(error) });
+    } finally {
+      this.state.setState({ pinBusyMessageId: null });
+    }
+  }
+
+  async deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
+    this.clearActionError();
+    const failed: string[] = [];
+    const deletions = [...new Set(messageIds)].map((messageId) => {
+      const message = this.find(messageId);
+      const id = message && (message.serverId ?? message.id);
+      return { messageId, id, takeBack: id ? this.pending.add([id], asDeleted) : () => {} };
+    });
+    for (const { messageId, id, takeBack } of deletions) {
+      try {
+        if (!id) throw new Error('Message not found');
+        await this.inOrder(() => this.deleteOne(id));
+      } catch (error) {
+        console.warn('[chats] a message could not be deleted', error);
+        failed.push(messageId);
+      }
+      takeBack();
+    }
+    if (failed.length > 0) {
+      const what = failed.length === 1 ? 'сообщение' : `сообщения (${failed.length})`;
+      this.state.setState({ actionError: `Не удалось удалить ${what}` });
+    }
+    void this.services.list.refresh();
+    return failed;
+  }
+
+  private async deleteOne(id: string): Promise<void> {
+    if (!(await this.isPlainNow())) return this.act('delete', id);
+    await this.services.chatsApi.deleteMessage(this.chatId, id);
+    this.deleted(id);
+  }
+
+  // Forwarding
+
+  async forward(messageIds: readonly string[], targetChatId: string): Promise<void> {
+    const messages = messageIds.flatMap((id) => this.find(id) ?? []).filter(isForwardable);
+    const { list, refreshChat } = this.services;
+    try {
+      for (const message of messages) {
+        const id = message.serverId ?? message.id;
+        const key = `${targetChatId}:${id}`;
+        const clientMessageId = this.unfinishedForwards.get(key) ?? crypto.randomUUID();
+        this.unfinishedForwards.set(key, clientMessageId);
+        await this.forwardOne(message, id, targetChatId, clientMessageId);
+        this.unfinishedForwards.delete(key);
+        this.state.setState(({ selectedMessageIds }) => ({
+          selectedMessageIds: selectedMessageIds.filter((one) => one !== message.id && one !== id),
+        }));
+      }
+    } finally {
+      refreshChat(targetChatId);
+      void list.refresh();
+    }
+  }
+
+  private async forwardOne(
+    message: Message,
+    messageId: string,
+    targetChatId: string,
+    clientMessageId: string,
+  ): Promise<void> {
+    const { user, list, chatsApi, protectedChats, legacyHistory } = this.services;
+    const wasPlain = this.isPlain;
+    const [source, target] = await Promise.all([list.cryptoMode(this.chatId), list.cryptoMode(targetChatId)]);
+    if (wasPlain && (legacyHistory.purged || source !== 'legacy_plain')) throw new Error(historyGoneText);
+    if (source === 'legacy_plain' && target === 'legacy_plain') {
+      await chatsApi.forwardMessage(this.chatId, messageId, targetChatId, clientMessageId);
+      return;
+    }
+    const { senderId, text, contentFormat } = message;
+    const known = senderId === user.id ? user.displayName : message.senderDisplayName;
+    const attribution = { senderId, senderDisplayName: known || 'Пользователь' };
+    if (target === 'legacy_plain') throw new Error(protectedTargetText);
+    if (source !== 'legacy_plain') {
+      await protectedChats.forward(this.chatId, messageId, targetChatId, attribution);
+      return;
+    }
+    if (message.attachments?.length) throw new Error(protectedTargetText);
+    const snapshot = { textSource: text ?? '', contentFormat };
+    const id = UUID.test(clientMessageId) ? clientMessageId : crypto.randomUUID();
+    await protectedChats.send(targetChatId, text ?? '', contentFormat, id, undefined, [], {
+      forward: { snapshot, attribution },
+    });
+  }
+
+  // Messages on their way out
+
+  async retrySend({ id, outbox }: Message): Promise<void> {
+    try {
+      await this.services.unsent.retry(outbox?.id ?? id);
+    } catch (error) {
+      this.fail(error);
+    }
+  }
+
+  /** Whether the chat has a protected message that is not out yet. */
+  async checkPendingSend(): Promise<void> {
+    if (this.isCheckingPending) return;
+    if (this.state.getState().cryptoMode !== 'e2ee_required') {
+      this.setPendingSend(false);
+      return;
+    }
+    this.isCheckingPending = true;
+    try {
+      this.setPendingSend((await this.services.protectedChats.pendingStatus(this.chatId)).pending);
+    } catch {
+      // The next check comes soon.
+    } finally {
+      this.isCheckingPending = false;
+    }
+  }
+
+  private setPendingSend(pendingSendActive: boolean): void {
+    if (this.state.getState().pendingSendActive !== pendingSendActive) {
+      this.state.setState({ pendingSendActive });
+    }
+  }
+
+  async cancelPendingSend(): Promise<void> {
+    this.clearActionError();
+    try {
+      const outcome = await this.services.unsent.cancelPending(this.chatId);
+      this.setPendingSend(false);
+      if (outcome === 'accepted') this.state.setState({ actionError: ALREADY_SENT_TEXT });
+      await this.refresh();
+    } catch (error) {
+      this.fail(error);
+    }
+  }
+}
+
+const callOf = ({ endedAt, ...call }: NonNullable<Message['call']>) => ({
+  ...call,
+  ...(endedAt && { endedAt }),
+});
+
+const isForwardable = ({ isDeleted, status, outbox, call }: Message) =>
+  !isDeleted &&
+  !call &&
+  status !== 'sending' &&
+  status !== 'error' &&
+  (!outbox || outbox.state === 'accepted');
+
+function withReaction(
+  reactions: readonly Reaction[],
+  emoji: string,
+  isRemoved: boolean,
+  person: Reaction['users'][number],
+): Reaction[] {
+  const current = reactions.find((reaction) => reaction.emoji === emoji);
+  const others = (current?.users ?? []).filter(({ id }) => id !== person.id);
+  const users = isRemoved ? others : [...others, person];
+  const next = { emoji, count: users.length, me: !isRemoved, users };
+  if (!current) return isRemoved ? [...reactions] : [...reactions, next];
+  return reactions.flatMap((reaction) => {
+    if (reaction !== current) return [reaction];
+    return users.length > 0 ? [next] : [];
+  });
+}

@@ -1,0 +1,626 @@
+import type { Chat, ChatsClient, MessagesClient } from '@nadri/api-client';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { Message } from '../../content/message';
+import { messagePreviewText } from '../../content/message-preview';
+import { readMessagePage } from '../../content/plain-messages';
+import { ProtectedMessages } from '../../content/protected-messages';
+import { userErrorMessage } from '../../core/user-error-message';
+import type { CancelOutcome } from '../../e2ee/action-transport';
+import { beginCryptoActivity } from '../../e2ee/crypto-activity';
+import type { ChatHistory, KnownHistory } from '../../e2ee/history-transport';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { AccountChatList } from '../list/account-chat-list';
+import type { ConversationState, HistoryGap } from './conversation';
+import { HistoryLoadCoalescer } from './history-load-coalescer';
+import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';
+import { mergeCalls, PendingChanges } from './shown-messages';
+
+const PAGE_SIZE = 50;
+const HIGHLIGHT_MS = 1_800;
+
+export const PREPARING_TEXT =
+  'Подготавливаем защищённый чат. Подготовка продолжится автоматически, когда устройства участников будут готовы.';
+const CALLS_FAILED_TEXT = 'Не удалось обновить историю звонков. Повторите после восстановления связи.';
+
+/** The account's messages on their way out, as its conversations show them. */
+export interface UnsentMessages {
+  /** Adds those of the chat that its history does not show yet; without such the same list. */
+  merge(chatId: string, messages: readonly Message[]): readonly Message[];
+  /** See `Outbox`: whatever had arrived before a load began is in its answer, or older. */
+  beginHistoryLoad(chatId: string): () => void;
+  /** The history shows these messages of the user. */
+  observeAccepted(chatId: string, messages: readonly Message[]): Promise<void>;
+  retry(id: string): Promise<void>;
+  cancelPending(chatId: string): Promise<CancelOutcome>;
+}
+
+export interface ConversationServices {
+  readonly user: { readonly id: string; readonly displayName: string; readonly avatarUrl?: string | null };
+  readonly baseUrl: string;
+  readonly chatsApi: Pick<
+    ChatsClient,
+    | 'getPinnedMessages'
+    | 'addReaction'
+    | 'removeReaction'
+    | 'getReactions'
+    | 'deleteMessage'
+    | 'pinMessage'
+    | 'unpinMessage'
+    | 'forwardMessage'
+  >;
+  readonly messagesApi: Pick<MessagesClient, 'getMessages' | 'getCalls'>;
+  readonly protectedChats: Pick<
+    ProtectedChats,
+    | 'resumeEnrollment'
+    | 'history'
+    | 'incrementalHistory'
+    | 'localHistory'
+    | 'action'
+    | 'forward'
+    | 'send'
+    | 'pendingStatus'
+  >;
+  readonly list: Pick<
+    AccountChatList,
+    'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'refresh'
+  >;
+  readonly legacyHistory: { readonly purged: boolean };
+  readonly unsent: UnsentMessages;
+  /** Tells the others what the user has seen last: a message or a call. */
+  markRead(chatId: string, id: string, isCall: boolean): Promise<void>;
+  /** Whether events of the service arrive without a break. */
+  isConnected(): boolean;
+  isOnline(): boolean;
+  /** Brings another chat of the account up to date, if it is shown or remembered. */
+  refreshChat(chatId: string): void;
+}
+
+const NOTHING_LOADED: ConversationState = {
+  cryptoMode: null,
+  messages: [],
+  loaded: false,
+  messagesLoading: false,
+  messagesError: null,
+  backgroundHistoryError: null,
+  historyCursor: null,
+  hasMoreHistory: false,
+  loadingOlderHistory: false,
+  historyGaps: [],
+  localHistoryState: null,
+  pinnedMessages: [],
+  pinsError: null,
+  pinBusyMessageId: null,
+  selectedMessageIds: [],
+  jumpTargetMessageId: null,
+  highlightedMessageId: null,
+  scrollToLatestTarget: null,
+  pendingSendActive: false,
+  actionError: null,
+};
+
+/** What of one chat has been read, and the reading of it. Only this class writes the list of messages. */
+export abstract class ConversationHistory {
+  readonly state: StoreApi<ConversationState>;
+  protected readonly pending = new PendingChanges(() => this.publish());
+  /** What the service or this device has told, oldest first, without what is only on its way. */
+  private history: readonly Message[] = [];
+  private calls: readonly Message[] = [];
+  private readonly runs = new HistoryLoadCoalescer<void>();
+  private readonly protectedMessages: ProtectedMessages;
+  private known: KnownHistory = { revision: null, rows: [] };
+  /** What the messages of a protected chat are made of. */
+  private rows: ChatHistory = [];
+  /** Up to this time nothing is missing but what the gaps tell. */
+  private completeUntil: string | null = null;
+  /** Every new message has come as an event since then. */
+  private isFollowing = false;
+  private followers = 0;
+  private isAsked = false;
+  private highlightTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    readonly chatId: string,
+    protected readonly services: ConversationServices,
+  ) {
+    const { user, baseUrl, list } = services;
+    this.protectedMessages = new ProtectedMessages({ chatId, baseUrl, user });
+    const cryptoMode = list.state.getState().chatCryptoModes[chatId] ?? null;
+    const state = createStore<ConversationState>(() => ({ ...NOTHING_LOADED, cryptoMode }));
+    const subscribe = state.subscribe;
+    state.subscribe = (listener) => {
+      const unsubscribe = subscribe(listener);
+      this.followers += 1;
+      let isSubscribed = true;
+      return () => {
+        unsubscribe();
+        if (isSubscribed) this.followers -= 1;
+        isSubscribed = false;
+      };
+    };
+    this.state = state;
+    this.publish();
+  }
+
+  /** Somebody shows the conversation. */
+  get isShown(): boolean {
+    return this.followers > 0;
+  }
+
+  protected get isPlain(): boolean {
+    return this.state.getState().cryptoMode === 'legacy_plain';
+  }
+
+  // Loading
+
+  load(): Promise<void> {
+    this.isAsked = true;
+    this.state.setState({
+      messagesLoading: !this.state.getState().loaded,
+      messagesError: null,
+      backgroundHistoryError: null,
+    });
+    return this.runs.refresh('', this.read, true);
+  }
+
+  refresh(): Promise<void> {
+    return this.runs.refresh('', this.read);
+  }
+
+  private readonly read = async (): Promise<void> => {
+    const endActivity = this.isShown ? beginCryptoActivity(this.services.user.id) : undefined;
+    try {
+      const cryptoMode = await this.services.list.cryptoMode(this.chatId);
+      this.takeMode(cryptoMode);
+      const isRead = await (cryptoMode === 'legacy_plain'
+        ? this.readPlain()
+        : this.readProtected(cryptoMode));
+      if (isRead) this.state.setState({ messagesError: null, backgroundHistoryError: null });
+    } catch (error) {
+      this.tellFailure(error);
+    } finally {
+      endActivity?.();
+      this.isAsked = false;
+      this.state.setState({ messagesLoading: false });
+    }
+  };
+
+  private takeMode(cryptoMode: ConversationState['cryptoMode']): void {
+    const { cryptoMode: before } = this.state.getState();
+    if (before === cryptoMode) return;
+    // Nothing of a plain history may stay in a chat that has become protected.
+    if (before === 'legacy_plain') this.forget();
+    this.state.setState({ cryptoMode });
+  }
+
+  /** The list has learned more of the chat's protection. */
+  followMode(): void {
+    const { cryptoMode } = this.state.getState();
+    const current = this.services.list.state.getState().chatCryptoModes[this.chatId];
+    if (!current || current === cryptoMode) return;
+    this.takeMode(current);
+    if (cryptoMode && this.isShown) void this.refresh();
+  }
+
+  /** The chat's messages here are gone; it is loaded anew when it is shown. */
+  forget(): void {
+    this.history = [];
+    this.calls = [];
+    this.known = { revision: null, rows: [] };
+    this.rows = [];
+    this.completeUntil = null;
+    const { cryptoMode } = this.state.getState();
+    this.state.setState({ ...NOTHING_LOADED, cryptoMode });
+    this.publish();
+  }
+
+  private tellFailure(error: unknown): void {
+    const text = userErrorMessage(error);
+    const { loaded } = this.state.getState();
+    if (!loaded || (this.isAsked && this.isPlain)) this.state.setState({ messagesError: text });
+    else if (!this.isPlain) this.state.setState({ backgroundHistoryError: text });
+  }
+
+  /** Puts the newest page under what is on screen: whoever reads far back keeps the place. */
+  private async readPlain(): Promise<boolean> {
+    const { unsent, messagesApi, isConnected } = this.services;
+    const endLoad = unsent.beginHistoryLoad(this.chatId);
+    const { completeUntil } = this;
+    this.isFollowing = isConnected();
+    const answer = await messagesApi.getMessages(this.chatId);
+    if (!this.isPlain) return false;
+    const page = readMessagePage(answer.messages);
+    const range = rangeOf(page);
+    const { loaded, historyGaps } = this.state.getState();
+    if (!loaded) {
+      // What events have told meanwhile is newer than the page.
+      const newer = this.history.filter(({ createdAt }) => !range || createdAt >= range.oldest);
+      this.history = mergeMessages(page, newer);
+      this.state.setState({ historyCursor: answer.nextCursor, hasMoreHistory: answer.hasMore });
+    } else if (range) {
+      this.history = mergeMessages(this.history, page);
+      const isMissing = answer.hasMore && completeUntil !== null && range.oldest > completeUntil;
+      const left = closeGaps(historyGaps, range);
+      const hole = { before: range.oldest, until: completeUntil ?? '' };
+      this.state.setState({ historyGaps: isMissing ? [...left, hole] : left });
+    }
+    if (range) {
+      const newest = rangeOf(this.history)?.newest ?? range.newest;
+      this.completeUntil = this.isFollowing ? newest : range.newest;
+    }
+    this.state.setState({ loaded: true });
+    this.publish();
+    endLoad();
+    if (!loaded) void this.readPins();
+    return true;
+  }
+
+  private async readProtected(mode: 'e2ee_enrolling' | 'e2ee_required'): Promise<boolean> {
+    const { protectedChats, list, isOnline, unsent } = this.services;
+    const { chatId } = this;
+    if (mode === 'e2ee_enrolling') {
+      await protectedChats.resumeEnrollment(chatId);
+      const current = await list.readCryptoMode(chatId);
+      this.takeMode(current);
+      if (current !== 'e2ee_required') {
+        this.state.setState({ messagesError: PREPARING_TEXT });
+        return false;
+      }
+    }
+    const endLoad = unsent.beginHistoryLoad(chatId);
+    const isFirst = !this.state.getState().loaded;
+    if (isFirst) await this.readLocal().catch(() => {});
+    // A first message that still waits must not keep the others from being read.
+    let failure: unknown;
+    if (isFirst && isOnline()) {
+      await protectedChats.resumeEnrollment(chatId, true).catch((error) => {
+        failure = error;
+      });
+    }
+    const history = await (isFirst
+      ? protectedChats.history(chatId, undefined, this.known)
+      : protectedChats.incrementalHistory(chatId, this.known));
+    this.showProtected(history);
+    this.state.setState({ loaded: true });
+    endLoad();
+    void this.readCalls();
+    if (failure) throw failure;
+    return true;
+  }
+
+  /** Shows what this device has, without asking the service. */
+  protected async readLocal(): Promise<void> {
+    const history = await this.services.protectedChats.localHistory(this.chatId, this.known);
+    if (history.length === 0 && !this.state.getState().loaded) return;
+    this.showProtected(history);
+    this.state.setState({ loaded: true, messagesLoading: false });
+  }
+
+  private showProtected(history: ChatHistory): void {
+    this.rows = history;
+    const messages = this.protectedMessages.read(history);
+    const isSame =
+      messages.length === this.history.length &&
+      messages.every((message, index) => message === this.history[index]);
+    const last = messages.findLast(({ isDeleted }) => !isDeleted);
+    const localHistoryState = last ? 'ready' : history.pendingMaterial ? 'locked' : 'empty';
+    if (!isSame) {
+      this.history = messages;
+      const pinnedMessages = this.protectedMessages.pins(history, messages);
+      this.state.setState({ pinnedMessages });
+      this.publish();
+    }
+    this.state.setState({ localHistoryState });
+    const preview = last && {
+      lastMessagePreview: messagePreviewText(last.text, last.attachments),
+      lastMessageAt: last.createdAt,
+    };
+    const isUnknown = !last && history.pendingMaterial;
+    this.services.list.setLocalHistory(
+      this.chatId,
+      localHistoryState,
+      isUnknown ? undefined : (preview ?? null),
+    );
+  }
+
+  /** Calls are no part of a protected history. */
+  private async readCalls(): Promise<void> {
+    if (this.chat?.type !== 'direct' || !this.services.isOnline()) return;
+    try {
+      const { messages } = await this.services.messagesApi.getCalls(this.chatId, { limit: PAGE_SIZE });
+      this.addCalls(readMessagePage(messages).filter(({ call }) => call));
+      if (this.state.getState().backgroundHistoryError === CALLS_FAILED_TEXT) {
+        this.state.setState({ backgroundHistoryError: null });
+      }
+    } catch (error) {
+      // An older service keeps no calls.
+      if ((error as { status?: number }).status === 404) return;
+      console.warn('[chats] failed to load calls', error);
+      if (!this.state.getState().backgroundHistoryError) {
+        this.state.setState({ backgroundHistoryError: CALLS_FAILED_TEXT });
+      }
+    }
+  }
+
+  protected get chat(): Chat | undefined {
+    return this.services.list.find(this.chatId);
+  }
+
+  private async readPins(): Promise<void> {
+    try {
+      const { pinnedMessages } = await this.services.chatsApi.getPinnedMessages(this.chatId);
+      if (this.isPlain) this.state.setState({ pinnedMessages, pinsError: null });
+    } catch (error) {
+      if (this.isPlain) this.state.setState({ pinsError: userErrorMessage(error) });
+    }
+  }
+
+  // The list on screen
+
+  /** Makes the shown list of the history and of what is under way. */
+  publish(): void {
+    const { chatId, services } = this;
+    const told = mergeCalls(this.history, this.calls);
+    const messages = services.unsent.merge(chatId, this.pending.apply(told));
+    const { messages: shown, selectedMessageIds } = this.state.getState();
+    const isSame =
+      messages.length === shown.length && messages.every((message, index) => message === shown[index]);
+    if (isSame) return;
+    this.state.setState({ messages });
+    if (selectedMessageIds.length > 0) {
+      const isStanding = (id: string) => !!this.find(id) && !this.find(id)?.isDeleted;
+      if (!selectedMessageIds.every(isStanding)) {
+        this.state.setState({ selectedMessageIds: selectedMessageIds.filter(isStanding) });
+      }
+    }
+    const own = this.history.slice(-PAGE_SIZE).filter(({ senderId }) => senderId === services.user.id);
+    if (own.length > 0) services.unsent.observeAccepted(chatId, own).catch(() => {});
+  }
+
+  /** A message on screen, by any id that it has had. */
+  find(messageId: string): Message | undefined {
+    return this.state
+      .getState()
+      .messages.find(({ id, serverId }) => id === messageId || serverId === messageId);
+  }
+
+  private changeHistory(matches: (message: Message) => boolean, change: (message: Message) => Message): void {
+    if (!this.isPlain) return;
+    let isChanged = false;
+    const history = this.history.map((message) => {
+      if (!matches(message)) return message;
+      isChanged = true;
+      return change(message);
+    });
+    if (!isChanged) return;
+    this.history = history;
+    this.publish();
+  }
+
+  private changeOne(messageId: string, fields: Partial<Message>): void {
+    this.changeHistory(
+      ({ id, serverId }) => id === messageId || serverId === messageId,
+      (message) => ({ ...message, ...fields }),
+    );
+  }
+
+  // What events of the service tell
+
+  /** From now on events may be missing, until the history has been read again. */
+  connectionLost(): void {
+    this.isFollowing = false;
+  }
+
+  /** A message of a plain chat. A protected one takes messages from this device's own history only. */
+  receive(message: Message): void {
+    if (!this.isPlain) return;
+    this.history = mergeMessages(this.history, [message]);
+    const isNext = this.completeUntil !== null && message.createdAt > this.completeUntil;
+    if (this.isFollowing && isNext) this.completeUntil = message.createdAt;
+    this.publish();
+  }
+
+  receiveCall(call: Message): void {
+    if (this.isPlain) this.receive(call);
+    else this.addCalls([call]);
+  }
+
+  private addCalls(calls: readonly Message[]): void {
+    const merged = mergeMessages(this.calls, calls);
+    if (merged === this.calls) return;
+    this.calls = merged;
+    this.publish();
+  }
+
+  edited(messageId: string, fields: Partial<Message>): void {
+    this.changeOne(messageId, fields);
+  }
+
+  /** The message stays as a deleted one, also where others quote it. */
+  deleted(messageId: string): void {
+    this.unpinned(messageId);
+    this.changeHistory(
+      ({ id, serverId, replyQuote }) =>
+        id === messageId || serverId === messageId || replyQuote?.id === messageId,
+      (message) => {
+        const { replyQuote } = message;
+        if (replyQuote?.id !== messageId) return asDeleted(message);
+        const { id, senderId } = replyQuote;
+        return { ...message, replyQuote: { id, senderId, text: null, isDeleted: true } };
+      },
+    );
+  }
+
+  delivered(messageIds: readonly string[]): void {
+    const ids = new Set(messageIds);
+    this.changeHistory(
+      ({ id, serverId, senderId, status }) =>
+        senderId === this.services.user.id &&
+        status === 'sent' &&
+        (ids.has(id) || (serverId !== undefined && ids.has(serverId))),
+      (message) => ({ ...message, status: 'delivered' }),
+    );
+  }
+
+  /** Somebody else has read the chat up to this time. */
+  readByOther(lastReadAt: string): void {
+    if (!this.isPlain) {
+      this.protectedMessages.readByOther(lastReadAt);
+      this.showProtected(this.rows);
+      return;
+    }
+    const time = Date.parse(lastReadAt);
+    this.changeHistory(
+      ({ senderId, createdAt, status }) =>
+        senderId === this.services.user.id && status !== 'read' && Date.parse(createdAt) <= time,
+      (message) => ({ ...message, status: 'read' }),
+    );
+  }
+
+  setReactions(messageId: string, reactions: NonNullable<Message['reactions']>): void {
+    this.changeOne(messageId, { reactions });
+  }
+
+  pinned(): void {
+    if (this.isPlain) void this.readPins();
+  }
+
+  unpinned(messageId: string): void {
+    if (!this.isPlain) return;
+    const { pinnedMessages } = this.state.getState();
+    const left = pinnedMessages.filter((pin) => pin.messageId !== messageId);
+    if (left.length < pinnedMessages.length) this.state.setState({ pinnedMessages: left });
+  }
+
+  // Farther back
+
+  async loadOlder(): Promise<void> {
+    const { historyCursor, hasMoreHistory, loadingOlderHistory } = this.state.getState();
+    if (!this.isPlain) return this.refresh();
+    if (!historyCursor || !hasMoreHistory || loadingOlderHistory) return;
+    this.state.setState({ loadingOlderHistory: true });
+    try {
+      const { messages, nextCursor, hasMore } = await this.services.messagesApi.getMessages(this.chatId, {
+        before: historyCursor,
+        limit: PAGE_SIZE,
+      });
+      if (!this.isPlain) return;
+      this.history = mergeMessages(this.history, readMessagePage(messages));
+      // A jump farther back has its own cursor.
+      if (this.state.getState().historyCursor === historyCursor) {
+        this.state.setState({ historyCursor: nextCursor, hasMoreHistory: hasMore });
+      }
+      this.publish();
+    } catch (error) {
+      console.error('[App] failed to load history:', error);
+    } finally {
+      this.state.setState({ loadingOlderHistory: false });
+    }
+  }
+
+  async fillGap(gap: HistoryGap): Promise<void> {
+    const { before, until } = gap;
+    this.state.setState({ actionError: null });
+    try {
+      const { messages, hasMore } = await this.services.messagesApi.getMessages(this.chatId, {
+        before,
+        limit: PAGE_SIZE,
+      });
+      if (!this.isPlain) return;
+      const page = readMessagePage(messages);
+      const range = rangeOf(page);
+      this.history = mergeMessages(this.history, page);
+      this.state.setState(({ historyGaps }) => {
+        const others = historyGaps.filter((one) => one.before !== before || one.until !== until);
+        const isHoleLeft = hasMore && range !== null && range.oldest > until;
+        return { historyGaps: isHoleLeft ? [...others, { before: range.oldest, until }] : others };
+      });
+      this.publish();
+    } catch (error) {
+      this.state.setState({ actionError: userErrorMessage(error) });
+    }
+  }
+
+  async jumpTo(messageId: string): Promise<boolean> {
+    this.state.setState({ actionError: null });
+    try {
+      if (!this.find(messageId)) await this.loadAround(messageId);
+    } catch (error) {
+      this.state.setState({ actionError: userErrorMessage(error) });
+      return false;
+    }
+    const message = this.find(messageId);
+    if (!message || message.isDeleted) return false;
+    this.state.setState({ jumpTargetMessageId: message.id });
+    return true;
+  }
+
+  private async loadAround(messageId: string): Promise<void> {
+    const cryptoMode = await this.services.list.cryptoMode(this.chatId);
+    this.takeMode(cryptoMode);
+    if (cryptoMode !== 'legacy_plain') {
+      await this.refresh();
+      return;
+    }
+    // The newest page comes first: everything else is placed by it.
+    if (!this.state.getState().loaded) await this.load();
+    if (this.find(messageId)) return;
+    const answer = await this.services.messagesApi.getMessages(this.chatId, {
+      around: messageId,
+      limit: PAGE_SIZE,
+    });
+    const page = readMessagePage(answer.messages);
+    if (!this.isPlain || !page.some(({ id }) => id === messageId)) return;
+    const oldest = rangeOf(this.history)?.oldest;
+    const { historyGaps } = this.state.getState();
+    const merged = mergeMessagePage({ messages: this.history, gaps: historyGaps }, page);
+    this.history = merged.messages;
+    this.state.setState({ historyGaps: merged.gaps });
+    if (!oldest || (rangeOf(page)?.oldest ?? oldest) < oldest) {
+      this.state.setState({ historyCursor: answer.nextCursor, hasMoreHistory: answer.hasMore });
+    }
+    this.publish();
+  }
+
+  jumped(messageId: string, found: boolean): void {
+    if (this.state.getState().jumpTargetMessageId !== messageId) return;
+    clearTimeout(this.highlightTimer);
+    this.state.setState({ jumpTargetMessageId: null, highlightedMessageId: found ? messageId : null });
+    this.highlightTimer = setTimeout(() => this.state.setState({ highlightedMessageId: null }), HIGHLIGHT_MS);
+  }
+
+  scrollToLatest(messageId: string): void {
+    this.state.setState({ scrollToLatestTarget: messageId });
+  }
+
+  scrolledToLatest(messageId: string): void {
+    if (this.state.getState().scrollToLatestTarget === messageId) {
+      this.state.setState({ scrollToLatestTarget: null });
+    }
+  }
+
+  /** For a chat that nobody looks at: keeps the newest messages only. */
+  trim(count: number): void {
+    if (this.history.length <= count || this.isShown) return;
+    if (!this.isPlain) {
+      this.forget();
+      return;
+    }
+    const history = this.history.slice(-count);
+    const oldest = history[0]!.createdAt;
+    this.history = history;
+    this.state.setState(({ historyGaps }) => ({
+      historyCursor: oldest,
+      hasMoreHistory: true,
+      historyGaps: historyGaps.filter(({ until }) => until >= oldest),
+    }));
+    this.publish();
+  }
+}
+
+export const asDeleted = (message: Message): Message => ({
+  ...message,
+  text: null,
+  isDeleted: true,
+  reactions: [],
+  attachments: [],
+});

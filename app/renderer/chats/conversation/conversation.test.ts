@@ -1,0 +1,217 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { readPlainMessage } from '../../content/plain-messages';
+import { listed, minutes, PlayedService, record, row, timeOf, userId } from '../testing/played-chats';
+import type { AccountConversation } from './account-conversation';
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+const ids = (conversation: AccountConversation) =>
+  conversation.state.getState().messages.map(({ id }) => Number(id.slice(1)));
+const arrive = (conversation: AccountConversation, minute: number) =>
+  conversation.receive(readPlainMessage(record(minute))!);
+
+async function openPlain(count: number) {
+  const service = new PlayedService(listed('chat', 'legacy_plain'));
+  service.records = minutes(1, count).map((minute) => record(minute));
+  const conversation = await service.open('chat');
+  return { service, conversation };
+}
+
+test('a message that arrives while the page loads stays', async () => {
+  const { service, conversation } = await openPlain(3);
+  const release = service.hold();
+  const loading = conversation.load();
+  await vi.waitFor(() => expect(service.messagesApi.getMessages).toHaveBeenCalled());
+  arrive(conversation, 4);
+  release();
+  await loading;
+  expect(ids(conversation)).toEqual([1, 2, 3, 4]);
+});
+
+test('whoever reads far back keeps the place when the newest page is read again', async () => {
+  const { service, conversation } = await openPlain(200);
+  await conversation.load();
+  await conversation.loadOlder();
+  await conversation.loadOlder();
+  const before = conversation.state.getState().messages;
+  expect(ids(conversation)).toEqual(minutes(51, 200));
+  await conversation.refresh();
+  expect(conversation.state.getState().messages).toBe(before);
+  service.records.push(record(201));
+  await conversation.refresh();
+  expect(conversation.state.getState().messages.slice(0, -1)).toEqual(before);
+  expect(conversation.state.getState().messages[7]).toBe(before[7]);
+});
+
+test('what was missed without a connection is a gap until it is filled', async () => {
+  const { service, conversation } = await openPlain(20);
+  await conversation.load();
+  conversation.connectionLost();
+  service.records.push(...minutes(21, 140).map((minute) => record(minute)));
+  // The first message after the connection is back comes before the page does.
+  arrive(conversation, 140);
+  await conversation.refresh();
+  expect(conversation.state.getState().historyGaps).toEqual([{ before: timeOf(91), until: timeOf(20) }]);
+  await conversation.fillGap(conversation.state.getState().historyGaps[0]!);
+  expect(conversation.state.getState().historyGaps).toEqual([{ before: timeOf(41), until: timeOf(20) }]);
+  await conversation.fillGap(conversation.state.getState().historyGaps[0]!);
+  expect(conversation.state.getState().historyGaps).toEqual([]);
+  expect(ids(conversation)).toEqual(minutes(1, 140));
+});
+
+test('messages that all came as events leave no gap', async () => {
+  const { service, conversation } = await openPlain(20);
+  await conversation.load();
+  for (const minute of minutes(21, 100)) {
+    service.records.push(record(minute));
+    arrive(conversation, minute);
+  }
+  await conversation.refresh();
+  expect(conversation.state.getState().historyGaps).toEqual([]);
+});
+
+test('a jump far back loads the surroundings, and reading on goes on from there', async () => {
+  const { conversation } = await openPlain(400);
+  await conversation.load();
+  expect(await conversation.jumpTo('m100')).toBe(true);
+  const { jumpTargetMessageId, historyGaps, historyCursor } = conversation.state.getState();
+  expect(jumpTargetMessageId).toBe('m100');
+  expect(historyGaps).toHaveLength(1);
+  expect(historyCursor).toBe(timeOf(ids(conversation)[0]!));
+  expect(await conversation.jumpTo('m999')).toBe(false);
+});
+
+test('refreshes asked for while one runs share the next', async () => {
+  const { service, conversation } = await openPlain(3);
+  await conversation.load();
+  service.messagesApi.getMessages.mockClear();
+  await Promise.all(minutes(1, 10).map(() => conversation.refresh()));
+  expect(service.messagesApi.getMessages).toHaveBeenCalledTimes(2);
+});
+
+test('a failed first load is no empty chat, and a later one shows the messages', async () => {
+  const { service, conversation } = await openPlain(3);
+  service.messagesApi.getMessages.mockRejectedValueOnce(new Error('offline'));
+  await conversation.load();
+  expect(conversation.state.getState()).toMatchObject({ loaded: false, messagesLoading: false });
+  expect(conversation.state.getState().messagesError).toBeTruthy();
+  await conversation.load();
+  expect(conversation.state.getState()).toMatchObject({ loaded: true, messagesError: null });
+});
+
+test('a chat that becomes protected while its plain page loads shows nothing of it', async () => {
+  const { service, conversation } = await openPlain(3);
+  await conversation.load();
+  service.history = [row(9)];
+  const release = service.hold();
+  const refreshing = conversation.refresh();
+  await vi.waitFor(() => expect(service.messagesApi.getMessages).toHaveBeenCalledTimes(2));
+  service.chats = [listed('chat', 'e2ee_required')];
+  const listing = service.list.refresh();
+  release();
+  await listing;
+  conversation.followMode();
+  await refreshing;
+  expect(ids(conversation)).toEqual([]);
+  arrive(conversation, 4);
+  await conversation.load();
+  expect(ids(conversation)).toEqual([9]);
+});
+
+test('rows of a protected history that did not change stay the same objects, and quotes follow', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  const reply = { messageId: 'm1', quote: { id: 'm1', text: 'stale', senderId: 'forged' } };
+  const rows = [row(1), row(2), row(3, { reply })];
+  service.history = rows;
+  const conversation = await service.open('chat');
+  await conversation.load();
+  const before = conversation.state.getState().messages;
+  service.history = [{ ...rows[0]!, textSource: 'edited' }, rows[1]!, rows[2]!, row(4)];
+  await conversation.refresh();
+  const after = conversation.state.getState().messages;
+  expect(after.map((message, index) => message === before[index])).toEqual([false, true, false, false]);
+  expect(after[2]?.replyQuote).toMatchObject({ text: 'edited', senderId: 'other' });
+  service.history = [...service.history];
+  await conversation.refresh();
+  expect(conversation.state.getState().messages).toBe(after);
+});
+
+test('a protected history on this device is there before the service answers', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = [row(1)];
+  const conversation = await service.open('chat');
+  const release = service.hold();
+  const loading = conversation.load();
+  await vi.waitFor(() => expect(ids(conversation)).toEqual([1]));
+  service.protectedChats.history.mockRejectedValueOnce(new Error('offline'));
+  release();
+  await loading;
+});
+
+test('a reaction shows at once; a failed one is taken back, and what came meanwhile stays', async () => {
+  const { service, conversation } = await openPlain(2);
+  await conversation.load();
+  let fail = (_: Error) => {};
+  service.chatsApi.addReaction.mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = reject;
+    }),
+  );
+  const reacting = conversation.toggleReaction('m1', '🔥');
+  expect(conversation.find('m1')?.reactions).toMatchObject([{ emoji: '🔥', count: 1, me: true }]);
+  conversation.edited('m1', { text: 'edited' });
+  await vi.waitFor(() => expect(service.chatsApi.addReaction).toHaveBeenCalled());
+  fail(new Error('refused'));
+  await reacting;
+  expect(conversation.find('m1')).toMatchObject({ text: 'edited', reactions: [] });
+  expect(conversation.state.getState().actionError).toBeTruthy();
+});
+
+test('messages that could not be deleted come back', async () => {
+  const { service, conversation } = await openPlain(5);
+  await conversation.load();
+  service.chatsApi.deleteMessage.mockImplementation(async (...input: unknown[]) => {
+    if (input[1] === 'm2' || input[1] === 'm4') throw new Error('refused');
+    return {};
+  });
+  const failed = await conversation.deleteMessages(['m1', 'm2', 'm3', 'm4', 'm5', 'm5']);
+  expect(failed).toEqual(['m2', 'm4']);
+  const { messages, actionError } = conversation.state.getState();
+  expect(messages.filter(({ isDeleted }) => !isDeleted).map(({ text }) => text)).toEqual([
+    'text 2',
+    'text 4',
+  ]);
+  expect(actionError).toBe('Не удалось удалить сообщения (2)');
+});
+
+test('a repeated forward sends only what has not gone out, under the same id', async () => {
+  const { service, conversation } = await openPlain(3);
+  service.chats.push(listed('target', 'legacy_plain'));
+  await service.list.refresh();
+  await conversation.load();
+  for (const id of ['m1', 'm2', 'm3']) conversation.toggleSelection(id);
+  const { forwardMessage } = service.chatsApi;
+  forwardMessage.mockResolvedValueOnce({}).mockRejectedValueOnce(new Error('offline'));
+  const forward = () => conversation.forward(conversation.state.getState().selectedMessageIds, 'target');
+  await expect(forward()).rejects.toThrow('offline');
+  expect(conversation.state.getState().selectedMessageIds).toEqual(['m2', 'm3']);
+  await forward();
+  const calls = forwardMessage.mock.calls as unknown as string[][];
+  expect(calls.map(([, id]) => id)).toEqual(['m1', 'm2', 'm2', 'm3']);
+  expect(calls[1]?.[3]).toBe(calls[2]?.[3]);
+  expect(new Set(calls.map(([, , , clientId]) => clientId)).size).toBe(3);
+});
+
+test('a deleted message leaves the selection, and its quotes tell nothing of it', async () => {
+  const { service, conversation } = await openPlain(1);
+  const replyQuote = { id: 'm1', senderId: 'other', text: 'text 1', isDeleted: false };
+  service.records.push(record(2, { senderId: userId, replyQuote }));
+  await conversation.load();
+  conversation.toggleSelection('m1');
+  conversation.deleted('m1');
+  expect(conversation.state.getState().selectedMessageIds).toEqual([]);
+  expect(conversation.find('m2')?.replyQuote).toMatchObject({ text: null, isDeleted: true });
+});

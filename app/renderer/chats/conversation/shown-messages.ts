@@ -1,0 +1,79 @@
+import type { Message } from '../../content/message';
+
+/** Null once the change has served its time. */
+type Change = (message: Message) => Message | null;
+
+interface Overlay {
+  readonly ids: ReadonlySet<string>;
+  readonly change: Change;
+  /** The same result for the same message, so that its row is drawn once. */
+  readonly made: WeakMap<Message, Message>;
+}
+
+const isFor = (ids: ReadonlySet<string>, { id, serverId }: Message) =>
+  ids.has(id) || (serverId !== undefined && ids.has(serverId));
+
+/**
+ * Changes that the user sees before the service has made them. They lie over the history and never touch it, so a
+ * refresh meanwhile loses nothing, and taking one back leaves everything else as it is.
+ */
+export class PendingChanges {
+  private readonly overlays = new Set<Overlay>();
+
+  constructor(private readonly changed: () => void) {}
+
+  /** The returned function takes the change away: it has failed, or the history has it now. */
+  add(ids: readonly string[], change: Change): () => void {
+    const overlay = { ids: new Set(ids), change, made: new WeakMap<Message, Message>() };
+    this.overlays.add(overlay);
+    this.changed();
+    return () => {
+      if (this.overlays.delete(overlay)) this.changed();
+    };
+  }
+
+  /** Like `add`, for given fields. Once the history tells one of them anew, the change has served its time. */
+  set(message: Message, fields: Partial<Message>): () => void {
+    const names = Object.keys(fields) as (keyof Message)[];
+    const isOutdated = (current: Message) =>
+      names.some((name) => JSON.stringify(current[name]) !== JSON.stringify(message[name]));
+    const key = message.serverId ?? message.id;
+    return this.add([key], (current) => (isOutdated(current) ? null : { ...current, ...fields }));
+  }
+
+  apply(messages: readonly Message[]): readonly Message[] {
+    if (this.overlays.size === 0) return messages;
+    const overlays = [...this.overlays];
+    return messages.map((message) => {
+      let shown = message;
+      for (const overlay of overlays) {
+        if (!isFor(overlay.ids, message)) continue;
+        const made = overlay.made.get(shown) ?? overlay.change(shown);
+        if (!made) {
+          this.overlays.delete(overlay);
+          continue;
+        }
+        overlay.made.set(shown, made);
+        shown = made;
+      }
+      return shown;
+    });
+  }
+}
+
+/** Each call stands before the first message that is later; the messages keep their own order. */
+export function mergeCalls(messages: readonly Message[], calls: readonly Message[]): readonly Message[] {
+  if (calls.length === 0) return messages;
+  const known = new Set(messages.map(({ id }) => id));
+  const waiting = calls
+    .filter(({ id }) => !known.has(id))
+    .sort((first, second) => first.createdAt.localeCompare(second.createdAt));
+  const merged: Message[] = [];
+  let next = 0;
+  for (const message of messages) {
+    while (next < waiting.length && waiting[next]!.createdAt < message.createdAt)
+      merged.push(waiting[next++]!);
+    merged.push(message);
+  }
+  return [...merged, ...waiting.slice(next)];
+}

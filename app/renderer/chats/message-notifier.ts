@@ -1,0 +1,116 @@
+import type { CallRecord } from '@nadri/api-client';
+import type { DesktopNotificationPayload } from '../../src/bridge/types';
+import type { Message } from '../content/message';
+import { notificationBodyText } from '../content/message-preview';
+import type { MentionEvent } from '../core/realtime-events';
+import type { ProtectedChats } from '../e2ee/protected-chats';
+
+const PREVIEWS_KEY = 'nadri:notification-previews';
+const HIDDEN_BODY = 'Новое сообщение';
+const PICTURE_TYPES = new Set(['image/jpeg', 'image/png', 'image/webp', 'image/gif']);
+/** Of those that came while earlier ones were being read, only the newest are announced. */
+const MAX_WAITING = 10;
+
+export interface MessageNotifierServices {
+  readonly storage: Pick<Storage, 'getItem'>;
+  readonly protectedChats: Pick<ProtectedChats, 'notification'>;
+  show(notification: DesktopNotificationPayload): Promise<unknown>;
+  playSound(): void;
+  isVisible(chatId: string): boolean;
+}
+
+interface WaitingEvent {
+  chatId: string;
+  sequence: number;
+}
+
+/** Tells of what came while its chat was not looked at. Who should be told at all is decided by the caller. */
+export class MessageNotifier {
+  private readonly waiting: WaitingEvent[] = [];
+  private isReading = false;
+
+  constructor(private readonly services: MessageNotifierServices) {}
+
+  private get isTextShown(): boolean {
+    try {
+      return this.services.storage.getItem(PREVIEWS_KEY) !== 'hidden';
+    } catch {
+      return false;
+    }
+  }
+
+  private show(notification: DesktopNotificationPayload): void {
+    this.services.playSound();
+    this.services.show(notification).catch((error) => {
+      console.warn('[notifications] a notification could not be shown', error);
+    });
+  }
+
+  message(chatId: string, chatTitle: string | undefined, message: Message): void {
+    const { id, senderDisplayName, text, attachments = [] } = message;
+    const isPicture = attachments.some(
+      ({ displayMode, mimeType }) => displayMode === 'media' && PICTURE_TYPES.has(mimeType.toLowerCase()),
+    );
+    const kind = isPicture ? 'image' : attachments.length > 0 ? 'file' : 'message';
+    this.show({
+      eventId: id,
+      chatId,
+      title: senderDisplayName || chatTitle || 'Nadri',
+      body: this.isTextShown ? notificationBodyText(text, attachments) : HIDDEN_BODY,
+      kind,
+    });
+  }
+
+  missedCall({ id, chatId }: CallRecord, chatTitle: string | undefined): void {
+    this.show({
+      eventId: `call:${id}:missed`,
+      chatId,
+      title: chatTitle || 'Nadri',
+      body: 'Пропущенный аудиозвонок',
+      kind: 'call',
+    });
+  }
+
+  mention({ messageId, chatId, senderDisplayName, communityName, channelName, text }: MentionEvent): void {
+    const sender = senderDisplayName || 'Пользователь Nadri';
+    this.show({
+      eventId: messageId,
+      chatId,
+      title: communityName
+        ? `${communityName} · #${channelName || 'канал'} · ${sender}`
+        : `${sender} упоминает вас`,
+      body: this.isTextShown ? notificationBodyText(text) : HIDDEN_BODY,
+      kind: 'message',
+    });
+  }
+
+  /** A protected chat's new event: whether it is worth telling is known only once it has been read. */
+  protectedEvent(event: WaitingEvent): void {
+    this.waiting.push(event);
+    if (this.waiting.length > MAX_WAITING) this.waiting.shift();
+    if (!this.isReading) void this.readWaiting();
+  }
+
+  /** Drops what has not been told yet. */
+  clear(): void {
+    this.waiting.length = 0;
+  }
+
+  private async readWaiting(): Promise<void> {
+    const { protectedChats, isVisible } = this.services;
+    this.isReading = true;
+    for (let event = this.waiting[0]; event; event = this.waiting[0]) {
+      const { chatId, sequence } = event;
+      if (!isVisible(chatId)) {
+        const notification = await protectedChats
+          .notification(chatId, sequence, this.isTextShown)
+          .catch(() => undefined);
+        // Taken away meanwhile: the account is no longer signed in, or newer ones have displaced it.
+        if (notification && this.waiting.includes(event) && !isVisible(chatId)) this.show(notification);
+      }
+      const place = this.waiting.indexOf(event);
+      if (place >= 0) this.waiting.splice(place, 1);
+    }
+    this.isReading = false;
+  }
+}

@@ -1,0 +1,39 @@
+import type { Chat, ChatsClient } from '@nadri/api-client';
+import { LatestValueQueue } from './latest-value-queue';
+
+const CALL = 'call:';
+
+interface ReadReceiptServices {
+  readonly chatsApi: Pick<ChatsClient, 'markChatAsRead'>;
+  readonly list: {
+    find(chatId: string): Chat | undefined;
+    setRead(chatId: string): void;
+    refresh(): Promise<void>;
+  };
+}
+
+/** Tells the service what the user has read, and clears the chat's badge. */
+export class ReadReceipts {
+  private readonly queue = new LatestValueQueue<string>();
+
+  constructor(private readonly services: ReadReceiptServices) {}
+
+  /** Never fails: the next look at the chat tells it again. */
+  async mark(chatId: string, id: string, isCall: boolean): Promise<void> {
+    const { chatsApi, list } = this.services;
+    const unread = list.find(chatId)?.unreadCount ?? 0;
+    try {
+      await this.queue.enqueue(chatId, isCall ? CALL + id : id, (value) =>
+        // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
+        chatsApi.markChatAsRead(chatId, value.startsWith(CALL) ? undefined : value),
+      );
+    } catch (error) {
+      console.warn(`[chats] chat ${chatId} could not be marked read`, error);
+      return;
+    }
+    const current = list.find(chatId)?.unreadCount ?? 0;
+    // Something new came while the receipt was on its way: only the service knows how much.
+    if (current > unread) void list.refresh();
+    else if (current > 0) list.setRead(chatId);
+  }
+}

@@ -1,0 +1,49 @@
+import type { AccountPart } from '../core/account-part';
+
+const PENDING_CHECK_MS = 1_500;
+
+interface VisibleConversation {
+  readonly state: { subscribe(listener: () => void): () => void };
+  markRead(): Promise<void>;
+  checkPendingSend(): Promise<void>;
+}
+
+/** The chat that the user looks at this moment: what comes in it is read at once. */
+export class VisibleChat implements AccountPart {
+  private current: string | null = null;
+  private unsubscribe: (() => void) | null = null;
+
+  constructor(private readonly conversationOf: (chatId: string) => VisibleConversation) {}
+
+  get id(): string | null {
+    return this.current;
+  }
+
+  set(chatId: string | null): void {
+    if (chatId === this.current) return;
+    this.leave();
+    this.current = chatId;
+    if (!chatId) return;
+    const conversation = this.conversationOf(chatId);
+    // Receipts that were sent already are not sent again.
+    const read = () => void conversation.markRead();
+    this.unsubscribe = conversation.state.subscribe(read);
+    read();
+    void conversation.checkPendingSend();
+  }
+
+  start(): () => void {
+    const timer = setInterval(() => {
+      if (this.current) void this.conversationOf(this.current).checkPendingSend();
+    }, PENDING_CHECK_MS);
+    return () => {
+      clearInterval(timer);
+      this.set(null);
+    };
+  }
+
+  private leave(): void {
+    this.unsubscribe?.();
+    this.unsubscribe = null;
+  }
+}

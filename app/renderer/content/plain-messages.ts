@@ -1,0 +1,158 @@
+import type { Attachment, CallRecord, DeliveryStatus, Mention, Reaction } from '@nadri/api-client';
+import { isPlainRecord } from '@nadri/shared/values';
+import type { Message } from './message';
+import { readForward, readMentions, readReplyQuote } from './peer-records';
+import type { MessageAttachment } from './register-encrypted-attachment';
+
+/*
+ * The rows of plain chats as the service tells them. A row that cannot be one is left out: it must not cost the user
+ * the whole page.
+ */
+
+const DELIVERY_STATUSES: readonly unknown[] = ['sent', 'delivered', 'read'] satisfies DeliveryStatus[];
+const ATTACHMENT_TYPES = ['image', 'video', 'audio', 'voice', 'file'] as const;
+
+const textOr = <Fallback>(value: unknown, fallback: Fallback): string | Fallback =>
+  typeof value === 'string' ? value : fallback;
+
+const isTime = (value: unknown): value is string =>
+  typeof value === 'string' && !Number.isNaN(Date.parse(value));
+
+/** Null for what is no message. `id` stands for the field that some events name differently. */
+export function readPlainMessage(
+  value: unknown,
+  id = isPlainRecord(value) ? value['id'] : null,
+): Message | null {
+  if (!isPlainRecord(value) || typeof id !== 'string' || typeof value['senderId'] !== 'string') return null;
+  const { createdAt, editedAt, deliveryStatus, clientMessageId } = value;
+  if (!isTime(createdAt)) return null;
+  const isDeleted = value['isDeleted'] === true;
+  const call = value['eventType'] === 'call' ? readCall(value['call']) : null;
+  if (value['eventType'] === 'call' && !call) return null;
+  return {
+    id,
+    ...(typeof clientMessageId === 'string' && { clientMessageId }),
+    senderId: value['senderId'],
+    senderDisplayName: textOr(value['senderDisplayName'], undefined),
+    senderAvatarUrl: textOr(value['senderAvatarUrl'], null),
+    text: isDeleted ? null : textOr(value['text'], null),
+    contentFormat: value['contentFormat'] === 'markdown' ? 'markdown' : 'plain',
+    createdAt,
+    editedAt: textOr(editedAt, null),
+    status: DELIVERY_STATUSES.includes(deliveryStatus) ? (deliveryStatus as DeliveryStatus) : 'sent',
+    isEdited: typeof editedAt === 'string',
+    isDeleted,
+    linkPreviewDisabled: value['linkPreviewDisabled'] === true,
+    forwardedFrom: readForward(value['forwardedFrom']),
+    replyQuote: readReplyQuote(value['replyQuote']),
+    reactions: readReactions(value['reactions']),
+    attachments: isDeleted ? [] : readAttachments(value['attachments']),
+    mentions: readMentions(value['mentions']) satisfies Mention[],
+    ...(call && { eventType: 'call', call }),
+  };
+}
+
+/** From the newest first, as pages come, to the oldest first. */
+export function readMessagePage(messages: unknown): Message[] {
+  if (!Array.isArray(messages)) throw new Error('The answer has no list of messages');
+  return messages.flatMap((one) => readPlainMessage(one) ?? []).reverse();
+}
+
+export function readCall(value: unknown): CallRecord | null {
+  if (!isPlainRecord(value)) return null;
+  const { id, chatId, callerId, calleeId, status, startedAt, endedAt, duration, connectedAt } = value;
+  const texts = [id, chatId, callerId, calleeId, status];
+  if (!texts.every((text) => typeof text === 'string') || !isTime(startedAt)) return null;
+  return {
+    ...(Object.fromEntries(Object.entries({ id, chatId, callerId, calleeId, status })) as Pick<
+      CallRecord,
+      'id' | 'chatId' | 'callerId' | 'calleeId' | 'status'
+    >),
+    startedAt,
+    endedAt: isTime(endedAt) ? endedAt : null,
+    mediaConnected: value['mediaConnected'] === true,
+    ...(typeof duration === 'number' && { duration }),
+    ...(isTime(connectedAt) && { connectedAt }),
+  };
+}
+
+/** An ended call as a row of its chat. */
+export function callMessage(call: CallRecord): Message {
+  const { id, callerId, startedAt } = call;
+  return {
+    id,
+    senderId: callerId,
+    text: null,
+    contentFormat: 'plain',
+    createdAt: startedAt,
+    eventType: 'call',
+    call,
+  };
+}
+
+export function readReactions(value: unknown): Reaction[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((one: unknown) => {
+    if (!isPlainRecord(one) || typeof one['emoji'] !== 'string' || typeof one['count'] !== 'number')
+      return [];
+    const users = Array.isArray(one['users']) ? one['users'] : [];
+    return [
+      {
+        emoji: one['emoji'],
+        count: one['count'],
+        me: one['me'] === true,
+        users: users.flatMap((user: unknown) =>
+          isPlainRecord(user) && typeof user['id'] === 'string'
+            ? [
+                {
+                  id: user['id'],
+                  displayName: textOr(user['displayName'], ''),
+                  avatarUrl: textOr(user['avatarUrl'], null),
+                },
+              ]
+            : [],
+        ),
+      },
+    ];
+  });
+}
+
+const TEXT_FIELDS: readonly (keyof Attachment)[] = [
+  'title',
+  'artist',
+  'album',
+  'coverUrl',
+  'playbackUrl',
+  'posterUrl',
+  'processingStatus',
+  'processingFailureKind',
+  'missingAt',
+];
+const NUMBER_FIELDS: readonly (keyof Attachment)[] = ['width', 'height', 'duration'];
+
+export function readAttachments(value: unknown): MessageAttachment[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((one: unknown): MessageAttachment[] => {
+    if (!isPlainRecord(one) || typeof one['id'] !== 'string' || typeof one['url'] !== 'string') return [];
+    const { id, url, size, type, waveform } = one;
+    const rest = [
+      ...TEXT_FIELDS.filter((name) => typeof one[name] === 'string'),
+      ...NUMBER_FIELDS.filter((name) => typeof one[name] === 'number'),
+    ].map((name) => [name, one[name]]);
+    const isWaveform = Array.isArray(waveform) && waveform.every((level) => typeof level === 'number');
+    return [
+      {
+        ...(Object.fromEntries(rest) as Partial<MessageAttachment>),
+        id,
+        url,
+        fileName: textOr(one['fileName'], id),
+        originalName: textOr(one['originalName'], ''),
+        mimeType: textOr(one['mimeType'], 'application/octet-stream'),
+        size: typeof size === 'number' ? size : 0,
+        type: ATTACHMENT_TYPES.find((known) => known === type) ?? 'file',
+        displayMode: one['displayMode'] === 'media' ? 'media' : 'file',
+        ...(isWaveform && { waveform }),
+      },
+    ];
+  });
+}

@@ -1,0 +1,144 @@
+import type { PinnedMessage, Reaction, ReplyQuote } from '@nadri/api-client';
+import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
+import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
+import type { Message } from './message';
+import { readForward, readMentions, readReplyQuote } from './peer-records';
+import { type MessageAttachment, registerEncryptedAttachment } from './register-encrypted-attachment';
+
+type ReadableMessage = HistoryMessage & { senderUserId: string };
+
+const NAMELESS = 'Пользователь';
+
+export interface ProtectedMessagesContext {
+  readonly chatId: string;
+  readonly baseUrl: string;
+  readonly user: { readonly id: string; readonly displayName: string; readonly avatarUrl?: string | null };
+}
+
+interface MadeMessage {
+  quoted: ReadableMessage | undefined;
+  message: Message;
+}
+
+/**
+ * Makes messages of a protected chat's history. The same message is answered for the same row, so that only rows that
+ * changed are drawn again; a quote follows the message that it quotes.
+ */
+export class ProtectedMessages {
+  private readonly made = new WeakMap<ReadableMessage, MadeMessage>();
+  private lastReadAt = '';
+
+  constructor(private readonly context: ProtectedMessagesContext) {}
+
+  /** Somebody else has read the chat up to this time. */
+  readByOther(lastReadAt: string): void {
+    if (lastReadAt > this.lastReadAt) this.lastReadAt = lastReadAt;
+  }
+
+  private statusOf({ senderUserId, createdAt }: ReadableMessage): 'sent' | 'read' {
+    return senderUserId === this.context.user.id && createdAt <= this.lastReadAt ? 'read' : 'sent';
+  }
+
+  read(history: readonly ReadableMessage[]): Message[] {
+    const byId = new Map(history.map((row) => [row.messageId, row]));
+    return history.map((row) => {
+      const quoted = row.reply ? byId.get(row.reply.messageId) : undefined;
+      const known = this.made.get(row);
+      if (known?.quoted === quoted && known?.message.status === this.statusOf(row)) return known.message;
+      const message = this.make(row, quoted);
+      this.made.set(row, { quoted, message });
+      return message;
+    });
+  }
+
+  private make(row: ReadableMessage, quoted: ReadableMessage | undefined): Message {
+    const { chatId, baseUrl } = this.context;
+    const isDeleted = !!row.deletedAt;
+    return {
+      id: row.messageId,
+      senderId: row.senderUserId,
+      text: isDeleted ? null : row.textSource,
+      contentFormat: row.contentFormat === 'markdown' ? 'markdown' : 'plain',
+      createdAt: row.createdAt,
+      editedAt: row.editedAt ?? null,
+      status: this.statusOf(row),
+      isEdited: !!row.editedAt,
+      isDeleted,
+      linkPreviewDisabled: !!row.linkPreviewDisabled,
+      linkPreview: row.linkPreview,
+      nadriLinkPreview: row.nadriLinkPreview,
+      forwardedFrom: readForward(row.forward?.attribution),
+      replyQuote: quoteOf(row, quoted),
+      reactions: this.reactionsOf(row),
+      attachments: (row.attachments ?? []).map((envelope) => readAttachment(chatId, envelope, baseUrl)),
+      mentions: readMentions(row.mentions),
+    };
+  }
+
+  private reactionsOf({ reactionUsers = {} }: ReadableMessage): Reaction[] {
+    return Object.entries(reactionUsers).flatMap(([emoji, userIds]) => {
+      if (userIds.length === 0) return [];
+      const users = userIds.map((id) => this.person(id));
+      return [{ emoji, count: users.length, me: userIds.includes(this.context.user.id), users }];
+    });
+  }
+
+  private person(id: string): Reaction['users'][number] {
+    const { user } = this.context;
+    if (id !== user.id) return { id, displayName: NAMELESS, avatarUrl: null };
+    return { id, displayName: user.displayName, avatarUrl: user.avatarUrl ?? null };
+  }
+
+  /** The latest pin first. */
+  pins(history: readonly ReadableMessage[], messages: readonly Message[]): PinnedMessage[] {
+    const pins = history.flatMap((row, index): PinnedMessage[] => {
+      const message = messages[index];
+      if (!row.pinned || row.deletedAt || !message) return [];
+      return [
+        {
+          messageId: row.messageId,
+          pinnedByUserId: row.pinned.userId,
+          pinnedAt: row.pinned.createdAt,
+          createdAt: row.createdAt,
+          text: message.text,
+          senderId: message.senderId,
+          senderDisplayName: this.person(message.senderId).displayName,
+          attachments: (message.attachments ?? []) as PinnedMessage['attachments'],
+          replyQuote: message.replyQuote ?? null,
+        },
+      ];
+    });
+    return pins.sort((first, second) => second.pinnedAt.localeCompare(first.pinnedAt));
+  }
+}
+
+/** One that claims the place of another file is shown as missing: it must not cost the user the whole chat. */
+function readAttachment(chatId: string, envelope: AttachmentEnvelope, baseUrl: string): MessageAttachment {
+  try {
+    return registerEncryptedAttachment(chatId, envelope, baseUrl);
+  } catch (error) {
+    console.warn(`[chats] an attachment of chat ${chatId} is refused`, error);
+    const { objectId, originalName, mimeType, plaintextSize, type, displayMode } = envelope;
+    return {
+      id: objectId,
+      fileName: objectId,
+      originalName,
+      mimeType,
+      size: plaintextSize,
+      type,
+      displayMode,
+      url: '',
+      missingAt: new Date(0).toISOString(),
+    };
+  }
+}
+
+/** What the quoted message says now, not what it said then. */
+function quoteOf({ reply }: ReadableMessage, quoted: ReadableMessage | undefined): ReplyQuote | null {
+  const stored = readReplyQuote(reply?.quote);
+  if (!stored || !quoted) return stored;
+  const { id } = stored;
+  const senderId = quoted.senderUserId;
+  if (quoted.deletedAt) return { id, senderId, text: null, isDeleted: true };
+  return { ...stored, senderId, text: quoted.textSource, isDeleted: false };
+}
