@@ -97,20 +97,21 @@ export class MessageNotifier {
   }
 
   private async readWaiting(): Promise<void> {
-    const { protectedChats, isVisible } = this.services;
     this.isReading = true;
     for (let event = this.waiting[0]; event; event = this.waiting[0]) {
-      const { chatId, sequence } = event;
-      if (!isVisible(chatId)) {
-        const notification = await protectedChats
-          .notification(chatId, sequence, this.isTextShown)
-          .catch(() => undefined);
-        // Taken away meanwhile: the account is no longer signed in, or newer ones have displaced it.
-        if (notification && this.waiting.includes(event) && !isVisible(chatId)) this.show(notification);
-      }
+      await this.readEvent(event).catch(() => {});
       const place = this.waiting.indexOf(event);
       if (place >= 0) this.waiting.splice(place, 1);
     }
     this.isReading = false;
+  }
+
+  private async readEvent(event: WaitingEvent): Promise<void> {
+    const { protectedChats, isVisible } = this.services;
+    const { chatId, sequence } = event;
+    if (isVisible(chatId)) return;
+    const notification = await protectedChats.notification(chatId, sequence, this.isTextShown);
+    // Taken away meanwhile: the account is no longer signed in, or newer ones have displaced it.
+    if (notification && this.waiting.includes(event) && !isVisible(chatId)) this.show(notification);
   }
 }

@@ -111,7 +111,7 @@ export class PlayedService {
     forward: vi.fn(async () => 'id'),
     send: vi.fn(async () => 'id'),
     latestMessage: vi.fn(async () => null as HistoryMessage | null),
-    notification: vi.fn(),
+    notification: vi.fn(async (): Promise<unknown> => undefined),
   };
 
   readonly list = new AccountChatList({

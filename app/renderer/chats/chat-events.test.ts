@@ -1,0 +1,209 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
+import { ChatEvents } from './chat-events';
+import { ChatHistoryCache } from './chat-history-cache';
+import { AccountConversation } from './conversation/account-conversation';
+import { MessageNotifier } from './message-notifier';
+import { ReadReceipts } from './read-receipts';
+import { listed, PlayedService, record, row, timeOf, userId } from './testing/played-chats';
+import { VisibleChat } from './visible-chat';
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+async function play(...chats: ReturnType<typeof listed>[]) {
+  const service = new PlayedService(...chats);
+  const { list, chatsApi, protectedChats } = service;
+  const listeners = new Map<string, (event: never) => void>();
+  const realtime = {
+    on: (name: string, listener: (event: never) => void) => listeners.set(name, listener),
+    off: (name: string) => listeners.delete(name),
+    connected: false,
+    joinChat: vi.fn(async () => ({ ok: true })),
+  };
+  const receipts = new ReadReceipts({ chatsApi: chatsApi as never, list });
+  Object.assign(service.services, {
+    markRead: (...input: Parameters<ReadReceipts['mark']>) => receipts.mark(...input),
+  });
+  const conversations = new ChatHistoryCache((id) => new AccountConversation(id, service.services), Date.now);
+  const visible = new VisibleChat((id) => conversations.get(id));
+  const isVisible = (id: string) => visible.id === id;
+  const settings = new Map<string, string>();
+  const shown: { title: string; body: string }[] = [];
+  const notifier = new MessageNotifier({
+    storage: { getItem: (key) => settings.get(key) ?? null },
+    protectedChats: protectedChats as never,
+    show: async (notification) => shown.push(notification),
+    playSound: () => {},
+    isVisible,
+  });
+  const events = new ChatEvents({
+    userId,
+    realtime: realtime as never,
+    chatsApi,
+    protectedChats,
+    list,
+    conversations,
+    notifier,
+    legacyHistory: { purged: false },
+    isVisible,
+  });
+  await list.refresh();
+  const stop = events.start();
+  const tell = <Name extends RealtimeEventName>(name: Name, event: RealtimeEvents[Name]) =>
+    listeners.get(name)?.(event as never);
+  const message = (chatId: string, minute: number, fields = {}) => {
+    const { id, ...rest } = record(minute, fields);
+    service.records.push({ id, ...rest });
+    tell('message:new', { ...rest, messageId: id, chatId });
+  };
+  return { service, list, conversations, visible, shown, settings, tell, message, stop, realtime };
+}
+
+test('a message counts once, moves its chat up and is announced', async () => {
+  const { message, list, shown, tell } = await play(listed('a', 'legacy_plain'), listed('b', 'legacy_plain'));
+  message('b', 1);
+  const { id: messageId, ...rest } = record(1);
+  tell('message:new', { ...rest, messageId, chatId: 'b' });
+  expect(list.state.getState().chats.map(({ id, unreadCount }) => [id, unreadCount])).toEqual([
+    ['b', 1],
+    ['a', 0],
+  ]);
+  expect(shown).toMatchObject([{ title: 'Борис', body: 'text 1', chatId: 'b' }]);
+  message('b', 2, { senderId: userId });
+  expect(list.find('b')?.unreadCount).toBe(1);
+});
+
+test('what comes into the chat on screen is read at once and not announced', async () => {
+  const { service, message, list, shown, visible, conversations } = await play(listed('a', 'legacy_plain'));
+  await conversations.get('a').load();
+  visible.set('a');
+  message('a', 1);
+  message('a', 2);
+  await vi.waitFor(() => expect(service.chatsApi.markChatAsRead).toHaveBeenLastCalledWith('a', 'm2'));
+  expect(list.find('a')?.unreadCount).toBe(0);
+  expect(shown).toEqual([]);
+  visible.set(null);
+  message('a', 3);
+  expect(list.find('a')?.unreadCount).toBe(1);
+  expect(shown).toHaveLength(1);
+});
+
+test.each([
+  ['a muted chat', { muted: true }, {}, 0],
+  ['a mention, which is told by itself', {}, { mentions: [{ type: 'all', start: 0, length: 1 }] }, 0],
+  ['an ordinary one', {}, {}, 1],
+])('%s', async (_name, chat, fields, announced) => {
+  const { message, shown, list } = await play({ ...listed('a', 'legacy_plain'), ...chat });
+  message('a', 1, fields);
+  expect(shown).toHaveLength(announced);
+  expect(list.find('a')?.unreadCount).toBe(1);
+});
+
+test('hidden previews hide every text', async () => {
+  const { message, shown, settings, tell } = await play(listed('a', 'legacy_plain'));
+  settings.set('nadri:notification-previews', 'hidden');
+  message('a', 1);
+  tell('mention:new', {
+    chatId: 'a',
+    messageId: 'x',
+    senderId: 'other',
+    senderDisplayName: 'Борис',
+    text: 'secret',
+  });
+  expect(shown.map(({ body }) => body)).toEqual(['Новое сообщение', 'Новое сообщение']);
+});
+
+test('a service cannot put plain messages into a protected chat', async () => {
+  const { service, message, list, shown, conversations, tell } = await play(listed('a', 'e2ee_required'));
+  service.history = [row(1)];
+  const conversation = conversations.get('a');
+  await conversation.load();
+  message('a', 2, { text: 'forged' });
+  tell('message:updated', { chatId: 'a', messageId: 'm1', text: 'forged', editedAt: timeOf(3) });
+  tell('message:deleted', { chatId: 'a', messageId: 'm1' });
+  expect(conversation.state.getState().messages.map(({ text }) => text)).toEqual(['text 1']);
+  expect(list.find('a')?.lastMessagePreview).toBe('text 1');
+  expect(shown).toEqual([]);
+});
+
+test('a thousand events of a protected chat cost a few readings', async () => {
+  const { service, tell, conversations } = await play(
+    listed('a', 'e2ee_required'),
+    listed('b', 'e2ee_required'),
+  );
+  const unsubscribe = conversations.get('a').state.subscribe(() => {});
+  await conversations.get('a').load();
+  service.chatsApi.getChats.mockClear();
+  for (let sequence = 1; sequence <= 1000; sequence++) {
+    tell('mls:event', { chatId: 'a', sequence });
+    tell('mls:event', { chatId: 'b', sequence });
+  }
+  await vi.waitFor(() => expect(service.protectedChats.latestMessage).toHaveBeenCalledTimes(2));
+  await conversations.get('a').refresh();
+  expect(service.protectedChats.incrementalHistory.mock.calls.length).toBeLessThanOrEqual(3);
+  expect(service.chatsApi.getChats.mock.calls.length).toBeLessThanOrEqual(3);
+  expect(service.protectedChats.notification.mock.calls.length).toBeLessThanOrEqual(20);
+  unsubscribe();
+});
+
+test('only the newest answer about reactions counts', async () => {
+  const { service, tell, conversations } = await play(listed('a', 'legacy_plain'));
+  service.records.push(record(1));
+  const conversation = conversations.get('a');
+  await conversation.load();
+  const answers: ((count: number) => void)[] = [];
+  service.chatsApi.getReactions.mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        answers.push((count) => resolve({ reactions: [{ emoji: '🔥', count, me: false, users: [] }] }));
+      }),
+  );
+  tell('reaction:added', { chatId: 'a', messageId: 'm1' });
+  tell('reaction:added', { chatId: 'a', messageId: 'm1' });
+  answers[1]?.(2);
+  await vi.waitFor(() => expect(conversation.find('m1')?.reactions?.[0]?.count).toBe(2));
+  answers[0]?.(1);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(conversation.find('m1')?.reactions?.[0]?.count).toBe(2);
+});
+
+test('a missed call counts, is announced, and is read with the whole chat', async () => {
+  const { service, tell, list, shown, visible, conversations } = await play(listed('a', 'legacy_plain'));
+  await conversations.get('a').load();
+  const call = {
+    id: 'call',
+    chatId: 'a',
+    callerId: 'other',
+    calleeId: userId,
+    status: 'missed' as const,
+    startedAt: timeOf(5),
+    endedAt: timeOf(6),
+    mediaConnected: false,
+  };
+  tell('call:history_updated', call);
+  tell('call:history_updated', call);
+  expect(list.find('a')).toMatchObject({ unreadCount: 1, lastMessagePreview: 'Пропущенный аудиозвонок' });
+  expect(shown).toHaveLength(1);
+  visible.set('a');
+  await vi.waitFor(() => expect(list.find('a')?.unreadCount).toBe(0));
+  expect(service.chatsApi.markChatAsRead).toHaveBeenCalledWith('a', undefined);
+});
+
+test('after the sign-out nothing that still arrives is announced', async () => {
+  const { service, tell, shown, stop } = await play(listed('a', 'e2ee_required'));
+  let answer = (_: unknown) => {};
+  service.protectedChats.notification.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  tell('mls:event', { chatId: 'a', sequence: 1 });
+  tell('mls:event', { chatId: 'a', sequence: 2 });
+  stop();
+  answer({ title: 'Nadri', body: 'secret' });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(shown).toEqual([]);
+  expect(service.protectedChats.notification).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,114 @@
+import { expect, test, vi } from 'vitest';
+import { DeviceUpkeep, IdleRefresh } from './background-work';
+import { ChatHistoryCache } from './chat-history-cache';
+import { LatestValueQueue } from './latest-value-queue';
+import { chatHistoryCacheLimits } from './list/chat-summary';
+
+test('of several receipts only the newest goes out, and none is left behind by a failure', async () => {
+  const queue = new LatestValueQueue<string>();
+  const sent: string[] = [];
+  const finish: ((error?: Error) => void)[] = [];
+  const run = (value: string) => {
+    sent.push(value);
+    return new Promise<void>((resolve, reject) => {
+      finish.push((error) => (error ? reject(error) : resolve()));
+    });
+  };
+  const first = queue.enqueue('chat', 'm1', run);
+  await vi.waitFor(() => expect(sent).toEqual(['m1']));
+  void queue.enqueue('chat', 'm2', run);
+  void queue.enqueue('chat', 'm3', run);
+  finish[0]?.();
+  await vi.waitFor(() => expect(sent).toEqual(['m1', 'm3']));
+  finish[1]?.();
+  await first;
+  await queue.enqueue('chat', 'm3', run);
+  expect(sent).toEqual(['m1', 'm3']);
+
+  const failing = queue.enqueue('chat', 'm4', run);
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  void queue.enqueue('chat', 'm5', run).catch(() => {});
+  finish[2]?.(new Error('offline'));
+  await expect(failing).rejects.toThrow('offline');
+  void queue.enqueue('chat', 'm5', run);
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('m5'));
+});
+
+test('a conversation is kept while it is shown, and otherwise while it is among the last used', () => {
+  let now = 0;
+  const cache = new ChatHistoryCache(
+    (id) => ({ id, isShown: false as boolean, trim: vi.fn() }),
+    () => now,
+  );
+  const shown = cache.get('shown');
+  shown.isShown = true;
+  const first = cache.get('0');
+  for (let count = 1; count <= chatHistoryCacheLimits.maxChats; count++) cache.get(String(count));
+  expect(cache.peek('0')).toBeUndefined();
+  expect(cache.get('0')).not.toBe(first);
+  now += chatHistoryCacheLimits.ttlMs;
+  cache.tidy();
+  expect(cache.values().map(({ id }) => id)).toEqual(['shown', '0']);
+  expect(cache.get('shown')).toBe(shown);
+  expect(shown.trim).not.toHaveBeenCalled();
+});
+
+function playSignals() {
+  const page = { hidden: false, online: true, tell: () => {} };
+  const signals = {
+    isHidden: () => page.hidden,
+    isOnline: () => page.online,
+    onReturn(listener: () => void) {
+      page.tell = listener;
+      return () => {};
+    },
+  };
+  return { page, signals };
+}
+
+test('the device joins chats in passes that never overlap, and stops with the account', async () => {
+  const { page, signals } = playSignals();
+  page.online = false;
+  let join = (_: string[]) => {};
+  const protectedChats = {
+    registerFirstDevice: vi.fn(async () => ({})),
+    ensureKeyPackage: vi.fn(async () => {}),
+    joinWelcomes: vi.fn(
+      () =>
+        new Promise<string[]>((resolve) => {
+          join = resolve;
+        }),
+    ),
+  };
+  const joined = vi.fn(async () => {});
+  const stop = new DeviceUpkeep({ signals, protectedChats: protectedChats as never, joined }).start();
+  expect(protectedChats.registerFirstDevice).not.toHaveBeenCalled();
+  page.online = true;
+  page.tell();
+  page.tell();
+  await vi.waitFor(() => expect(protectedChats.joinWelcomes).toHaveBeenCalled());
+  expect(protectedChats.registerFirstDevice).toHaveBeenCalledTimes(1);
+  join(['a']);
+  await vi.waitFor(() => expect(joined).toHaveBeenCalledWith(['a']));
+
+  await new Promise((resolve) => setTimeout(resolve));
+  page.tell();
+  await vi.waitFor(() => expect(protectedChats.joinWelcomes).toHaveBeenCalledTimes(2));
+  stop();
+  join(['b']);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(joined).toHaveBeenCalledTimes(1);
+});
+
+test('the refresh behind the scenes ends where the window is hidden', async () => {
+  const { page, signals } = playSignals();
+  const second = vi.fn();
+  const first = vi.fn(async () => {
+    page.hidden = true;
+  });
+  const stop = new IdleRefresh({ signals, quiet: async () => {}, steps: [first, second] }).start();
+  await vi.waitFor(() => expect(first).toHaveBeenCalled());
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(second).not.toHaveBeenCalled();
+  stop();
+});
