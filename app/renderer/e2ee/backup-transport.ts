@@ -269,10 +269,11 @@ export abstract class BackupTransport extends DeviceTransport {
     this.availableHistoryWaiting = waiting;
     const draftRows = await this.#readDraftRows();
     const checkpoints: GroupProgress['checkpoints'] = {};
-    for (const { chatId, groupId, generation } of chats) {
-      if ((await this.localCheckpoint(chatId)).groupId !== groupId) continue;
+    for (const { chatId, groupId, generation, sequence } of chats) {
+      let local = await this.localCheckpoint(chatId);
+      if (local.groupId !== groupId) continue;
       try {
-        await this.sync(chatId);
+        if (local.sequence < sequence) await this.sync(chatId);
       } catch (error) {
         if (!isGroupWaiting(error)) throw error;
         waiting.push({
@@ -281,7 +282,7 @@ export abstract class BackupTransport extends DeviceTransport {
           message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
         });
       }
-      const local = await this.localCheckpoint(chatId);
+      if (local.sequence < sequence) local = await this.localCheckpoint(chatId);
       if (local.groupId === groupId) checkpoints[chatId] = { groupId, generation, sequence: local.sequence };
     }
     return { checkpoints, draftRows };

@@ -76,7 +76,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
 
     if (isProtected && !onlyWithInitial) await this.#maintain(chatId);
     if (!isProtected && !(await this.finishReadyEnrollment(chatId))) await this.#initiate(chatId, chat);
-    if (!initial || (await this.#chat(chatId)).cryptoMode !== 'e2ee_required') return;
+    if (!initial || !(await this.isProtected(chatId))) return;
 
     const { messageId, textSource, contentFormat, messageData } = initial;
     const data = messageData as MessageData | undefined;
@@ -86,6 +86,10 @@ export abstract class EnrollmentTransport extends SendingTransport {
 
   async #chat(chatId: string): Promise<EnrollingChat> {
     return (await this.request('GET', `/chats/${chatId}`))['chat'];
+  }
+
+  protected async isProtected(chatId: string): Promise<boolean> {
+    return (await this.#chat(chatId)).cryptoMode === 'e2ee_required';
   }
 
   async #maintain(chatId: string): Promise<void> {

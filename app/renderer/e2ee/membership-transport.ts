@@ -538,15 +538,14 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     await this.routineUpdate(chatId);
     await this.serializeMembershipMutation(chatId, async () => {
       await this.syncForUpdate(chatId);
-      const requests = await this.request<{ id: string; recipientDeviceId: string }[]>(
-        'GET',
-        `${this.groupPath(chatId)}/welcome-refreshes`,
-        undefined,
-        true,
-      );
-      for (const { id, recipientDeviceId } of requests)
+      for (const { id, recipientDeviceId } of await this.welcomeRefreshes(chatId))
         await this.#refreshMember(chatId, id, recipientDeviceId);
     });
+  }
+
+  /** Members who wait for a fresh welcome. */
+  protected welcomeRefreshes(chatId: string): Promise<{ id: string; recipientDeviceId: string }[]> {
+    return this.request('GET', `${this.groupPath(chatId)}/welcome-refreshes`, undefined, true);
   }
 
   async #refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {

@@ -5,6 +5,15 @@ export interface RecoveryFlights {
   readonly rotations: Map<string, Promise<unknown>>;
   readonly restores: Map<string, Promise<unknown>>;
   readonly backups: Queue;
+  /** By account and chat: the groups that were in order when they were last looked through. */
+  readonly orderlyGroups: Map<string, OrderlyGroup>;
+}
+
+export interface OrderlyGroup {
+  /** What the service told of the group then. */
+  signs: string;
+  /** On the monotonic clock. */
+  seenAt: number;
 }
 
 const flights = new WeakMap<CoordinationScope, RecoveryFlights>();
@@ -12,7 +21,10 @@ const flights = new WeakMap<CoordinationScope, RecoveryFlights>();
 export function recoveryFlights(scope: CoordinationScope): RecoveryFlights {
   const known = flights.get(scope);
   if (known) return known;
-  const created: RecoveryFlights = { rotations: new Map(), restores: new Map(), backups: new Map() };
+  const orderlyGroups: RecoveryFlights['orderlyGroups'] = new Map();
+  const created = { rotations: new Map(), restores: new Map(), backups: new Map(), orderlyGroups };
+  // In a page the scope is its window. Whoever was away looks through everything again.
+  (scope as Partial<EventTarget>).addEventListener?.('online', () => orderlyGroups.clear());
   flights.set(scope, created);
   return created;
 }

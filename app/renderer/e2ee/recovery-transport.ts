@@ -1,7 +1,9 @@
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
-import { lastReset } from './chat-records';
+import type { RecoveryChat } from './backup-transport';
+import { activeDevices, lastReset } from './chat-records';
 import { DeviceTransferTransport } from './device-transfer-transport';
+import { recoveryFlights } from './recovery-flights';
 import { errorText } from './transport-errors';
 
 /** What a start leaves the screens to show. */
@@ -23,6 +25,9 @@ export interface MaintenanceNotice {
 /** Beginnings of the texts that tell the user what a group waits for. */
 const TELLING_TEXTS = ['Группа ждёт', 'Одно из доверенных устройств'];
 
+/** Keys run out by the clock alone. */
+const LONGEST_TRUST_MS = 10 * 60_000;
+
 /** Everything that changes which devices an account trusts. */
 export class RecoveryTransport extends DeviceTransferTransport {
   /** Brings this device into a trusted and recoverable state; may be run again at any time. */
@@ -36,6 +41,7 @@ export class RecoveryTransport extends DeviceTransferTransport {
       await this.endOvertakenReset(confirmed.operationId);
     }
     const result = await this.initializeNormal();
+    this.#finishUpload();
     const reset = await this.pendingReset();
     if (reset?.receipt) {
       const { operationId } = reset;
@@ -44,6 +50,16 @@ export class RecoveryTransport extends DeviceTransferTransport {
       await this.core('account_reset_finish', { operationId });
     }
     return result;
+  }
+
+  /**
+   * Files that a crash or a lost connection has stopped take the account's only place for an upload. Nobody waits for
+   * them here: with a slow connection that takes minutes.
+   */
+  #finishUpload(): void {
+    if (this.coordination.attachments.has(this.userId)) return;
+    // The chat that it belongs to shows what is wrong with it.
+    this.resumeAttachmentUpload().catch(() => {});
   }
 
   /** They were written under the identity that the reset has ended. */
@@ -127,6 +143,7 @@ export class RecoveryTransport extends DeviceTransferTransport {
   async maintainGroups(
     pause: () => Promise<unknown> = async () => {},
   ): Promise<{ waiting: MaintenanceNotice[] }> {
+    this.#finishUpload();
     const chats = await this.recoveryChats();
     const waiting: MaintenanceNotice[] = [];
     try {
@@ -138,12 +155,11 @@ export class RecoveryTransport extends DeviceTransferTransport {
           'Ожидаем обновления ключей ваших устройств. Откройте Nadri на другом доверенном устройстве; попытка повторится автоматически.',
       });
     }
-    for (const { chatId, groupId } of chats) {
+    for (const chat of chats) {
+      const { chatId } = chat;
       await pause();
       try {
-        if ((await this.localCheckpoint(chatId)).groupId === groupId)
-          await this.maintainGroupMaterial(chatId);
-        await this.resumeEnrollment(chatId);
+        await this.withMetadataSnapshot(() => this.#maintainGroup(chat));
       } catch (error) {
         const text = errorText(error);
         const message = TELLING_TEXTS.some((beginning) => text.startsWith(beginning))
@@ -153,5 +169,50 @@ export class RecoveryTransport extends DeviceTransferTransport {
       }
     }
     return { waiting };
+  }
+  /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
+  async #maintainGroup(chat: RecoveryChat): Promise<void> {
+    const { chatId, groupId } = chat;
+    const { orderlyGroups } = recoveryFlights(this.services.scope);
+    const key = `${this.userId}:${chatId}`;
+    const signs = await this.#groupSigns(chat);
+    const known = orderlyGroups.get(key);
+    const isFresh = known?.signs === signs && performance.now() - known.seenAt < LONGEST_TRUST_MS;
+    if (isFresh && !(await this.#hasWork(chatId))) return;
+
+    orderlyGroups.delete(key);
+    const isInside = (await this.localCheckpoint(chatId)).groupId === groupId;
+    if (isInside) await this.maintainGroupMaterial(chatId);
+    await this.resumeEnrollment(chatId);
+    if (isInside && (await this.isProtected(chatId))) {
+      orderlyGroups.set(key, { signs, seenAt: performance.now() });
+    }
+  }
+
+  /** Differ as soon as a device has to be let in or taken out, or has written something. */
+  async #groupSigns({ chatId, groupId, generation, sequence, members }: RecoveryChat): Promise<string> {
+    const rosters = await this.chatRosters(chatId);
+    const inside = new Set(Object.values(members));
+    const outside = rosters
+      .filter(({ canRead }) => canRead)
+      .flatMap((roster) => activeDevices(roster).map(({ id }) => id))
+      .filter((id) => !inside.has(id));
+    // They can be added once they have published keys, which no roster tells.
+    const joinable = outside.length ? (await this.chatState(chatId))?.joinableDeviceIds : [];
+    return JSON.stringify([
+      groupId,
+      generation,
+      sequence,
+      members,
+      rosters.map(({ userId, version, canRead }) => [userId, version, canRead]),
+      outside.filter((id) => joinable?.includes(id)),
+    ]);
+  }
+
+  /** Things that a group waits for although it looks the same. */
+  async #hasWork(chatId: string): Promise<boolean> {
+    const { initial } = await this.core('get_initial_send', { chatId });
+    const { deferred } = await this.core('deferred_send');
+    return !!initial || deferred?.chatId === chatId || (await this.welcomeRefreshes(chatId)).length > 0;
   }
 }

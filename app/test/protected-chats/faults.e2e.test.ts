@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { compose } from './patience';
+import { trustOf } from './trusted-devices';
 import { World } from './world';
 
 /** Steps that change something: in the protected store or on the service. */
@@ -116,4 +117,20 @@ test('a message on its way into a lost chat keeps no new chat from opening', asy
   const opened = await boris.transport.beginDirect(clara.userId, 'привет', 'plain', {}, crypto.randomUUID());
   expect(await clara.read(opened.chatId)).toEqual(['привет']);
   expect(await anna.read(groupId)).toEqual([]);
+});
+
+test('a file whose application died on the way goes out at the start, and holds up none in other chats', async () => {
+  const [first, second] = [await world.createGroup([anna, boris]), await world.createGroup([anna, boris])];
+  const sendFile = (groupId: string, text: string) => {
+    const file = new File([text], 'заметка.txt', { type: 'text/plain' });
+    return anna.transport.sendAttachments(groupId, text, 'plain', [{ file, displayMode: 'file' }]);
+  };
+  anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
+  void sendFile(first, 'прерван');
+  await anna.death;
+  anna.restart();
+  await trustOf(anna).initialize();
+  await sendFile(second, 'следующий');
+  expect(await boris.read(first)).toEqual(['прерван']);
+  expect(await boris.read(second)).toEqual(['следующий']);
 });

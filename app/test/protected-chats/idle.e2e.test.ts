@@ -1,0 +1,88 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { TestClient } from '../../../packages/local-service/test/client';
+import type { CoordinationScope } from '../../renderer/e2ee/coordination';
+import type { Installation } from './installation';
+import { begin, maintain, trustOf } from './trusted-devices';
+import { World } from './world';
+
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
+
+const CHATS = 12;
+const MOST_REQUESTS = 60;
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+const chatIds: string[] = [];
+
+beforeAll(async () => {
+  world = await World.start();
+  ({ device: anna } = await begin(world, 'Анна'));
+  boris = await world.register('Борис');
+  for (let chat = 0; chat < CHATS; chat++) chatIds.push(await world.createGroup([anna, boris]));
+});
+afterAll(() => world.close());
+
+/** Everything that the application does by itself every few seconds; answers how many steps of each kind it took. */
+async function pass(): Promise<{ requests: number; operations: number }> {
+  const count = { requests: 0, operations: 0 };
+  anna.watch = (step) => {
+    count[step.startsWith('core.') ? 'operations' : 'requests']++;
+    return 'go on';
+  };
+  const trust = trustOf(anna);
+  await trust.request('GET', '/crypto/devices');
+  await trust.ensureRecoveryKey();
+  await trust.ensureKeyPackage();
+  await trust.pending();
+  await maintain(anna);
+  anna.watch = () => 'go on';
+  return count;
+}
+
+const membersOf = async (chatId: string) => Object.values((await boris.transport.chatState(chatId))!.members);
+
+test('a device with nothing to do asks little, however many chats it has', async () => {
+  await pass();
+  await pass();
+  const idle = await pass();
+  console.log(`An idle pass with ${CHATS} chats:`, idle);
+  expect(idle.requests).toBeLessThan(MOST_REQUESTS);
+});
+
+test('once the connection is back, everything is looked through again', async () => {
+  const page = new EventTarget() as EventTarget & CoordinationScope;
+  anna.services = { ...anna.services, scope: page };
+  const whole = await pass();
+  expect((await pass()).requests).toBeLessThan(MOST_REQUESTS);
+  page.dispatchEvent(new Event('online'));
+  expect((await pass()).requests).toBe(whole.requests);
+});
+
+test('one pass after quiet ones takes a message in and lets a new device of a contact in', async () => {
+  await pass();
+  await boris.transport.send(chatIds[3]!, 'не спишь?');
+  await pass();
+  const received = await anna.transport.localHistory(chatIds[3]!);
+  expect(received.map(({ textSource }) => textSource)).toEqual(['не спишь?']);
+
+  await pass();
+  await pass();
+  const laptop = await world.addDevice(boris);
+  const { id } = await laptop.transport.identity();
+  await pass();
+  expect(await membersOf(chatIds[0]!)).toContain(id);
+});
+
+test('a device that was listed before it could be added is let in as soon as it can', async () => {
+  const laptop = world.install(await new TestClient(world.service.origin, boris.client.email).login());
+  const withoutKeys = vi.spyOn(laptop.transport, 'ensureKeyPackage').mockResolvedValue();
+  await boris.approve(laptop);
+  withoutKeys.mockRestore();
+  await pass();
+  await pass();
+  await laptop.transport.ensureKeyPackage();
+  await pass();
+  const { id } = await laptop.transport.identity();
+  expect(await membersOf(chatIds[0]!)).toContain(id);
+});
