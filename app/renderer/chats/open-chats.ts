@@ -1,15 +1,20 @@
-import type { User } from '@nadri/api-client';
+import type { PartUploader, User } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { pageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
+import type { SelfGroupTransport } from '../e2ee/self-group-transport';
+import type { CryptoRuntime } from '../e2ee/transport-services';
 import type { PlatformAdapter } from '../platform/platform-adapter';
 import { DeviceUpkeep, IdleRefresh } from './background-work';
 import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import type { Chats } from './chats';
+import type { AttachmentUploads } from './composer/attachment-batch';
+import { mergeOutboxIntoMessages } from './composer/merge-outbox';
+import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
 import type { ConversationServices } from './conversation/conversation-history';
 import { LegacyHistory } from './legacy-history';
@@ -27,10 +32,15 @@ export interface ChatsSurroundings {
   readonly platform: PlatformAdapter;
   readonly realtime: RealtimeClient;
   readonly baseUrl: string;
+  readonly runtime: CryptoRuntime;
+  selfGroup(): SelfGroupTransport;
+  /** Brings the files of plain chats to the service. */
+  readonly uploads: AttachmentUploads;
+  readonly uploadPart: PartUploader;
 }
 
 /** Everything that belongs to the account's chats. */
-export interface AccountChats extends Omit<Chats, 'composer'>, AccountPart {
+export interface AccountChats extends Chats, AccountPart {
   readonly list: AccountChatList;
   conversation(chatId: string): AccountConversation;
   /** The window tells whose messages its user sees this moment; null for none. */
@@ -41,6 +51,7 @@ export interface AccountChats extends Omit<Chats, 'composer'>, AccountPart {
 
 export function openChats(surroundings: ChatsSurroundings): AccountChats {
   const { user, services, protectedChats, platform, realtime, baseUrl } = surroundings;
+  const { runtime, selfGroup, uploads, uploadPart } = surroundings;
   const { chatsApi, messagesApi } = services;
   const userId = user.id;
 
@@ -63,11 +74,14 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     list,
     legacyHistory,
     unsent: {
-      merge: (_chatId, messages) => messages,
-      beginHistoryLoad: () => () => {},
-      observeAccepted: async () => {},
-      retry: async () => {},
-      cancelPending: (chatId) => protectedChats.cancelPending(chatId),
+      merge(chatId, messages) {
+        const items = writing.outbox.state.getState().items.filter((item) => item.chatId === chatId);
+        return mergeOutboxIntoMessages(messages, items, userId);
+      },
+      beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
+      observeAccepted: (chatId, messages) => writing.outbox.observeAccepted(chatId, messages),
+      retry: (id) => writing.outbox.retry(id),
+      cancelPending: (chatId) => writing.outbox.cancelPending(chatId),
     },
     markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
     isConnected: () => realtime.connected,
@@ -78,6 +92,27 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     (chatId) => new AccountConversation(chatId, conversationServices),
     Date.now,
   );
+  const writing: Writing = new Writing({
+    userId,
+    chatsApi,
+    protectedChats,
+    realtime,
+    runtime,
+    selfGroup,
+    uploads,
+    uploadPart,
+    modes: list,
+    storage: guardedLocalStorage,
+    isOnline: pageSignals.isOnline,
+    locks: navigator.locks,
+    isTyping: () => !!document.activeElement?.matches('input, textarea, [contenteditable]'),
+    messages: (chatId) => conversations.get(chatId),
+    partnerOf: (chatId) => list.find(chatId)?.directUserId,
+  });
+  writing.outbox.state.subscribe(() => {
+    for (const conversation of conversations.values()) conversation.publish();
+    if (visibleChat.id) void conversations.get(visibleChat.id).checkPendingSend();
+  });
   const visibleChat = new VisibleChat((chatId) => conversations.get(chatId));
 
   const sound = new MessageSound(() => platform.getNotificationSoundUrl());
@@ -130,10 +165,11 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   });
   list.onRemoved((chatId) => conversations.delete(chatId));
 
-  const parts: AccountPart[] = [legacyHistory, events, sound, visibleChat, upkeep, idleRefresh];
+  const parts: AccountPart[] = [legacyHistory, events, writing, sound, visibleChat, upkeep, idleRefresh];
   return {
     list,
     conversation: (chatId) => conversations.get(chatId),
+    composer: (target) => writing.composers.composer(target),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     cryptoReady() {
       void list.refresh();
@@ -145,5 +181,6 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
         for (const stop of stops.reverse()) stop();
       };
     },
+    forget: () => writing.forget(),
   };
 }

@@ -2,10 +2,12 @@ import type { User } from '@nadri/api-client';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
+import { uploadPartThroughPlatform } from '../core/page-services';
 import type { RealtimeClient } from '../core/realtime-client';
 import { accountRuntime, accountTransportServices } from '../e2ee/account-runtime';
 import { CryptoTransport } from '../e2ee/crypto-transport';
 import { createProtectedChats, type ProtectedChats } from '../e2ee/protected-chats';
+import { SelfGroupTransport } from '../e2ee/self-group-transport';
 import { pageServices } from '../e2ee/transport-services';
 import { People } from '../people/people';
 import type { PlatformAdapter } from '../platform/platform-adapter';
@@ -39,7 +41,22 @@ export function openAccount(
   );
   const people = new People({ userId, realtime });
 
-  const chats = openChats({ user, services, protectedChats, platform, realtime, baseUrl });
+  const chats = openChats({
+    user,
+    services,
+    protectedChats,
+    platform,
+    realtime,
+    baseUrl,
+    runtime,
+    selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
+    uploads: {
+      enqueue() {
+        throw new Error('Files of plain chats cannot be sent yet');
+      },
+    },
+    uploadPart: uploadPartThroughPlatform,
+  });
 
   const parts: AccountPart[] = [people, chats];
   return {

@@ -163,6 +163,8 @@ export abstract class ConversationHistory {
   }
 
   refresh(): Promise<void> {
+    // Nobody has asked for these messages yet.
+    if (!this.state.getState().loaded && !this.isShown) return Promise.resolve();
     return this.runs.refresh('', this.read);
   }
 
@@ -557,13 +559,11 @@ export abstract class ConversationHistory {
   private async loadAround(messageId: string): Promise<void> {
     const cryptoMode = await this.services.list.cryptoMode(this.chatId);
     this.takeMode(cryptoMode);
-    if (cryptoMode !== 'legacy_plain') {
-      await this.refresh();
-      return;
-    }
     // The newest page comes first: everything else is placed by it.
-    if (!this.state.getState().loaded) await this.load();
-    if (this.find(messageId)) return;
+    const { loaded } = this.state.getState();
+    if (!loaded) await this.load();
+    else if (cryptoMode !== 'legacy_plain') await this.refresh();
+    if (this.find(messageId) || !this.isPlain) return;
     const answer = await this.services.messagesApi.getMessages(this.chatId, {
       around: messageId,
       limit: PAGE_SIZE,
