@@ -1,10 +1,10 @@
 /**
  * Prints how long the worst texts we know of keep the page busy, in milliseconds. Each has the greatest length that a
- * message may have. Run it with `npx tsx app/test/benchmarks/message-texts.ts`.
+ * message may have. Run it with `npx tsx app/benchmarks/message-texts.ts`.
  */
-import { detectCodeBlocks } from '../../renderer/content/code-blocks';
-import { firstPreviewUrl } from '../../renderer/content/first-preview-url';
-import { parseMessageMarkdownSource } from '../../renderer/content/markdown/reader';
+import { detectCodeBlocks } from '../renderer/content/code-blocks';
+import { firstPreviewUrl } from '../renderer/content/first-preview-url';
+import { parseMessageMarkdownSource } from '../renderer/content/markdown/reader';
 
 const LENGTH = 100_000;
 const filled = (part: string) => part.repeat(Math.ceil(LENGTH / part.length)).slice(0, LENGTH);

@@ -1,4 +1,4 @@
-// Prints how long histories take to derive. Run with: npx tsx packages/shared/benchmark/history-replay.ts
+// Prints how long histories take to derive. Run with: npx tsx packages/shared/benchmarks/history-replay.ts
 import {
   type ApplicationEvent,
   deriveHistory,

@@ -1,9 +1,9 @@
 // Prints how long a message takes to the other side, how long a device catches up with many of them, and which requests
 // to the core they cost.
-//   NODE_ENV=test npx tsx app/test/protected-chats/benchmark.ts [MESSAGES]
-import { CoreNursery } from '../../src/e2ee/core-nursery';
-import type { Installation } from './installation';
-import { World } from './world';
+//   NODE_ENV=test npx tsx app/benchmarks/protected-chats.ts [MESSAGES]
+import { CoreNursery } from '../src/e2ee/core-nursery';
+import type { Installation } from '../test/protected-chats/installation';
+import { World } from '../test/protected-chats/world';
 
 const DELIVERIES = 20;
 const missed = Number(process.argv[2] ?? 1000);

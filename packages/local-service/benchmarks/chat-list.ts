@@ -1,4 +1,4 @@
-// Measures how fast the chat list is read with many long chats:  npx tsx packages/local-service/benchmark/chat-list.ts
+// Measures how fast the chat list is read with many long chats:  npx tsx packages/local-service/benchmarks/chat-list.ts
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

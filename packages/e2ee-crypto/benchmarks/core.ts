@@ -1,5 +1,5 @@
 // Prints how long each operation takes and how long the device's state is, by size of the group:
-//   npx tsx packages/e2ee-crypto/bench/core.ts [--portable] [--program]
+//   npx tsx packages/e2ee-crypto/benchmarks/core.ts [--portable] [--program]
 // --portable measures the browser's code in Node; --program whole runs of the built program, once as the
 // host meets a process that already waits and once from its start.
 import { spawn } from 'node:child_process';

@@ -1,4 +1,4 @@
-// Measures a community of thousands:  npx tsx packages/local-service/benchmark/communities.ts
+// Measures a community of thousands:  npx tsx packages/local-service/benchmarks/communities.ts
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,15 +1,15 @@
 // Prints what protected messages cost as an account's history grows. Run with:
-//   npx tsx app/src/e2ee/testing/crypto-store-benchmark.ts [MESSAGES…]
+//   npx tsx app/benchmarks/crypto-store.ts [MESSAGES…]
 import { mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { type ApplicationEvent, recordApplications } from '@nadri/shared/e2ee/message-actions';
-import { CoreProcesses } from '../core-processes';
-import { DesktopCryptoStore } from '../desktop-crypto-store';
-import { ProtectedRecordStore } from '../protected-record-store';
-import { TestCipher } from './test-cipher';
+import { CoreProcesses } from '../src/e2ee/core-processes';
+import { DesktopCryptoStore } from '../src/e2ee/desktop-crypto-store';
+import { ProtectedRecordStore } from '../src/e2ee/protected-record-store';
+import { TestCipher } from '../src/e2ee/testing/test-cipher';
 
 const MESSAGE_COUNTS = process.argv.length > 2 ? process.argv.slice(2).map(Number) : [1_000, 10_000, 50_000];
 const CHATS = 20;
@@ -17,7 +17,7 @@ const RECEIVED = 200;
 /** What the core needs for about a hundred chats of two. */
 const CORE_STATE_LENGTH = 150_000;
 /** Answers at once, so that the figures are the store's own and a process's. */
-const ECHO_CORE = join(import.meta.dirname, 'echo-core.cjs');
+const ECHO_CORE = join(import.meta.dirname, '../src/e2ee/testing/echo-core.cjs');
 
 const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 const userId = id(1);

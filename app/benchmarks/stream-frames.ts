@@ -1,13 +1,13 @@
 // Prints how fast the pictures of a stream reach its window. Run it after `npm run build` with
-// `node --import tsx app/test/benchmarks/stream-frames.ts`.
+// `npx tsx app/benchmarks/stream-frames.ts`.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createDesktopPlatform, type PlatformWindow } from '@nadri/desktop-platform';
-import { startApplication } from '../../src/application';
-import { createHostServices } from '../../src/create-host-services';
-import { hostFolder } from '../support/application';
+import { startApplication } from '../src/application';
+import { createHostServices } from '../src/create-host-services';
+import { hostFolder } from '../test/support/application';
 
 const FRAMES = 50;
 const PICTURE_BYTES = 200_000;

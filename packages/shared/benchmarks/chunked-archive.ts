@@ -1,4 +1,4 @@
-// Prints what archives of growing size cost. Run with: npx tsx packages/shared/benchmark/chunked-archive.ts
+// Prints what archives of growing size cost. Run with: npx tsx packages/shared/benchmarks/chunked-archive.ts
 import { type ArchiveBinding, openArchive, sealArchive } from '../src/e2ee/chunked-archive';
 import { b64, randomBytes } from '../src/e2ee/encoding';
 

@@ -1,4 +1,4 @@
-// Prints how long a page waits for the host. Run it with `node --import tsx packages/desktop-platform/bench/bridge.ts`.
+// Prints how long a page waits for the host. Run it with `npx tsx packages/desktop-platform/benchmarks/bridge.ts`.
 import { inPage, OPEN_BRIDGE, startPlatform } from '../test/start';
 
 const MEASUREMENTS: [name: string, limitMs: number, rounds: number, call: string][] = [
