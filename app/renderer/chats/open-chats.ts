@@ -74,10 +74,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     list,
     legacyHistory,
     unsent: {
-      merge(chatId, messages) {
-        const items = writing.outbox.state.getState().items.filter((item) => item.chatId === chatId);
-        return mergeOutboxIntoMessages(messages, items, userId);
-      },
+      merge: (chatId, messages) => mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId), userId),
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
       observeAccepted: (chatId, messages) => writing.outbox.observeAccepted(chatId, messages),
       retry: (id) => writing.outbox.retry(id),
@@ -103,10 +100,11 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     uploadPart,
     modes: list,
     storage: guardedLocalStorage,
-    isOnline: pageSignals.isOnline,
+    signals: pageSignals,
     locks: navigator.locks,
     isTyping: () => !!document.activeElement?.matches('input, textarea, [contenteditable]'),
     messages: (chatId) => conversations.get(chatId),
+    refreshChat: conversationServices.refreshChat,
     partnerOf: (chatId) => list.find(chatId)?.directUserId,
   });
   writing.outbox.state.subscribe(() => {

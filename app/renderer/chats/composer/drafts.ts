@@ -3,11 +3,11 @@ import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import type { StoreApi } from 'zustand/vanilla';
 import type { DraftValue } from '../../content/draft-value';
 import type { AccountPart } from '../../core/account-part';
+import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import { type DraftListener, type DraftStore, isPersonKey } from './draft-store';
 import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
-import { onPageReturn } from './page-return';
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
 
 const RECONNECT_MS = 15_000;
@@ -23,6 +23,7 @@ export interface DraftsServices extends LegacyDraftServices, SecureDraftServices
   readonly userId: string;
   readonly modes: ChatModes;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
+  readonly signals: PageSignals;
   /** Whether a text field of the page has the focus. */
   isTyping(): boolean;
 }
@@ -75,6 +76,7 @@ export class Drafts implements AccountPart {
   start(): () => void {
     const reconnect = () => this.reconnect();
     this.secureStore.hydrate().catch(() => {});
+    this.legacyStore.removeThoseOfOthers();
     const timer = setInterval(reconnect, RECONNECT_MS);
     const unsubscribe = subscribeRealtime(this.services.realtime, {
       'draft:changed': ({ chatId }) => {
@@ -82,7 +84,7 @@ export class Drafts implements AccountPart {
       },
       'realtime:ready': reconnect,
     });
-    const stopWatching = onPageReturn(reconnect);
+    const stopWatching = this.services.signals.onReturn(reconnect);
     reconnect();
     return () => {
       clearInterval(timer);
@@ -138,7 +140,7 @@ export class Drafts implements AccountPart {
 
   /** One run at a time, since each may take long. */
   private reconnect(): void {
-    if (globalThis.document?.visibilityState === 'hidden') return;
+    if (this.services.signals.isHidden()) return;
     this.reconnecting ??= this.bringUpToDate().finally(() => {
       this.reconnecting = null;
     });

@@ -4,6 +4,7 @@ import {
   isLegacyHistoryPurged,
   type KeyStorage,
   legacyDraftPrefix,
+  removeDraftsOfOthers,
   removeLegacyDrafts,
 } from '../legacy-history-purge';
 import { type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
@@ -120,6 +121,14 @@ export class LegacyDraftStore extends DraftStore {
       this.services.storage.removeItem(this.key(chatId));
     } catch {
       this.listener.error(chatId, 'Не удалось очистить локальный черновик защищённого чата.');
+    }
+  }
+
+  removeThoseOfOthers(): void {
+    try {
+      removeDraftsOfOthers(this.services.storage, this.listener.userId);
+    } catch (error) {
+      console.warn('[composer] drafts of another account may remain', error);
     }
   }
 

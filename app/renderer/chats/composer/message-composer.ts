@@ -24,12 +24,11 @@ const textNeededText = 'Текст можно очистить только у �
 export interface ShownMessages {
   /** Shows the change at once; the returned function takes it back. */
   change(messageId: string, fields: Partial<Message>): () => void;
-  refresh(): Promise<void>;
   /** An own message has been added: the list scrolls there. */
   scrollToLatest(messageId: string): void;
 }
 
-export interface ComposerServices extends AttachmentServices, Omit<VoiceNoteServices, 'refreshHistory'> {
+export interface ComposerServices extends AttachmentServices, VoiceNoteServices {
   readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
   readonly protectedChats: Pick<ProtectedChats, 'action' | 'sendAttachments'>;
   readonly modes: ChatModes;
@@ -112,11 +111,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.key = person ? personKey(person.userId) : chatId;
     this.attachments = new AttachmentSender(this.key, services);
     this.voice = chatId
-      ? new UnsentVoiceNotes(
-          chatId,
-          { ...services, refreshHistory: () => void services.messages(chatId).refresh() },
-          (voiceNotes) => this.state.setState({ voiceNotes }),
-        )
+      ? new UnsentVoiceNotes(chatId, services, (voiceNotes) => this.state.setState({ voiceNotes }))
       : null;
     services.drafts.follow(this.key, this);
   }
@@ -368,7 +363,7 @@ export class MessageComposer implements Composer, DraftFollower {
       } else {
         const change = { textSource: text, contentFormat, linkPreviewDisabled };
         await services.protectedChats.action(chatId, 'edit', id, change);
-        void shown.refresh();
+        services.refreshChat(chatId);
       }
       edit.message = { ...message, ...fields };
       // What was typed since is still to be saved.
@@ -468,7 +463,7 @@ export class MessageComposer implements Composer, DraftFollower {
       this.outgoingDraft = mutationId;
       if (this.state.getState().composerFiles === files) this.clearAttachments();
       if (this.state.getState().reply === reply) this.state.setState({ reply: null });
-      void services.messages(chatId).refresh();
+      services.refreshChat(chatId);
     } catch (error) {
       // Closed or taken back meanwhile, there is nothing left to tell.
       if (this.state.getState().composerFiles === files) {
@@ -489,7 +484,7 @@ export class MessageComposer implements Composer, DraftFollower {
     } catch (error) {
       this.state.setState({ composerError: userErrorMessage(error) });
     }
-    void this.services.messages(chatId).refresh();
+    this.services.refreshChat(chatId);
   }
 
   // Voice notes

@@ -3,6 +3,7 @@ import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../../core/account-part';
+import type { PageSignals } from '../../core/page-signals';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/action-transport';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
@@ -11,7 +12,6 @@ import { isGivenUp } from '../../e2ee/sending-transport';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 import type { ChatModes } from './drafts';
 import { OutboxDeliveryQueue, type QueuedItem, type SeenMessage } from './outbox-delivery-queue';
-import { onPageReturn } from './page-return';
 
 const WAKE_MS = 2_000;
 const ONLINE_MS = 30_000;
@@ -40,7 +40,7 @@ export interface OutboxServices {
   returnToDraft(item: OutboxItem): Promise<void>;
   /** The service has the message. */
   delivered(chatId: string, item: OutboxItem): void;
-  isOnline(): boolean;
+  readonly signals: Pick<PageSignals, 'isOnline' | 'onReturn'>;
   readonly locks?: Pick<LockManager, 'request'>;
 }
 
@@ -57,7 +57,7 @@ export class Outbox implements AccountPart {
       changed: (items) => this.publish(items),
       stored: (item) => void services.releaseDraft(item).catch(() => {}),
       describe: userErrorMessage,
-      isOnline: services.isOnline,
+      isOnline: services.signals.isOnline,
       locks: services.locks,
     });
   }
@@ -75,7 +75,7 @@ export class Outbox implements AccountPart {
       );
     };
     const timers = [setInterval(() => this.queue.wake(), WAKE_MS), setInterval(online, ONLINE_MS)];
-    const stopWatching = onPageReturn(online);
+    const stopWatching = this.services.signals.onReturn(online);
     online();
     return () => {
       for (const timer of timers) clearInterval(timer);
@@ -86,6 +86,11 @@ export class Outbox implements AccountPart {
 
   private tellError(outboxError: string | null): void {
     if (this.state.getState().outboxError !== outboxError) this.state.setState({ outboxError });
+  }
+
+  /** The chat's, also of the time before it existed. */
+  itemsOf(chatId: string): readonly QueuedItem[] {
+    return this.state.getState().items.filter((item) => item.chatId === chatId);
   }
 
   private publish(items: readonly QueuedItem[]): void {

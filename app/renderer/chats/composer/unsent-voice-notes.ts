@@ -14,8 +14,8 @@ export interface VoiceNoteServices {
   uploadPart(url: string, part: Blob, signal?: AbortSignal): Promise<string>;
   /** Takes back what is unsent in a protected chat, if the message is among it. */
   cancelPending(chatId: string, messageId: string): Promise<unknown>;
-  /** The service has a new message. */
-  refreshHistory(chatId: string): void;
+  /** The service has something new of the chat. */
+  refreshChat(chatId: string): void;
 }
 
 interface Entry extends UnsentVoiceNote {
@@ -86,7 +86,7 @@ export class UnsentVoiceNotes {
       try {
         await this.sendOne(next);
         this.set(this.entries.filter(({ id }) => id !== next.id));
-        this.services.refreshHistory(this.chatId);
+        this.services.refreshChat(this.chatId);
       } catch (error) {
         this.update(next.id, { sending: false, error: userErrorMessage(error) });
       }

@@ -10,8 +10,8 @@ import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
   extends Omit<DraftsServices, 'api' | 'realtime'>,
-    Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'partnerOf'>,
-    Pick<OutboxServices, 'isOnline' | 'locks'> {
+    Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf'>,
+    Pick<OutboxServices, 'locks'> {
   readonly chatsApi: ChatsClient;
   readonly protectedChats: ProtectedChats;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;
@@ -25,7 +25,7 @@ export class Writing implements AccountPart {
   private readonly typing: TypingNotifier;
 
   constructor(private readonly services: WritingServices) {
-    const { chatsApi, messages, realtime } = services;
+    const { chatsApi, refreshChat, realtime } = services;
     this.typing = new TypingNotifier(realtime);
     this.drafts = new Drafts({ ...services, api: chatsApi });
     this.outbox = new Outbox({
@@ -33,7 +33,7 @@ export class Writing implements AccountPart {
       releaseDraft: (item) => this.drafts.release(item),
       returnToDraft: (item) => this.drafts.returnToDraft(item),
       delivered: (chatId, item) => {
-        void messages(chatId).refresh();
+        refreshChat(chatId);
         this.composers
           .followFirstMessage(item, chatId)
           .catch((error) => console.warn('[composer] a draft stays with its person', error));

@@ -30,6 +30,7 @@ interface PlayedWindowOptions {
   modes?: Record<string, ChatCryptoMode>;
   protectedChats?: Partial<ProtectedChats>;
   messages?: ShownMessages;
+  chatsApi?: Partial<ChatsClient>;
   userId?: string;
 }
 
@@ -85,7 +86,7 @@ export class PlayedWindow {
         typingStart: (chatId) => void this.typed.push(`start ${chatId}`),
         typingStop: (chatId) => void this.typed.push(`stop ${chatId}`),
       },
-      chatsApi: client as unknown as ChatsClient,
+      chatsApi: { ...client, ...options.chatsApi } as ChatsClient,
       protectedChats: {
         send: whileAlive(async (...[chatId, text, , id]: Parameters<ProtectedChats['send']>) => {
           await service.sendMessage(chatId, text, { clientMessageId: id });
@@ -104,12 +105,12 @@ export class PlayedWindow {
         },
       }),
       uploads: { enqueue: (upload) => this.uploads.push(upload) },
+      refreshChat: () => {},
       uploadPart: async () => '',
-      messages: () =>
-        options.messages ?? { change: () => () => {}, refresh: async () => {}, scrollToLatest: () => {} },
+      messages: () => options.messages ?? { change: () => () => {}, scrollToLatest: () => {} },
       partnerOf: () => undefined,
       isTyping: () => this.isTyping,
-      isOnline: () => true,
+      signals: { isOnline: () => true, isHidden: () => false, onReturn: () => () => {} },
     });
     this.stop = this.writing.start();
     for (const chatId of Object.keys(chatCryptoModes)) this.composer(chatId);

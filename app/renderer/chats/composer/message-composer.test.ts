@@ -1,0 +1,269 @@
+import { ApiError, type ChatsClient } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Message } from '../../content/message';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { VoiceNote } from './composer';
+import { PlayedService } from './testing/played-service';
+import { OTHER, PLAIN, PlayedWindow, SAFE } from './testing/played-window';
+
+let service: PlayedService;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  service = new PlayedService();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const pause = (ms = 5_000) => vi.advanceTimersByTimeAsync(ms);
+
+async function open(options?: ConstructorParameters<typeof PlayedWindow>[1]): Promise<PlayedWindow> {
+  const window = new PlayedWindow(service, options);
+  await pause(20);
+  return window;
+}
+
+/** A call that the test answers by hand. */
+function held<T>() {
+  const calls: { resolve(value: T): void; reject(error: unknown): void; args: unknown[] }[] = [];
+  const call = (...args: unknown[]) =>
+    new Promise<T>((resolve, reject) => void calls.push({ resolve, reject, args }));
+  return { calls, call };
+}
+
+const own: Message = {
+  id: 'm1',
+  senderId: 'anna',
+  text: 'опечатко',
+  contentFormat: 'markdown',
+  createdAt: '',
+};
+const picture = (name: string, size = 3) => new File([new Uint8Array(size)], name);
+
+test('two presses of Enter send one message, blanks none, and what is typed on stays', async () => {
+  const window = await open();
+  const composer = window.composer(PLAIN);
+  window.write(PLAIN, '  \n ');
+  await composer.submit();
+  window.write(PLAIN, '  код\n');
+  void composer.submit();
+  void composer.submit();
+  window.write(PLAIN, 'дальше');
+  await pause();
+  expect(service.messages.map(({ text }) => text)).toEqual(['  код\n']);
+  expect(window.text(PLAIN)).toBe('дальше');
+});
+
+test('a message that could not be stored is the same one when it is sent again', async () => {
+  const window = await open();
+  window.disk.store.before = (operation) => {
+    if (operation === 'outbox_put') throw new Error('диск полон');
+  };
+  await window.say(PLAIN, 'важное');
+  const [failed] = window.writing.outbox.state.getState().items;
+  expect([window.text(PLAIN), failed?.state]).toEqual(['важное', 'error']);
+  window.disk.store.before = () => {};
+  await window.composer(PLAIN).submit();
+  await pause();
+  expect(service.messages).toMatchObject([{ text: 'важное', clientMessageId: failed!.id }]);
+  expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
+});
+
+test('typing is told in plain chats only, and not for ever', async () => {
+  const window = await open();
+  window.write(SAFE, 'тайна');
+  window.write(PLAIN, 'п');
+  window.write(PLAIN, 'пр');
+  await pause(1_000);
+  window.write(PLAIN, 'при');
+  window.write(OTHER, 'а');
+  await pause(3_000);
+  const [start, stop] = ['start', 'stop'].map((what) => (chat: string) => `${what} ${chat}`);
+  expect(window.typed).toEqual([start!(PLAIN), start!(PLAIN), stop!(PLAIN), start!(OTHER), stop!(OTHER)]);
+});
+
+test('an edit keeps the unsent text, is saved once, and its failure loses nothing', async () => {
+  const shown: Partial<Message>[] = [];
+  const messages = {
+    change: (_: string, fields: Partial<Message>) => {
+      shown.push(fields);
+      return () => void shown.pop();
+    },
+    scrollToLatest: () => {},
+  };
+  const { calls, call } = held<void>();
+  const window = await open({ messages, protectedChats: { action: call as ProtectedChats['action'] } });
+  const composer = window.composer(SAFE);
+  const state = () => composer.state.getState();
+  window.write(SAFE, 'черновик');
+  composer.startEdit(own);
+  expect(state()).toMatchObject({ text: 'опечатко', editingMessageId: 'm1' });
+  await composer.submit();
+  expect([state().text, calls.length]).toEqual(['черновик', 0]);
+
+  composer.startEdit(own);
+  window.write(SAFE, 'опечатка');
+  void composer.submit();
+  void composer.submit();
+  await pause();
+  expect([calls.length, shown.length]).toEqual([1, 1]);
+  calls[0]!.reject(new ApiError('x', 500));
+  await pause();
+  expect(state()).toMatchObject({ text: 'опечатка', editingMessageId: 'm1' });
+  expect([state().composerError, shown]).toEqual([expect.stringContaining('недоступен'), []]);
+
+  void composer.submit();
+  await pause();
+  calls[1]!.resolve();
+  await pause();
+  expect(state()).toMatchObject({ text: 'черновик', editingMessageId: null, sending: false });
+  expect(service.draft(SAFE).value?.text).toBe('черновик');
+  composer.startEdit(own);
+  window.write(SAFE, ' ');
+  await composer.submit();
+  expect(state().composerError).toContain('только у сообщения с вложением');
+});
+
+test('files of a protected chat go out once, with their caption, wherever the user is meanwhile', async () => {
+  const { calls, call } = held<string>();
+  const sendAttachments = call as ProtectedChats['sendAttachments'];
+  const window = await open({ protectedChats: { sendAttachments } });
+  const composer = window.composer(SAFE);
+  window.write(SAFE, 'смотри');
+  expect(composer.addFiles([picture('a.png'), picture('b.bin', 33_554_433)])).toBe(true);
+  expect(composer.state.getState()).toMatchObject({
+    text: '',
+    attachmentCaption: 'смотри',
+    attachmentError: expect.stringContaining('32 МиБ'),
+  });
+  composer.changeCaption('смотри сюда', []);
+  void composer.sendAttachments(false);
+  void composer.sendAttachments(false);
+  window.write(OTHER, 'а тут другое');
+  await pause();
+  expect(calls.length).toBe(1);
+  calls[0]!.reject(new TypeError('Failed to fetch'));
+  await pause();
+  expect(composer.state.getState().attachmentError).toContain('Нет соединения');
+
+  void composer.sendAttachments(false);
+  await pause();
+  const [chat, caption, , items, , id] = calls[1]!.args;
+  expect([chat, caption, id]).toEqual([SAFE, 'смотри сюда', calls[0]!.args[5]]);
+  expect(items).toMatchObject([{ displayMode: 'media' }]);
+  calls[1]!.resolve('');
+  await pause();
+  expect(composer.state.getState()).toMatchObject({ text: '', composerFiles: [], sending: false });
+  expect([service.draft(SAFE).value, window.text(OTHER)]).toEqual([null, 'а тут другое']);
+});
+
+test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {
+  const window = await open();
+  const composer = window.composer(PLAIN);
+  window.write(PLAIN, 'смотри');
+  composer.addFiles([picture('a.jpg')]);
+  await composer.sendAttachments(true);
+  const [upload] = window.uploads;
+  expect(upload).toMatchObject({ chatId: PLAIN, caption: 'смотри', files: [{ displayMode: 'file' }] });
+  await pause();
+  expect([window.text(PLAIN), service.draft(PLAIN).value?.text]).toEqual(['', 'смотри']);
+  const version = await upload!.prepareDraft();
+  void service.sendMessage(PLAIN, 'смотри', { draftVersion: version });
+  await pause(5);
+  upload!.onDraftSent(version!);
+  await pause();
+  expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
+});
+
+test('a caption that another text has replaced still goes out', async () => {
+  const window = await open();
+  window.write(PLAIN, 'подпись');
+  window.composer(PLAIN).addFiles([picture('a.jpg')]);
+  await window.composer(PLAIN).sendAttachments(false);
+  await window.say(PLAIN, 'текст вдогонку');
+  await pause();
+  await expect(window.uploads[0]!.prepareDraft()).resolves.not.toThrow();
+  expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
+});
+
+test('closing the dialog brings the caption back; nothing is dropped into an edit', async () => {
+  const window = await open();
+  const composer = window.composer(PLAIN);
+  window.write(PLAIN, 'текст');
+  composer.addFiles([picture('a.png')]);
+  composer.changeCaption('текст и ещё', []);
+  composer.closeAttachments();
+  expect(composer.state.getState()).toMatchObject({ text: 'текст и ещё', composerFiles: [] });
+  composer.startEdit(own);
+  expect([composer.addFiles([picture('a.png')]), window.text(PLAIN)]).toEqual([false, 'опечатко']);
+});
+
+test('voice notes go out one after the other; a failed one is repeated without a second upload', async () => {
+  const note = (name: string): VoiceNote => ({ file: picture(name), duration: 1, waveform: [1] });
+  const uploaded: string[] = [];
+  const sent: unknown[] = [];
+  let fails = true;
+  const chatsApi = {
+    uploadAttachment: async (_: string, file: File) => ({
+      attachment: { id: `${uploaded.push(file.name)}` },
+    }),
+    sendMessage: async (...args: unknown[]) => {
+      if (fails) throw new TypeError('Failed to fetch');
+      sent.push(args);
+      return { messageId: '' };
+    },
+  } as unknown as ChatsClient;
+  const window = await open({ chatsApi });
+  const composer = window.composer(PLAIN);
+  composer.sendVoiceNote(note('один.ogg'));
+  composer.sendVoiceNote(note('два.ogg'));
+  await pause();
+  const notes = () => composer.state.getState().voiceNotes;
+  expect(notes().map(({ error }) => error)).toEqual([expect.any(String), expect.any(String)]);
+  fails = false;
+  const [first, second] = notes();
+  composer.discardVoiceNote(second!.id);
+  composer.retryVoiceNote(first!.id);
+  await pause();
+  expect([notes(), uploaded, sent.length]).toEqual([[], ['один.ogg', 'два.ogg'], 1]);
+  expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
+});
+
+test('a cancelled text comes back to the composer and goes out neither now nor later', async () => {
+  const { calls, call } = held<string>();
+  const window = await open({
+    protectedChats: {
+      send: call as ProtectedChats['send'],
+      unsentMessages: async () => window.writing.outbox.state.getState().items.map(({ id }) => id),
+      cancelPending: async () => {
+        calls[0]!.reject(new Error('Отправка отменена.'));
+        return 'cancelled';
+      },
+    },
+  });
+  await window.say(SAFE, 'лишнее');
+  await pause(50);
+  await window.composer(SAFE).cancelPendingSend();
+  await pause(60_000);
+  expect([window.text(SAFE), calls.length]).toEqual(['лишнее', 1]);
+  expect(window.writing.outbox.state.getState().items).toEqual([]);
+});
+
+test('a first message takes the unsent text along into the chat that it makes', async () => {
+  const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
+  const { calls, call } = held<{ chatId: string }>();
+  const window = await open({ protectedChats: { beginDirect: call as never } });
+  const composer = window.writing.composers.composer({ person });
+  composer.change({ text: 'привет' });
+  await composer.submit();
+  composer.change({ text: 'как де' });
+  await pause();
+  calls[0]!.resolve({ chatId: SAFE });
+  await pause(20_000);
+  expect(composer.state.getState()).toMatchObject({ openedChatId: SAFE, text: '' });
+  expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['как де', 'как де']);
+  expect(service.messages).toMatchObject([{ chatId: SAFE, text: 'привет' }]);
+});

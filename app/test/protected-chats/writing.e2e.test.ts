@@ -1,0 +1,161 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Desk } from './desk';
+import type { Installation } from './installation';
+import { World } from './world';
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+let desk: Desk;
+let safeId: string;
+let plainId: string;
+
+beforeAll(async () => {
+  // Each failure that is told to the user is logged.
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  world = await World.start();
+  [anna, boris] = (await Promise.all(['Анна', 'Борис'].map((name) => world.register(name)))) as [
+    Installation,
+    Installation,
+  ];
+  safeId = await world.createGroup([anna, boris]);
+  await boris.read(safeId);
+  const group = { title: 'Открыто', participantIds: [boris.userId], cryptoMode: 'legacy_plain' };
+  plainId = (await anna.client.post('/chats/group', group)).body.chatId;
+  desk = new Desk(anna);
+});
+afterAll(async () => {
+  desk?.close();
+  await world?.close();
+});
+
+async function readByBoris(chatId: string): Promise<string[]> {
+  if (chatId === safeId) return boris.read(safeId);
+  const { body } = await boris.client.get(`/chats/${chatId}/messages`);
+  return body.messages.map(({ text }: { text: string }) => text).reverse();
+}
+
+const chatOf = (kind: string) => (kind === 'plain' ? plainId : safeId);
+
+/** Sends like somebody who looks at the screen: what still stands in the composer after a death is sent again. */
+async function say(kind: string, text: string, deadly: RegExp, fate: 'die before' | 'die after') {
+  const chatId = chatOf(kind);
+  let isAlive = true;
+  desk.composer(chatId).change({ text });
+  anna.watch = (step) => {
+    if (!isAlive || !deadly.test(step)) return 'go on';
+    isAlive = false;
+    return fate;
+  };
+  void desk.composer(chatId).submit();
+  await anna.death;
+  desk = desk.restart();
+  desk.composer(chatId);
+  await vi.waitFor(
+    async () => {
+      if (desk.text(chatId)) await desk.composer(chatId).submit();
+      desk.reconnect();
+      expect([desk.text(chatId), desk.waiting]).toEqual(['', []]);
+      expect(await readByBoris(chatId)).toContain(text);
+    },
+    { timeout: 60_000, interval: 200 },
+  );
+}
+
+test.each([
+  ['plain', /core\.outbox_put/],
+  ['plain', /POST .*\/messages/],
+  ['plain', /core\.outbox_patch/],
+  ['protected', /core\.outbox_put/],
+  ['protected', /core\.prepare_send/],
+  ['protected', /POST .*\/events/],
+  ['protected', /core\.ack_send/],
+  ['protected', /core\.outbox_patch/],
+])('a %s text whose application dies at %s arrives once and leaves no draft', async (kind, step) => {
+  const chatId = chatOf(kind);
+  const before = await readByBoris(chatId);
+  const texts = [`до ${step}`, `после ${step}`];
+  await say(kind, texts[0]!, step, 'die before');
+  await say(kind, texts[1]!, step, 'die after');
+  expect(await readByBoris(chatId)).toEqual([...before, ...texts]);
+  await vi.waitFor(
+    async () => expect((await anna.client.get(`/chats/${chatId}/draft`)).body.value).toBeNull(),
+    { timeout: 60_000, interval: 300 },
+  );
+  expect(desk.text(chatId)).toBe('');
+});
+
+test.each(['plain', 'protected'])(
+  '%s texts written during an outage arrive in order, also after a restart',
+  async (kind) => {
+    const chatId = chatOf(kind);
+    const before = await readByBoris(chatId);
+    const texts = ['раз', 'два', 'три'];
+    await desk.writing.drafts.open(chatId);
+    anna.isOnline = false;
+    for (const text of texts) {
+      desk.composer(chatId).change({ text });
+      await desk.composer(chatId).submit();
+    }
+    await vi.waitFor(() => expect(desk.waiting).toEqual(texts));
+    desk = desk.restart();
+    await vi.waitFor(() => expect(desk.waiting).toEqual(texts));
+    anna.isOnline = true;
+    await vi.waitFor(
+      async () => {
+        desk.reconnect();
+        expect(await readByBoris(chatId)).toEqual([...before, ...texts]);
+      },
+      { timeout: 60_000, interval: 200 },
+    );
+    expect(desk.waiting).toEqual([]);
+  },
+);
+
+test('a refused protected message keeps no other chat waiting, and arrives once when it is repeated', async () => {
+  const otherId = await world.createGroup([anna, boris]);
+  await boris.read(otherId);
+  world.service.faults!.add({ method: 'POST', path: `${safeId}/events$`, status: 403 });
+  const write = (chatId: string, text: string) => {
+    desk.composer(chatId).change({ text });
+    return desk.composer(chatId).submit();
+  };
+  await write(safeId, 'нельзя');
+  await write(otherId, 'а здесь можно');
+  await vi.waitFor(async () => expect(await boris.read(otherId)).toEqual(['а здесь можно']));
+  const [refused] = desk.writing.outbox.itemsOf(safeId).filter(({ state }) => state === 'error');
+  expect(refused).toMatchObject({ text: 'нельзя', failureCode: 'SEND_FORBIDDEN', retryable: false });
+  desk = desk.restart();
+  await vi.waitFor(() => expect(desk.waiting).toEqual(['нельзя']));
+  await desk.writing.outbox.retry(refused!.id);
+  await vi.waitFor(() => expect(desk.waiting).toEqual([]));
+  expect((await boris.read(safeId)).filter((text) => text === 'нельзя')).toHaveLength(1);
+});
+
+test('a first message survives a death in the middle, and the next words go on in its chat', async () => {
+  const dima = await world.register('Дима');
+  const person = { userId: dima.userId, displayName: 'Дима' };
+  const writeToDima = () => desk.writing.composers.composer({ person });
+  writeToDima().change({ text: 'привет' });
+  anna.watch = (step) => (step === 'core.create_group' ? 'die after' : 'go on');
+  void writeToDima().submit();
+  await anna.death;
+  desk = desk.restart();
+  writeToDima().change({ text: 'а ещё' });
+  await vi.waitFor(
+    () => {
+      desk.reconnect();
+      expect(desk.waiting).toEqual([]);
+    },
+    { timeout: 60_000, interval: 200 },
+  );
+  const chatId = await vi.waitFor(() => {
+    const { openedChatId } = writeToDima().state.getState();
+    const item = desk.writing.outbox.state.getState().items.find(({ text }) => text === 'привет');
+    expect(openedChatId ?? item?.chatId).toBeTruthy();
+    return (openedChatId ?? item?.chatId)!;
+  });
+  expect(await dima.read(chatId)).toEqual(['привет']);
+  await vi.waitFor(() => expect(desk.text(chatId)).toBe('а ещё'));
+  expect(writeToDima().state.getState().text).toBe('');
+});
