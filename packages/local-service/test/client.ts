@@ -3,12 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { io, type Socket } from 'socket.io-client';
-import { vi } from 'vitest';
 import { type LocalService, type LocalServiceOptions, startLocalService } from '../src/index';
-
-// Passwords are slow to hash on purpose, all the more on a busy machine.
-// Benchmarks use this module as well, without Vitest around them.
-if (process.env['VITEST']) vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 /** How long an event may take on a busy machine. */
 const LONGEST_WAIT = 60_000;
