@@ -42,12 +42,25 @@ export const PEOPLE = {
 
 export type PersonName = keyof typeof PEOPLE;
 
+/** A file of any kind, with what its sender measured. */
+export interface Upload {
+  name: string;
+  type: string;
+  bytes: () => Buffer;
+  fields?: Record<string, string>;
+}
+
 export interface Line<Name extends string = PersonName> {
   from: Name;
   text: string;
   /** Minutes since the line before; a few when absent. */
   after?: number;
   picture?: { name: string; view: Landscape };
+  files?: Upload[];
+  /** Passes on the line that many places above; its own text is not said. */
+  forwards?: number;
+  /** What the text said before it was changed. */
+  before?: string;
   /** Answers the line that many places above. */
   answers?: number;
   reactions?: Partial<Record<Name, string>>;

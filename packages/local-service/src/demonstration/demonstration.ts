@@ -6,6 +6,7 @@ import { startLocalService } from '../index';
 import { foundCommunities } from './communities';
 import { DIRECT, GROUP, PEOPLE, type PersonName } from './conversations';
 import { emailOf, type People, pictureForm, play, signUp } from './players';
+import { openTeam } from './team';
 
 export const DEMONSTRATION_EMAILS = Object.values(PEOPLE).map(({ username }) => emailOf(username));
 
@@ -63,6 +64,7 @@ async function playDemonstration(dataFolder: string): Promise<void> {
       const direct = await people[first]('POST', '/chats/direct/messages', opening);
       await play(people, direct.chatId, lines, end - index * 3 * 60 * MINUTE, moveTo);
     }
+    await openTeam(running, people, end, moveTo);
     await foundCommunities(running, people, end, moveTo);
   } finally {
     now = Date.now();

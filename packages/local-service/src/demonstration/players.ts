@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { MINUTE } from '../core/time';
 import type { LocalService } from '../index';
-import type { Line, Person, PersonName } from './conversations';
+import type { Line, Person, PersonName, Upload } from './conversations';
 import { paintLandscape } from './pictures';
 
 /** The demonstration runs on this machine alone; its accounts are there to be tried. */
@@ -78,19 +78,31 @@ export async function play<Name extends string>(
     if (index > 0) time += pauses[index - 1] ?? 0;
     moveTo(time);
     const speaker: Ask = people[line.from];
-    const attachmentIds = line.picture
-      ? [(await speaker('POST', `/chats/${chatId}/attachments`, uploadForm(line.picture))).attachment.id]
-      : [];
+    const files = [...(line.picture ? [pictureUpload(line.picture)] : []), ...(line.files ?? [])];
+    const attachmentIds: string[] = [];
+    for (const file of files) {
+      const answer = await speaker('POST', `/chats/${chatId}/attachments`, uploadForm(file));
+      attachmentIds.push(answer.attachment.id);
+    }
     await speaker('PATCH', `/chats/${chatId}/read`, {});
-    const { messageId } = await speaker('POST', `/chats/${chatId}/messages`, {
-      text: line.text,
-      contentFormat: line.isMarkdown ? 'markdown' : 'plain',
-      clientMessageId: randomUUID(),
-      attachmentIds,
-      ...(line.answers ? { replyToMessageId: said.at(-line.answers) } : {}),
-    });
+    const clientMessageId = randomUUID();
+    const mentions = mentionsIn(line.text, people.ids);
+    const { messageId } = line.forwards
+      ? await speaker('POST', `/chats/${chatId}/messages/${said.at(-line.forwards)}/forward`, {
+          targetChatId: chatId,
+          clientMessageId,
+        })
+      : await speaker('POST', `/chats/${chatId}/messages`, {
+          text: line.before ?? line.text,
+          contentFormat: line.isMarkdown ? 'markdown' : 'plain',
+          clientMessageId,
+          attachmentIds,
+          mentions,
+          ...(line.answers ? { replyToMessageId: said.at(-line.answers) } : {}),
+        });
     said.push(messageId);
     const message = `/chats/${chatId}/messages/${messageId}`;
+    if (line.before) await speaker('PATCH', message, { text: line.text, mentions });
     for (const [name, emoji] of Object.entries<string | undefined>(line.reactions ?? {})) {
       await people[name as Name]('POST', `${message}/reactions`, { emoji });
     }
@@ -98,17 +110,33 @@ export async function play<Name extends string>(
   }
 }
 
-function uploadForm({ name, view }: NonNullable<Line['picture']>): FormData {
+function mentionsIn(text: string, ids: Record<string, string>) {
+  return [...text.matchAll(/@([a-z]+)/g)].flatMap(({ 0: sourceText, 1: username = '', index }) =>
+    ids[username]
+      ? [
+          {
+            type: 'user',
+            userId: ids[username],
+            username,
+            start: index,
+            length: sourceText.length,
+            sourceText,
+          },
+        ]
+      : [],
+  );
+}
+
+export function pictureUpload({ name, view }: NonNullable<Line['picture']>): Upload {
+  const fields = { displayMode: 'media', width: '960', height: '640' };
+  return { name, type: 'image/png', bytes: () => paintLandscape(view), fields };
+}
+
+function uploadForm({ name, type, bytes, fields = {} }: Upload): FormData {
   const form = new FormData();
   form.append('originalName', name);
-  form.append('file', new Blob([new Uint8Array(paintLandscape(view))], { type: 'image/png' }), 'picture.png');
-  for (const [field, value] of [
-    ['displayMode', 'media'],
-    ['width', '960'],
-    ['height', '640'],
-  ] as const) {
-    form.append(field, value);
-  }
+  for (const [field, value] of Object.entries(fields)) form.append(field, value);
+  form.append('file', new Blob([new Uint8Array(bytes())], { type }), name);
   return form;
 }
 
