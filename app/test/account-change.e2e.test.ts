@@ -110,7 +110,8 @@ it.each([
   const requests = requestsFrom(page);
   await lists.refuse(new URL(page.url()).origin);
   await page.waitForTimeout(1000);
-  expect(requests.map(pathOf)).toEqual([]);
+  // Boris's own application goes on; a refused request would first ask for a new token.
+  expect(requests.map(pathOf)).not.toContain('/auth/refresh');
 });
 
 it('the same account goes on after its session has expired', async () => {
