@@ -28,7 +28,7 @@ import {
   pauseAfterConflict,
 } from './membership-transport';
 import { type DraftVersion, type PendingSend, SelfSendTransport } from './self-send-transport';
-import { errorText, isCryptoNetworkError } from './transport-errors';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
 export type MessageData = Record<string, unknown>;
@@ -199,7 +199,13 @@ export abstract class SendingTransport extends SelfSendTransport {
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
       await this.#prepareSend(chatId, payload, messageId);
       await this.retryPendingSendUnlocked(payload.clientEventId);
+      await this.#assertSent(chatId, payload);
     });
+  }
+
+  /** Its user may have taken it back meanwhile, or the account has just lost the chat. */
+  async #assertSent(chatId: string, { kind, messageId }: ApplicationPayload): Promise<void> {
+    if (kind === 'message' && !(await this.storedMessage(chatId, messageId))) throw new Error(cancelledText);
   }
 
   /** At this device's own place in the group: has the chat moved on, the service refuses the event and it is sent anew. */
@@ -308,17 +314,26 @@ export abstract class SendingTransport extends SelfSendTransport {
       await this.#giveUpLostDeferred();
       return null;
     }
-    const { chatId, clientEventId } = pending;
+    const { chatId, clientEventId, messageId } = pending;
     if (chatId === this.selfChatId) return this.deliverSelfSend(pending);
     try {
       return await this.#deliver(pending);
-    } catch (error) {
-      if ((await this.#giveUp(pending, error)) === 'accepted') return pending.messageId;
+    } catch (failure) {
+      if (await this.storedMessage(chatId, messageId)) return messageId;
+      const error = (await this.#isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
+      if ((await this.#giveUp(pending, error)) === 'accepted') return messageId;
       await this.#giveUpLostDeferred();
       // What is delivered while a message is encrypted anew is that message.
       if (ownEventId === clientEventId || this.rebasingSend) throw error;
       return null;
     }
+  }
+
+  /** A cancellation doesn't wait for its turn: the store then knows nothing of the message whose delivery goes on. */
+  async #isTakenBack({ chatId, messageId }: PendingSend, failure: unknown): Promise<boolean> {
+    if (apiFailureStatus(failure) || isCryptoNetworkError(failure)) return false;
+    const pending = await this.pendingSend();
+    return pending?.messageId !== messageId && !(await this.#isDeferred(chatId, messageId));
   }
 
   /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
@@ -408,12 +423,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   /** The chat has moved on: the message is encrypted anew after catching up, and goes out under a new event id. */
   async #rebase(pending: PendingSend, refusal: unknown): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
-    try {
-      await this.core('abort_send', { chatId, clientEventId });
-    } catch (error) {
-      if ((await this.pendingSend())?.clientEventId === clientEventId) throw error;
-      throw new Error(cancelledText);
-    }
+    await this.core('abort_send', { chatId, clientEventId });
     if (this.rebasingSend) throw refusal;
     this.rebasingSend = true;
     try {
@@ -425,10 +435,7 @@ export abstract class SendingTransport extends SelfSendTransport {
     const renewed = await this.pendingSend();
     if (renewed?.messageId === messageId) await this.retryPendingSendUnlocked(renewed.clientEventId);
     if (await this.#isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
-    // Given up meanwhile, by its user or because the account has just lost the chat.
-    if (payload.kind === 'message' && !(await this.storedMessage(chatId, messageId))) {
-      throw new Error(cancelledText);
-    }
+    await this.#assertSent(chatId, payload);
   }
 
   async #isDeferred(chatId: string, messageId: string): Promise<boolean> {

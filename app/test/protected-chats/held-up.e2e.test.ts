@@ -125,6 +125,16 @@ test('what is cancelled while it is encrypted anew does not arrive, or is said t
   }
 });
 
+test('whoever sends what is cancelled at any moment of its delivery hears just that', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  for (const moment of [/^after core\.prepare_send$/, /^before core\.deferred_send_bind$/, EVENT_POST]) {
+    interrupt(anna, moment, () => anna.open(CryptoTransport).cancelPending(chatId));
+    await expect(note(chatId, 'нет').say(), `${moment}`).rejects.toThrow(/Отправка отменена/);
+  }
+  expect(await boris.read(chatId)).toEqual([]);
+  await expectNothingHeld();
+});
+
 test('cancelling in one chat lets a file go up in another', async () => {
   const chatId = await world.createGroup([anna, boris]);
   world.service.faults!.add({ method: 'POST', path: `${chatId}/events$`, status: 503 });

@@ -1,3 +1,4 @@
+import { sendFailureCode } from '@nadri/shared/chat/send-failure';
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { isCryptoNetworkError } from '../../renderer/e2ee/transport-errors';
 import type { Installation } from './installation';
@@ -31,6 +32,8 @@ const ROSTER_CHANGED = 'ROSTER_CHANGED';
 export const isPassing = (error: unknown): boolean =>
   isCryptoNetworkError(error) ||
   isGroupMaterialPending(error) ||
+  // A file's own request fails as the platform words it.
+  sendFailureCode(error) === 'SEND_NETWORK' ||
   (error instanceof Error && (error.message === EARLIER_UPLOAD || error.message.endsWith(ROSTER_CHANGED)));
 
 export type Log = (line: string) => void;

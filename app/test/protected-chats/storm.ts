@@ -40,6 +40,8 @@ interface Sent {
   readers: Account[];
   texts: Set<string>;
   isDeleted?: true;
+  /** Its sender has taken it back before the service had it. */
+  isCancelled?: true;
   /** In a calm, all its readers had it. */
   isRead?: true;
 }
@@ -230,6 +232,7 @@ class Storm {
     player: Player,
     random: Random,
     work: (chatId: string, text: string, messageId: string, eventId: string) => Promise<unknown>,
+    regretRate = 0,
   ): Promise<void> {
     const chatId = this.#chatFor(account, random);
     const text = `${player.name} ${++this.#counter}`;
@@ -240,7 +243,9 @@ class Storm {
     const isPossible = () => !player.isRevoked && (account.isSettled || chatId !== this.#groupId);
     const started = Date.now();
     let obstacle = '';
+    const regret = random() < regretRate && this.#regret(player, random, messageId, sent);
     for (;;) {
+      if (sent.isCancelled) return;
       try {
         const outcome = await player.attempt(`send ${text}`, () => work(chatId, text, messageId, eventId));
         if (!outcome) continue;
@@ -248,6 +253,12 @@ class Storm {
         this.#log(`${player.name} has sent «${text}»`);
         return;
       } catch (error) {
+        if (regret && isCancellation(error)) {
+          this.#log(`${player.name} has no longer to send «${text}»`);
+          sent.isCancelled = true;
+          await regret;
+          return;
+        }
         if (isPassing(error) && isPossible() && Date.now() - started < LONGEST_WAIT_MS) {
           if (obstacle !== `${error}`) this.#log(`${player.name} waits with «${text}»: ${error}`);
           obstacle = `${error}`;
@@ -261,10 +272,25 @@ class Storm {
     }
   }
 
+  async #regret(player: Player, random: Random, messageId: string, sent: Sent): Promise<void> {
+    const { device } = player;
+    for (let look = 0; look < 20 && !sent.isDone; look++) {
+      await pause(random() * 300);
+      await this.#tolerate(player, 'cancel', async () => {
+        const transport = device.open(CryptoTransport);
+        if (!(await transport.unsentMessages(sent.chatId)).includes(messageId)) return;
+        const outcome = await transport.cancelPending(sent.chatId);
+        this.#log(`${player.name} cancels ${messageId}: ${outcome}`);
+        if (outcome === 'cancelled') sent.isCancelled = true;
+        look = Number.POSITIVE_INFINITY;
+      });
+    }
+  }
+
   #send(account: Account, player: Player, random: Random): Promise<void> {
-    return this.#deliver(account, player, random, (chatId, text, messageId, eventId) =>
-      player.device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, eventId),
-    );
+    const work = (chatId: string, text: string, messageId: string, eventId: string) =>
+      player.device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, eventId);
+    return this.#deliver(account, player, random, work, 0.2);
   }
 
   #sendFile(account: Account, player: Player, random: Random): Promise<void> {
@@ -471,12 +497,13 @@ class Storm {
     const faults: string[] = [];
     const byId = new Map(history.map((message) => [message.messageId, message]));
     if (byId.size !== history.length) faults.push(`${player.name} shows messages twice`);
-    for (const [messageId, { texts, isDone, readers, chatId: sentTo }] of this.#sent) {
+    for (const [messageId, { texts, isDone, isCancelled, readers, chatId: sentTo }] of this.#sent) {
       if (sentTo !== chatId) continue;
       const found = byId.get(messageId);
       if (!found && isDone && readers.includes(account)) {
         faults.push(`${player.name} lacks «${[...texts]}» (${messageId})`);
       }
+      if (found && isCancelled) faults.push(`${player.name} has «${[...texts]}», which was cancelled`);
       if (found && !found.deletedAt && !texts.has(found.textSource)) {
         faults.push(`${player.name} shows ${messageId} as «${found.textSource}»`);
       }
@@ -503,6 +530,8 @@ class Storm {
 
   #wasAlwaysIn = (account: Account) => this.#accounts.indexOf(account) < 2;
 }
+
+const isCancellation = (error: unknown) => /SEND_CANCELLED|Отправка отменена/.test((error as Error).message);
 
 const end = Date.now() + minutes * 60_000;
 process.on('unhandledRejection', (error) => console.log('unhandled', error));
