@@ -170,7 +170,8 @@ export abstract class HistoryTransport extends AttachmentTransport {
         if (!alive()) return;
         if (item.context.sequence <= cursor) throw new Error('SECURITY_DEFERRED_CURSOR');
         const { context, envelope, event } = item;
-        await this.core('deferred_import', { context, envelope, event, chatId, state: current, rosters });
+        const copy = { context, envelope, event, skipInvalid: true };
+        await this.core('deferred_import', { ...copy, chatId, state: current, rosters });
         cursor = context.sequence;
       }
     }

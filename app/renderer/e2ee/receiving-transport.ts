@@ -363,13 +363,16 @@ export abstract class ReceivingTransport extends MembershipTransport {
       senderUserId: owners[item.senderDeviceId],
       routing: item,
       expectedAttachmentObjectIds: item.attachmentObjectIds ?? [],
+      skipInvalid: true,
     }));
-    if (requests.length === 1) return [(await this.core('receive', requests[0]))['payload']];
-    const { payloads } = await this.core('receive_batch', { chatId, events: requests });
+    const payloads: (ApplicationPayload | null)[] =
+      requests.length === 1
+        ? [(await this.core('receive', requests[0]))['payload']]
+        : (await this.core('receive_batch', { chatId, events: requests }))['payloads'];
     if (!Array.isArray(payloads) || payloads.length !== batch.length) {
       throw new Error('SECURITY_RECEIVE_BATCH_RECEIPT');
     }
-    return payloads;
+    return payloads.filter((payload) => payload !== null);
   }
 
   /** The account's one set-aside message goes out again as soon as its chat allows; false when it has to wait. */

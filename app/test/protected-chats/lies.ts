@@ -1,7 +1,7 @@
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { expect } from 'vitest';
 import type { ChatCryptoState, ChatRoster, CryptoEvent } from '../../renderer/e2ee/chat-records';
-import type { Device } from './device';
+import { type Device, textsOf } from './device';
 
 /** Whom the service lies about: an account with two devices, whose first one has written. */
 interface Speaker {
@@ -77,36 +77,32 @@ export const lies: [what: string, path: string, lie: Lie<never>, refusal: string
     'MLS event gap',
   ],
   [
-    'a message in the place of another one',
-    'events',
-    ([first, second, ...rest]: CryptoEvent[]) => [
-      { ...first!, bytes: second!.bytes },
-      { ...second!, bytes: first!.bytes },
-      ...rest,
-    ],
-    'SECURITY_APPLICATION_EVENT',
-  ],
-  [
     'an event of a device outside the chat',
     'events',
     (events: CryptoEvent[]) => events.map((event) => ({ ...event, senderDeviceId: crypto.randomUUID() })),
     'SECURITY_UNTRUSTED_SENDER',
   ],
+] as [string, string, Lie<never>, string][];
+
+/** A member could bring the same about, so that they can't be refused for ever: what they touch is not shown. */
+export const forgeries: [what: string, lie: Lie<CryptoEvent[]>][] = [
+  [
+    'a message in the place of another one',
+    ([first, second, ...rest]) => [
+      { ...first!, bytes: second!.bytes },
+      { ...second!, bytes: first!.bytes },
+      ...rest,
+    ],
+  ],
   [
     'an event in the name of another device',
-    'events',
-    (events: CryptoEvent[], { siblingId }) =>
-      events.map((event) => ({ ...event, senderDeviceId: siblingId })),
-    'SECURITY_MLS_SENDER_MISMATCH',
+    (events, { siblingId }) => events.map((event) => ({ ...event, senderDeviceId: siblingId })),
   ],
   [
     'a message passed off as a deletion by a moderator',
-    'events',
-    (events: CryptoEvent[]) =>
-      events.map((event) => ({ ...event, applicationKind: 'delete', moderation: true })),
-    'SECURITY_APPLICATION_EVENT',
+    (events) => events.map((event) => ({ ...event, applicationKind: 'delete', moderation: true })),
   ],
-] as [string, string, Lie<never>, string][];
+];
 
 async function speakerOf(device: Device, sibling: Device): Promise<Speaker> {
   const [own, other] = await Promise.all([device.transport.identity(), sibling.transport.identity()]);
@@ -121,6 +117,28 @@ const standing = async (device: Device, chatId: string, contactId: string) => [
   await device.run('get_trust', { peerUserId: `group-policy:${chatId}` }),
   await device.run('contact_view', { targetUserId: contactId }),
 ];
+
+/** Two messages of the speaker reach the listener falsified. */
+export async function expectSkipped(
+  [, lie]: (typeof forgeries)[number],
+  chatId: string,
+  listener: Device,
+  speaking: Device,
+  sibling: Device,
+): Promise<void> {
+  const speaker = await speakerOf(speaking, sibling);
+  const before = textsOf(await listener.transport.history(chatId));
+  for (const text of ['подмена', 'ещё одна']) await speaking.transport.send(chatId, text);
+  const { falsify } = listener;
+  listener.falsify = (asked, answer) =>
+    asked === `/crypto/chats/${chatId}/events` && (answer as unknown[]).length !== 0
+      ? lie(answer as CryptoEvent[], speaker)
+      : answer;
+  expect(textsOf(await listener.transport.history(chatId))).toEqual(before);
+  listener.falsify = falsify;
+  await speaking.transport.send(chatId, 'правда');
+  expect(textsOf(await listener.transport.history(chatId))).toEqual([...before, 'правда']);
+}
 
 /** `listener` has unread messages of the speaker; afterwards it has them still. */
 export async function expectRefusal(

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
-import { expectRefusal, lies } from './lies';
+import { expectRefusal, expectSkipped, forgeries, lies } from './lies';
 import { World } from './world';
 
 let world: World;
@@ -27,3 +27,7 @@ test.each(lies)('%s: refused, and nothing changes', (...lie) =>
 test('once the service tells the truth again, the chat goes on', async () => {
   expect(await anna.read(chatId)).toEqual(['привет', 'один', 'два']);
 });
+
+test.each(forgeries)('%s: never shown, and the chat goes on', (...forgery) =>
+  expectSkipped(forgery, chatId, anna, boris, borisLaptop),
+);

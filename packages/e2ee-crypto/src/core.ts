@@ -125,6 +125,16 @@ function signingKey(device: DeviceState, publicKey: string | null): SigningKey {
   return key;
 }
 
+/** Null for what is no object in JSON. Any member can send that, and those who read it must get past it. */
+function readPayload(message: Uint8Array): object | null {
+  try {
+    const payload = JSON.parse(fromUtf8(message));
+    return typeof payload === 'object' ? payload : null;
+  } catch {
+    return null;
+  }
+}
+
 function memberNamed(state: ClientState, deviceId: string): Member {
   const member = membersOf(state.ratchetTree).find((candidate) => candidate.deviceId === deviceId);
   ensure(member, 'member_missing');
@@ -492,8 +502,7 @@ export function createCore(primitives: Primitives) {
       );
       const result = await processPrivateMessage(state, privateMessage, emptyPskIndex, suite, () => 'reject');
       ensure(result.kind === 'applicationMessage', 'message_kind');
-      const payload = JSON.parse(fromUtf8(result.message));
-      ensure(typeof payload === 'object' && payload !== null, 'payload_invalid');
+      const payload = readPayload(result.message);
       group.mls = groups.encode(result.newState);
       group.seq = sequence;
       return { payload, senderDeviceId: sender.deviceId };

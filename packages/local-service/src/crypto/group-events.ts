@@ -185,7 +185,7 @@ export class GroupEvents {
     }
   }
 
-  /** Members take an event that doesn't fit for an attack and never read past it, so it must not enter the log. */
+  /** Members would pass over an event that doesn't fit, but its sender is to hear of it. */
   #requireRoutingFits(chat: ChatRow, sender: Device, routing: Routing): void {
     const { applicationKind = 'message', messageId, targetMessageId, targetSequence, moderation } = routing;
     if (applicationKind === 'message') {

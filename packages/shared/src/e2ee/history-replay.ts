@@ -54,10 +54,13 @@ export class HistoryReplay {
   }
 
   /**
-   * Applies events that are in rising sequence and all later than those before, or none of them if one doesn't fit.
-   * The result takes them back, as long as nothing else has been applied.
+   * Applies events that are in rising sequence and all later than those before, or none of them if one is malformed or
+   * takes the place of another. The result takes them back, as long as nothing else has been applied.
+   *
+   * What a member may not do, such as edit a message of somebody else, changes nothing: it must neither be shown nor keep
+   * anybody from reading on. Only an own event that is still to be sent `mustFit`.
    */
-  apply(events: readonly ApplicationEvent[]): () => void {
+  apply(events: readonly ApplicationEvent[], mustFit = false): () => void {
     const before = { rows: this.#rows, lastSequence: this.#lastSequence };
     const rows = before.rows.slice();
     const applied: ApplicationEvent[] = [];
@@ -74,7 +77,11 @@ export class HistoryReplay {
       for (const event of events) {
         if (!this.#register(event)) continue;
         applied.push(event);
-        this.#applyOne(rows, event);
+        try {
+          this.#applyOne(rows, event);
+        } catch (error) {
+          if (mustFit) throw error;
+        }
       }
     } catch (error) {
       undo();

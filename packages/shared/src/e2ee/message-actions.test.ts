@@ -90,9 +90,8 @@ describe('replay', () => {
     expect(row?.reactionUsers).toEqual({ '1️⃣': [], '🇷🇺': [] });
   });
 
-  test('actions on messages that are not held are skipped, yet their target must be an id', () => {
+  test('actions on messages that are not held are skipped', () => {
     expect(derive(action(2, 'delete'))).toEqual([]);
-    expect(() => derive(action(2, 'delete', { targetMessageId: '?' }))).toThrow(REFUSED);
   });
 
   test('base rows come first, can be acted on and stay as they were', () => {
@@ -107,7 +106,7 @@ describe('replay', () => {
       ['m8', undefined],
     ]);
     expect(base).toEqual(copy);
-    expect(() => deriveHistory(chatId, base, [message(8, 'x', { messageId: 'old' })])).toThrow(REFUSED);
+    expect(deriveHistory(chatId, base, [message(8, 'x', { messageId: 'old' })])).toEqual(base);
   });
 
   const nested = (depth: number): unknown => (depth ? [nested(depth - 1)] : 1);
@@ -116,20 +115,6 @@ describe('replay', () => {
     ['one event id with two contents', [message(1), { ...message(1), createdAt: 'later' }]],
     ['another chat', [message(1, 'x', { chatId: id(2) })]],
     ['another sender', [message(1, 'x', { senderUserId: boris })]],
-    ['an empty message', [message(1, '')]],
-    ['an edit by another', [message(1), edit(2, 'x', boris)]],
-    ['an edit to nothing', [message(1), edit(2, '')]],
-    ['a wrong target sequence', [message(1), action(2, 'delete', { targetSequence: 5 })]],
-    ['a deletion by another', [message(1), action(2, 'delete', {}, boris)]],
-    ['a pin without rights', [message(1), action(2, 'pin')]],
-    ['two emoji at once', [message(1), react(2, '👍👍')]],
-    ['a text as reaction', [message(1), react(2, 'ok')]],
-    ['an unknown kind', [message(1), action(2, 'draft')]],
-    ['a reply to something else', [message(1, 'x', { reply: { messageId: 'a', quote: { id: 'b' } } })]],
-    [
-      'a forward of another text',
-      [message(1, 'x', { forward: { snapshot: { textSource: 'y' }, attribution: 1 } })],
-    ],
     ['a member no archive holds', [message(1, 'x', JSON.parse('{"extra":{"__proto__":1}}'))]],
     ['a member name no archive holds', [message(1, 'x', { ['a'.repeat(4097)]: 1 })]],
     ['a number no archive holds', [message(1, 'x', JSON.parse('{"extra":1e999}'))]],
@@ -137,6 +122,31 @@ describe('replay', () => {
     ['nothing at all', [{ ...message(1), payload: null as unknown as ApplicationPayload }]],
   ])('refuses %s', (_, events) => {
     expect(() => derive(...events)).toThrow(REFUSED);
+  });
+
+  test.each<[string, ApplicationEvent]>([
+    ['an empty message', message(2, '')],
+    ['a message under the id of another', message(2, 'x', { messageId: 'm1' })],
+    ['an edit by another', edit(2, 'x', boris)],
+    ['an edit to nothing', edit(2, '')],
+    ['an action on no id', action(2, 'delete', { targetMessageId: '?' })],
+    ['a wrong target sequence', action(2, 'delete', { targetSequence: 5 })],
+    ['a deletion by another', action(2, 'delete', {}, boris)],
+    ['a pin without rights', action(2, 'pin')],
+    ['two emoji at once', react(2, '👍👍')],
+    ['a text as reaction', react(2, 'ok')],
+    ['an unknown kind', action(2, 'draft')],
+    ['a reply to something else', message(2, 'x', { reply: { messageId: 'a', quote: { id: 'b' } } })],
+    [
+      'a forward of another text',
+      message(2, 'x', { forward: { snapshot: { textSource: 'y' }, attribution: 1 } }),
+    ],
+  ])('%s changes nothing when it comes, and is never sent', (_, wrong) => {
+    expect(derive(message(1), wrong, edit(3, 'дальше'))).toEqual(derive(message(1), edit(3, 'дальше')));
+    const record: HistoryRecord = {};
+    recordApplications(record, chatId, [message(1)]);
+    const send = () => assertApplicationFits(record, chatId, wrong.payload, id(20), wrong.senderUserId);
+    expect(send).toThrow(REFUSED);
   });
 });
 
@@ -177,7 +187,8 @@ describe('recording', () => {
     const record: HistoryRecord = {};
     recordApplications(record, chatId, [message(1)]);
     const before = structuredClone(record);
-    expect(() => recordApplications(record, chatId, [message(2), edit(3, 'x', boris)])).toThrow(REFUSED);
+    const foreign = message(3, 'x', { chatId: id(2) });
+    expect(() => recordApplications(record, chatId, [message(2), foreign])).toThrow(REFUSED);
     expect(record).toEqual(before);
     recordApplications(record, chatId, [message(2), edit(3, 'x')]);
     expect(record.historyByChat?.[chatId]?.map((row) => row.textSource)).toEqual(['x', 'Привет']);

@@ -12,7 +12,10 @@ import type {
 export { applicationFingerprint } from './application-fingerprint';
 export type * from './history-types';
 
-/** The whole history of a chat: its base rows and then what the events make of them, in sequence order. */
+/**
+ * The whole history of a chat: its base rows and then what the events make of them, in sequence order. Events that their
+ * senders had no right to change nothing, so that all devices that hold the same events show the same.
+ */
 export function deriveHistory(
   chatId: string,
   base: readonly HistoryMessage[],
@@ -153,7 +156,7 @@ export function assertApplicationFits(
   const chat = openChat(record, chatId);
   const sequence = Math.max(chat.replay.lastSequence, 0) + 1;
   const event = { payload, senderDeviceId, senderUserId, sequence, createdAt: '' };
-  const undo = chat.replay.apply([completeOlderForm(event, chatId)]);
+  const undo = chat.replay.apply([completeOlderForm(event, chatId)], true);
   undo();
 }
 

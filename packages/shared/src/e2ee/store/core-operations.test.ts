@@ -52,11 +52,18 @@ test.each([
   [{ expectedClientEventId: randomUUID() }, 'SECURITY_MLS_EVENT_ID_MISMATCH'],
   [{ expectedAttachmentObjectIds: [] }, 'SECURITY_ATTACHMENT_BINDING'],
   [{ senderUserId: randomUUID() }, 'SECURITY_APPLICATION_EVENT'],
-])('a received message that differs in %o is refused', async (fields, text) => {
-  const { store, input } = receiving();
-  await expect(store.run('receive', { ...input, ...fields })).rejects.toThrow(text);
-  expect(store.writes).toBe(0);
-});
+])(
+  'a received message that differs in %o is refused, or skipped where that is asked for',
+  async (fields, text) => {
+    const { store, input } = receiving();
+    await expect(store.run('receive', { ...input, ...fields })).rejects.toThrow(text);
+    expect(store.writes).toBe(0);
+    const skipped = await store.run('receive', { ...input, ...fields, skipInvalid: true });
+    expect(skipped).toEqual({ payload: null, senderDeviceId: sender });
+    expect(store.record.state).toBe('next');
+    expect(store.record.historyByChat).toBeUndefined();
+  },
+);
 
 test('only the own devices can set drafts', async () => {
   const draft = message('', { kind: 'draft', targetMessageId: 'none', attachments: undefined });

@@ -1,5 +1,6 @@
 import { isPlainRecord, ownEntry } from '../../values';
 import { attachmentObjectIds, validateAttachments } from '../attachment-envelope';
+import type { CryptoRecord } from '../crypto-record';
 import {
   type ApplicationPayload,
   type ApplicationRouting,
@@ -8,6 +9,7 @@ import {
 import { withApplication } from './application-record';
 import {
   type CallCore,
+  type CoreReply,
   coreReadOps,
   requireAccepted,
   type StoreCall,
@@ -50,26 +52,39 @@ export async function passToCore(op: string, call: StoreCall): Promise<StoreOutc
 
   const { state } = reply;
   if (typeof state !== 'string') throw new Error('Crypto core omitted state');
-  const isReceived = op === 'receive';
-  if ((isReceived || op === 'apply_commit') && reply.senderDeviceId !== input.expectedSenderDeviceId) {
-    throw new Error('SECURITY_MLS_SENDER_MISMATCH');
-  }
-  if (isReceived) checkAnnounced(input, reply.payload as ApplicationPayload);
-  if (op === 'apply_commit' || op === 'join') await checkMembers(callCore, state, input);
-
   const next = { ...record, state };
-  if (!isReceived) return { result, next };
-  return {
-    result,
-    next: withApplication(call.userId, next, {
+  if (op === 'receive') return take(call, reply, next);
+  if (op === 'apply_commit') checkSender(input, reply);
+  if (op === 'apply_commit' || op === 'join') await checkMembers(callCore, state, input);
+  return { result, next };
+}
+
+/**
+ * Any member can encrypt something that is not what it was announced as, or that no history takes. With `skipInvalid`
+ * such an event counts as read and leaves no trace: refused for ever, it would end the chat for everybody.
+ */
+function take({ userId, input }: StoreCall, reply: CoreReply, next: CryptoRecord): StoreOutcome {
+  const payload = reply.payload as ApplicationPayload;
+  try {
+    checkSender(input, reply);
+    checkAnnounced(input, payload);
+    const application = {
       chatId: String(input.chatId),
-      payload: reply.payload as ApplicationPayload,
+      payload,
       senderDeviceId: String(reply.senderDeviceId),
       senderUserId: input.senderUserId as string | undefined,
       sequence: input.sequence,
       createdAt: input.createdAt,
-    }),
-  };
+    };
+    return { result: withoutState(reply), next: withApplication(userId, next, application) };
+  } catch (error) {
+    if (input.skipInvalid !== true) throw error;
+    return { result: { payload: null, senderDeviceId: reply.senderDeviceId }, next };
+  }
+}
+
+function checkSender(input: Record<string, unknown>, { senderDeviceId }: CoreReply): void {
+  if (senderDeviceId !== input.expectedSenderDeviceId) throw new Error('SECURITY_MLS_SENDER_MISMATCH');
 }
 
 /** The decrypted event must be the one that the service described in the clear. */

@@ -165,15 +165,13 @@ function requirePayload({ chatId, context, event }: DeferredInput, payload: Appl
 
 /** Takes one copy into the local history, as if the device had been in the group then. */
 async function importCopy(call: HandoffCall): Promise<HandoffResult> {
-  const { userId, record } = call;
+  const { userId, record, input } = call;
   const copy = await requireContext(call);
   const { chatId, context, envelope, event } = copy;
   await requireTrusted(record, copy.rosters);
   const proof = await requirePolicy(record, copy);
   const { authorKeys, recipient } = await requireDevices(userId, record, copy);
   requireMembershipPeriod(copy, proof);
-  const payload = await openDeferredEnvelope(context, envelope, recipient.privateKey, authorKeys);
-  requirePayload(copy, payload);
 
   const { groupId, generation, sequence, senderDeviceId, senderUserId } = context;
   const known = ownEntry(record.deferredHistoryCursors, chatId);
@@ -181,7 +179,15 @@ async function importCopy(call: HandoffCall): Promise<HandoffResult> {
     known &&
     (known.generation > generation || (known.generation === generation && known.groupId !== groupId));
   if (isOlderGroup) throw new Error('SECURITY_DEFERRED_GENERATION');
-  recordApplication(record, chatId, payload, senderDeviceId, sequence, event.createdAt, senderUserId);
+  try {
+    const payload = await openDeferredEnvelope(context, envelope, recipient.privateKey, authorKeys);
+    requirePayload(copy, payload);
+    recordApplication(record, chatId, payload, senderDeviceId, sequence, event.createdAt, senderUserId);
+  } catch (error) {
+    // Signed by its author, whatever is wrong with it stays so; like `receive`, the import must get past it.
+    const isAuthors = (error as Error).message !== 'SECURITY_DEFERRED_SIGNATURE';
+    if (input.skipInvalid !== true || !isAuthors) throw error;
+  }
   const current = known?.generation === generation ? known : undefined;
   const cursor: DeferredHistoryCursor = {
     groupId,

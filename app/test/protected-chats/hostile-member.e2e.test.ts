@@ -1,0 +1,109 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestClient } from '../../../packages/local-service/test/client';
+import type { Installation } from './installation';
+import { World } from './world';
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+/** Uses an application that she has changed. */
+let eva: Installation;
+
+beforeAll(async () => {
+  world = await World.start();
+  [anna, boris, eva] = (await Promise.all(['Анна', 'Борис', 'Ева'].map((name) => world.register(name)))) as [
+    Installation,
+    Installation,
+    Installation,
+  ];
+});
+afterAll(() => world.close());
+
+/** Encrypts what no honest application would, and announces it as an ordinary message. */
+async function post(chatId: string, fields: object, announced: object = {}): Promise<void> {
+  await eva.transport.sync(chatId);
+  const { sequence, epoch } = await eva.run('get_checkpoint', { chatId });
+  const clientEventId = crypto.randomUUID();
+  const payload = {
+    contentVersion: 1,
+    kind: 'message',
+    chatId,
+    senderUserId: eva.userId,
+    messageId: crypto.randomUUID(),
+    clientEventId,
+    textSource: 'подделка',
+    contentFormat: 'plain',
+    ...fields,
+  };
+  const { bytes } = await eva.run('send', { chatId, payload, expectedEpoch: epoch });
+  const event = {
+    kind: 'application',
+    bytes,
+    clientEventId,
+    expectedSequence: sequence,
+    expectedEpoch: epoch,
+    deferredEnvelopes: [],
+    attachmentObjectIds: [],
+    applicationKind: 'message',
+    messageId: payload.messageId,
+    targetMessageId: null,
+    targetSequence: null,
+    moderation: false,
+    ...announced,
+  };
+  const accepted = await eva.transport.request('POST', `/crypto/chats/${chatId}/events`, event, true);
+  await eva.run('checkpoint', { chatId, sequence: accepted['sequence'], expectedEpoch: epoch });
+}
+
+test('what a member may not do is passed over by all devices alike', async () => {
+  const chatId = await world.createGroup([anna, boris, eva]);
+  const messageId = await anna.transport.send(chatId, 'встреча в семь');
+  await anna.transport.send(chatId, 'не опаздывайте');
+  const { sequence } = (await anna.transport.localHistory(chatId))[0]!;
+  const target = { targetMessageId: messageId, targetSequence: sequence };
+
+  await post(chatId, { kind: 'edit', ...target, textSource: 'встречи не будет' });
+  await post(chatId, { kind: 'delete', ...target, moderation: true });
+  await post(chatId, { senderUserId: anna.userId });
+  await post(chatId, { textSource: '' });
+  await post(chatId, { extra: JSON.parse('{"__proto__":1}') });
+  await post(chatId, { clientEventId: crypto.randomUUID() });
+  await post(chatId, { attachments: [{ chatId }] });
+  const reaction = { kind: 'reaction', ...target, emoji: 'не эмодзи', operation: 'toggle' };
+  await post(chatId, reaction, { applicationKind: 'reaction', ...target });
+
+  const expected = ['встреча в семь', 'не опаздывайте'];
+  expect(await anna.read(chatId)).toEqual(expected);
+  expect(await boris.read(chatId)).toEqual(expected);
+  await boris.transport.send(chatId, 'буду');
+  expect(await anna.read(chatId)).toEqual([...expected, 'буду']);
+  const rows = await anna.transport.localHistory(chatId);
+  expect(rows[0]).toMatchObject({ edits: [], reactionUsers: {} });
+  expect(await boris.transport.localHistory(chatId)).toEqual(rows);
+});
+
+test('who joins later gets past the copies that a member has spoilt', async () => {
+  const clara = world.install(await TestClient.register(world.service.origin, 'Клара'));
+  // Without keys she can't be added yet: authors write copies for her.
+  await clara.transport.registerFirstDevice();
+  const chatId = await world.createGroup([anna, boris, eva, clara]);
+  await anna.transport.send(chatId, 'один');
+
+  const { invokeCrypto } = eva.runtime;
+  const spoilt = [{ senderUserId: anna.userId }, { textSource: '' }, { attachments: [{ chatId }] }];
+  for (const fields of spoilt) {
+    eva.runtime.invokeCrypto = async (userId, op, input) => {
+      const answer = (await invokeCrypto(userId, op, input)) as { pending?: { payload: object } };
+      if (op === 'pending_send' && answer.pending) Object.assign(answer.pending.payload, fields);
+      return answer;
+    };
+    await eva.transport.send(chatId, 'всё в порядке');
+  }
+  eva.runtime.invokeCrypto = invokeCrypto;
+  await boris.transport.send(chatId, 'два');
+
+  await clara.transport.ensureKeyPackage();
+  await anna.transport.resumeEnrollment(chatId);
+  await anna.transport.send(chatId, 'три');
+  expect(await clara.read(chatId)).toEqual(['один', 'два', 'три']);
+});
