@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
 import type { Page, Request, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, waitUntil } from './support/application';
+import { Installation, signOut, waitUntil } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -89,7 +89,7 @@ function requestsFrom(page: Page): Request[] {
 const pathOf = (request: Request) => new URL(request.url()).pathname;
 
 it.each([
-  { name: 'signs out', end: (page: Page) => page.getByRole('button', { name: 'Выйти' }).click() },
+  { name: 'signs out', end: signOut },
   {
     name: 'is signed out by the service',
     end: expire,
@@ -105,7 +105,7 @@ it.each([
   await page.getByRole('button', { name: 'Войти в Nadri' }).waitFor();
   await register(page, 'boris');
   await accountLine(page, 'boris').waitFor();
-  await page.getByText('Чатов пока нет').waitFor();
+  await page.getByText('Здесь появятся чаты').waitFor();
 
   const requests = requestsFrom(page);
   await lists.refuse(new URL(page.url()).origin);
@@ -122,7 +122,7 @@ it('the same account goes on after its session has expired', async () => {
   await page.getByText('Сессия истекла. Войдите снова').waitFor();
   await signIn(page, 'anna');
   await accountLine(page, 'anna').waitFor();
-  await page.getByText('Чатов пока нет').waitFor();
+  await page.getByText('Здесь появятся чаты').waitFor();
 });
 
 it('a sign-out that the service does not confirm is told on the legal screen', async () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, it } from 'vitest';
-import { Installation } from './support/application';
+import { Installation, signOut } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -46,7 +46,7 @@ it('registers, is still signed in after a restart, signs out and in again', asyn
 
   application = await start();
   await accountLine(application.page).waitFor();
-  await application.page.getByRole('button', { name: 'Выйти' }).click();
+  await signOut(application.page);
   await application.page.getByLabel('Электронная почта').fill('anna@nadri.example');
   await application.page.getByLabel('Пароль', { exact: true }).fill('not the password');
   await application.page.getByRole('button', { name: 'Войти в Nadri' }).click();

@@ -27,10 +27,11 @@ export interface PageActions {
   /** `voiceChannelName` tells in which voice channel the person was met. */
   openProfile(userId: string, voiceChannelName?: string): void;
   openInvite(token: string): void;
-  openChannel(communityId: string, channelId: string): void;
+  openChannel(communityId: string, channelId?: string): void;
   openSettings(section?: SettingsSectionId): void;
-  startCall(chatId: string, person: PersonReference): void;
-  joinVoice(communityId: string, channelId: string): void;
+  /** These two are missing where the window can't do it; then nothing offers it. */
+  startCall?(chatId: string, person: PersonReference): void;
+  joinVoice?(communityId: string, channelId: string): void;
 }
 
 export const PageActionsContext = createContext<PageActions | null>(null);

@@ -5,17 +5,23 @@ import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
+import type { Account } from './open-account';
 import { session, sessionRefresher, signedInAccount, useSession } from './session';
 import type { SessionView } from './session-controller';
 import { AuthScreen } from './sign-in';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 import { Workspace } from './workspace';
+import type { WorkspaceFeatures } from './workspace-features';
 
 /** The host waits 1.5 s for the page; what the page still has to say must be out before. */
 const FAREWELL_LIMIT_MS = 1200;
 
+/** One line for each feature that the window offers. */
+const features: WorkspaceFeatures = { dialogs: {} };
+
 export function App() {
   const view = useSession();
+  const account = useStore(signedInAccount.state, (state) => state.account);
   const signedIn = view.authState === 'authenticated';
 
   useEffect(() => session.startRestore(), []);
@@ -43,19 +49,25 @@ export function App() {
   const desktop = platformAdapter.capabilities.kind !== 'web';
   return (
     <div className={`app-shell ${styles.shell}`} data-runtime={platformAdapter.capabilities.kind}>
-      {desktop && <AppTitlebar section={titlebarSection(view)} />}
-      <MainArea view={view} />
+      {desktop && <Titlebar view={view} account={account} />}
+      <MainArea view={view} account={account} />
     </div>
   );
 }
 
-function titlebarSection(view: SessionView): string {
-  if (view.legalStatusUnavailable || view.legalStatus) return 'Правовые документы';
-  return view.authState === 'authenticated' ? 'Чаты' : 'Вход';
+function Titlebar({ view, account }: { view: SessionView; account: Account | null }) {
+  if (view.legalStatusUnavailable || view.legalStatus) return <AppTitlebar section="Правовые документы" />;
+  if (view.authState !== 'authenticated' || !account) return <AppTitlebar section="Вход" />;
+  return <WorkspaceTitlebar account={account} />;
 }
 
-function MainArea({ view }: { view: SessionView }) {
-  const account = useStore(signedInAccount.state, (state) => state.account);
+function WorkspaceTitlebar({ account: { navigation, chats } }: { account: Account }) {
+  const { activeWorkspace, selectedChatId } = useStore(navigation.state);
+  const chat = useStore(chats.list.state, (list) => list.chats.find(({ id }) => id === selectedChatId));
+  return <AppTitlebar section={activeWorkspace === 'community' ? 'Сообщества' : chat?.title || 'Чаты'} />;
+}
+
+function MainArea({ view, account }: { view: SessionView; account: Account | null }) {
   if (view.legalStatusUnavailable) {
     return (
       <LegalStatusUnavailableScreen
@@ -83,5 +95,14 @@ function MainArea({ view }: { view: SessionView }) {
   if (view.authState === 'unauthenticated' || !view.currentUser || !account) {
     return <AuthScreen onAuthSuccess={session.handleAuthSuccess} sessionMessage={view.sessionMessage} />;
   }
-  return <Workspace view={view} user={view.currentUser} account={account} />;
+  return (
+    <Workspace
+      view={view}
+      user={view.currentUser}
+      account={account}
+      features={features}
+      onLogout={() => session.logout()}
+      onResendVerificationEmail={session.handleResendVerificationEmail}
+    />
+  );
 }

@@ -11,6 +11,10 @@ import { SelfGroupTransport } from '../e2ee/self-group-transport';
 import { pageServices } from '../e2ee/transport-services';
 import { People } from '../people/people';
 import type { PlatformAdapter } from '../platform/platform-adapter';
+import { Invitation } from './invitation';
+import { Links } from './links';
+import { Navigation } from './navigation';
+import { pageScreen } from './screen';
 
 /** Everything that lives as long as one account is signed in. */
 export interface Account extends AccountPart {
@@ -19,6 +23,8 @@ export interface Account extends AccountPart {
   readonly protectedChats: ProtectedChats;
   readonly people: People;
   readonly chats: AccountChats;
+  readonly navigation: Navigation;
+  readonly invitation: Invitation;
   forget(): Promise<void>;
 }
 
@@ -57,14 +63,20 @@ export function openAccount(
     },
     uploadPart: uploadPartThroughPlatform,
   });
+  const navigation = new Navigation({ chats, screen: pageScreen });
+  const { communitiesApi, usersApi, chatsApi } = services;
+  const invitation = new Invitation({ communitiesApi, navigation });
+  const links = new Links({ usersApi, chatsApi, platform, navigation, openInvite: invitation.open });
 
-  const parts: AccountPart[] = [people, chats];
+  const parts: AccountPart[] = [people, chats, navigation, links];
   return {
     userId,
     services,
     protectedChats,
     people,
     chats,
+    navigation,
+    invitation,
     start() {
       const stops = parts.map((part) => part.start());
       return () => {

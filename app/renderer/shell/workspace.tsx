@@ -1,156 +1,225 @@
-import type { Chat, ChatsClient, User } from '@nadri/api-client';
-import { LogOut, MessageSquare, RefreshCw } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
-import { realtimeClient } from '../core/page-services';
-import { userErrorMessage } from '../core/user-error-message';
+import type { User } from '@nadri/api-client';
+import { AudioLines, Search, X } from 'lucide-react';
+import { useEffect, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import { ChatsContext, useChats } from '../chats/chats';
+import { ChatEntries } from '../chats/list/chat-entries';
+import { chatEntryId } from '../chats/list/chat-entry';
+import { ChatPane } from '../chats/pane/chat-pane';
+import { type PageActions, PageActionsContext } from '../core/page-actions';
+import { PeopleContext } from '../people/people-context';
 import { Button } from '../ui/button';
+import { EmptyState } from '../ui/empty-state';
+import { useLayer } from '../ui/layers';
 import { Notice } from '../ui/notice';
-import { Spinner } from '../ui/spinner';
-import { UnreadCountBadge } from '../ui/unread-count-badge';
+import { SearchField } from '../ui/search-field';
+import { useEdgeBackGesture } from '../ui/use-edge-back-gesture';
+import type { Invitation } from './invitation';
+import { GroupInvitePreview, InviteDialog } from './invitation-views';
+import type { Navigation } from './navigation';
+import { NavigationBar } from './navigation-bar';
+import { NavigationContext, useNavigation, useNavigationState } from './navigation-context';
 import type { Account } from './open-account';
-import { session } from './session';
 import type { SessionView } from './session-controller';
+import { sidebarWidth } from './sidebar-layout';
+import { SidebarResizer, useSidebarLayout } from './sidebar-resizer';
+import { UserFooter } from './user-footer';
 import styles from './workspace.module.css';
+import { WindowDialogs, type WorkspaceFeatures } from './workspace-features';
+import { SEARCH_PANEL_ID, WorkspaceHeader } from './workspace-header';
+import { WorkspaceSearchResults } from './workspace-search-results';
 
-type ChatList =
-  { state: 'loading' } | { state: 'failed'; message: string } | { state: 'ready'; chats: Chat[] };
-
-function useChatList(chatsApi: ChatsClient): { list: ChatList; refresh: () => void } {
-  const [list, setList] = useState<ChatList>({ state: 'loading' });
-  const refresh = useCallback(() => {
-    chatsApi.getChats().then(
-      ({ chats }) => setList({ state: 'ready', chats }),
-      (error) =>
-        setList((shown) =>
-          shown.state === 'ready' ? shown : { state: 'failed', message: userErrorMessage(error) },
-        ),
-    );
-  }, [chatsApi]);
-  useEffect(() => {
-    refresh();
-    const events = ['message:new', 'chat:updated', 'chat:removed', 'realtime:ready'] as const;
-    for (const event of events) realtimeClient.on(event, refresh);
-    return () => {
-      for (const event of events) realtimeClient.off(event, refresh);
-    };
-  }, [refresh]);
-  useEffect(() => {
-    if (list.state !== 'ready') return;
-    for (const { id } of list.chats) {
-      realtimeClient
-        .joinChat(id)
-        .catch((error) => console.warn(`[realtime] failed to join chat ${id}`, error));
-    }
-  }, [list]);
-  return { list, refresh };
-}
-
-function useConnected(): boolean {
-  const [connected, setConnected] = useState(realtimeClient.connected);
-  useEffect(() => {
-    const update = () => setConnected(realtimeClient.connected);
-    realtimeClient.on('realtime:ready', update);
-    realtimeClient.on('disconnect', update);
-    update();
-    return () => {
-      realtimeClient.off('realtime:ready', update);
-      realtimeClient.off('disconnect', update);
-    };
-  }, []);
-  return connected;
-}
-
-interface WorkspaceProps {
+export interface WorkspaceProps {
   view: SessionView;
   user: User;
-  account: Account;
+  account: Pick<Account, 'navigation' | 'invitation' | 'chats' | 'people'>;
+  features: WorkspaceFeatures;
+  onLogout: () => void;
+  onResendVerificationEmail: () => void;
 }
 
-export function Workspace({ view, user, account }: WorkspaceProps) {
-  const { list, refresh } = useChatList(account.services.chatsApi);
-  const connected = useConnected();
+export function Workspace({ account, ...props }: WorkspaceProps) {
+  const { navigation, invitation } = account;
+  const actions = useMemo<PageActions>(
+    () => ({
+      openChat: navigation.openChat,
+      openPerson: navigation.openPerson,
+      openProfile: navigation.openProfile,
+      openInvite: invitation.open,
+      openChannel: navigation.openChannel,
+      openSettings: navigation.openSettings,
+    }),
+    [navigation, invitation],
+  );
   return (
-    <div className={styles.workspace}>
-      <nav className={styles.side} aria-label="Чаты">
-        <ChatEntries list={list} onRetry={refresh} />
-        <footer className={styles.account}>
-          <Avatar title={user.displayName || user.name || user.email} online={connected} />
-          <div className={styles.who}>
-            <strong>{user.displayName || user.name || user.email}</strong>
-            <small>{connected ? user.email : 'Подключение…'}</small>
-          </div>
-          <Button look="icon" aria-label="Выйти" title="Выйти" onClick={() => session.logout()}>
-            <LogOut size={18} aria-hidden="true" />
-          </Button>
-        </footer>
-      </nav>
-      <main className={styles.pane}>
+    <NavigationContext value={navigation}>
+      <PageActionsContext value={actions}>
+        <ChatsContext value={account.chats}>
+          <PeopleContext value={account.people}>
+            <Frame {...props} invitation={invitation} />
+          </PeopleContext>
+        </ChatsContext>
+      </PageActionsContext>
+    </NavigationContext>
+  );
+}
+
+interface FrameProps extends Omit<WorkspaceProps, 'account'> {
+  invitation: Invitation;
+}
+
+function Frame({ view, user, features, invitation, onLogout, onResendVerificationEmail }: FrameProps) {
+  const navigation = useNavigation();
+  const layout = useNavigationState((state) => state.layout);
+  const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
+  const hasInvitation = useNavigationState(({ groupInvitationShown }) => groupInvitationShown);
+  const compactPane = useNavigationState((state) =>
+    state.groupInvitationShown ? 'chat' : state.compactPane,
+  );
+  const navigationError = useNavigationState((state) => state.navigationError);
+  const [sidebarLayout, setSidebarLayout] = useSidebarLayout();
+  const pane = useRef<HTMLElement>(null);
+  useFocusBetweenPanes(navigation, pane);
+  const edgeBack = useEdgeBackGesture({
+    enabled: layout === 'phone' && compactPane === 'chat',
+    onBack: hasInvitation ? invitation.close : navigation.back,
+    surface: () => pane.current,
+  });
+  const isWide = layout === 'wide';
+  const isCollapsed = isWide && workspace === 'messenger' && sidebarLayout.messengerCollapsed;
+  const { CommunitySidebar, CommunityPane } = features;
+
+  return (
+    <div
+      className={styles.frame}
+      data-layout={layout}
+      data-workspace={workspace}
+      data-pane={compactPane}
+      data-collapsed={isCollapsed || undefined}
+      style={{ '--requested-width': `${sidebarWidth(sidebarLayout, workspace)}px` } as React.CSSProperties}
+      {...edgeBack}
+    >
+      <div className={styles.notices}>
         {view.connectionNotice && <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>}
-        {!user.emailVerifiedAt && (
-          <div className={styles.verification}>
-            <Button
-              busy={view.verificationEmailSending}
-              disabled={view.verificationEmailSending}
-              onClick={session.handleResendVerificationEmail}
-            >
-              Отправить письмо повторно
-            </Button>
-            <output>{view.verificationEmailNotice}</output>
-          </div>
+        {navigationError && (
+          <Notice
+            tone="error"
+            title={navigationError}
+            action={
+              <Button look="icon" small aria-label="Закрыть" onClick={() => navigation.showError(null)}>
+                <X aria-hidden="true" />
+              </Button>
+            }
+          />
         )}
-        <div className={styles.empty}>
-          <MessageSquare size={40} aria-hidden="true" />
-        </div>
+      </div>
+      <WorkspaceHeader features={features} onLogout={onLogout} />
+      <aside className={styles.side}>
+        {workspace === 'messenger' && <ChatSidebar features={features} />}
+        {workspace === 'community' && (CommunitySidebar ? <CommunitySidebar /> : <NoCommunities />)}
+        {isWide && (
+          <UserFooter
+            user={user}
+            hasSettings={!!features.dialogs.settings}
+            verification={view}
+            onResendVerificationEmail={onResendVerificationEmail}
+          />
+        )}
+        {!isWide && <NavigationBar dialogs={features.dialogs} />}
+      </aside>
+      {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
+      <main ref={pane} className={styles.pane} tabIndex={-1}>
+        {workspace === 'messenger' &&
+          (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
+        {workspace === 'community' && CommunityPane && <CommunityPane />}
       </main>
+      <InviteDialog invitation={invitation} />
+      <WindowDialogs dialogs={features.dialogs} />
     </div>
   );
 }
 
-function ChatEntries({ list, onRetry }: { list: ChatList; onRetry: () => void }) {
-  if (list.state === 'loading') {
-    return (
-      <output className={styles.centre} aria-label="Загрузка чатов">
-        <Spinner />
-      </output>
-    );
-  }
-  if (list.state === 'failed') {
-    return (
-      <div className={styles.entries}>
-        <Notice
-          title="Не удалось загрузить чаты"
-          action={
-            <Button look="icon" aria-label="Повторить" title="Повторить" onClick={onRetry}>
-              <RefreshCw size={17} aria-hidden="true" />
-            </Button>
-          }
-        >
-          {list.message}
-        </Notice>
-      </div>
-    );
-  }
-  if (list.chats.length === 0) return <p className={styles.centre}>Чатов пока нет</p>;
-  return (
-    <ul className={styles.entries}>
-      {list.chats.map((chat) => (
-        <li key={chat.id} className={styles.entry}>
-          <Avatar title={chat.title} />
-          <div className={styles.who}>
-            <strong>{chat.title}</strong>
-            <small>{chat.lastMessagePreview}</small>
-          </div>
-          <UnreadCountBadge count={chat.unreadCount ?? 0} />
-        </li>
-      ))}
-    </ul>
+/** Where there is room for one pane, the focus goes along instead of getting lost with the hidden one. */
+function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTMLElement | null>): void {
+  useEffect(
+    () =>
+      navigation.state.subscribe((state, before) => {
+        if (state.layout === 'wide' || state.compactPane === before.compactPane) return;
+        requestAnimationFrame(() => {
+          if (state.compactPane === 'chat') pane.current?.focus();
+          else document.getElementById(chatEntryId(before.selectedChatId ?? ''))?.focus();
+        });
+      }),
+    [navigation, pane],
   );
 }
 
-function Avatar({ title, online }: { title: string; online?: boolean }) {
+function MessengerPane() {
+  const chatId = useNavigationState(({ selectedChatId }) => selectedChatId);
+  const person = useNavigationState(({ directDraftUser }) => directDraftUser);
+  const { back } = useNavigation();
+  const isWide = useNavigationState(({ layout }) => layout === 'wide');
+  const target = chatId ? { chatId } : person ? { person } : null;
+  return <ChatPane target={target} onBack={isWide ? undefined : back} />;
+}
+
+function ChatSidebar({ features }: { features: WorkspaceFeatures }) {
+  const { openChat, openDialog } = useNavigation();
+  const selectedChatId = useNavigationState((state) => state.selectedChatId);
+  const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
+  const isWide = useNavigationState(({ layout }) => layout === 'wide');
   return (
-    <span className={styles.avatar} data-online={online || undefined} aria-hidden="true">
-      {[...title][0]?.toUpperCase()}
-    </span>
+    <nav className={styles.chats} aria-label="Чаты">
+      {!isWide && <SearchPanel />}
+      <ChatEntries
+        selectedChatId={selectedChatId}
+        query={query}
+        onOpen={openChat}
+        emptyAction={
+          features.dialogs['new-chat'] && (
+            <Button onClick={() => openDialog({ kind: 'new-chat', mode: 'direct' })}>
+              <Search size={17} aria-hidden="true" />
+              Найти собеседника
+            </Button>
+          )
+        }
+      />
+    </nav>
+  );
+}
+
+function SearchPanel() {
+  const { openChat, searchChats, toggleSidebarSearch } = useNavigation();
+  const open = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
+  const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
+  const isPhone = useNavigationState(({ layout }) => layout === 'phone');
+  const chats = useStore(useChats().list.state, (state) => state.chats);
+  const field = useRef<HTMLInputElement>(null);
+  useLayer(open, { modal: false, close: toggleSidebarSearch });
+  useEffect(() => {
+    if (open) field.current?.focus();
+  }, [open]);
+  return (
+    <search id={SEARCH_PANEL_ID} className={styles.search} hidden={!open}>
+      {isPhone && (
+        <WorkspaceSearchResults
+          query={query}
+          chats={chats}
+          communities={[]}
+          onSelect={({ chatId }) => chatId && openChat(chatId)}
+        />
+      )}
+      <SearchField ref={field} label="Быстрый поиск чатов" value={query} onChange={searchChats} />
+    </search>
+  );
+}
+
+function NoCommunities() {
+  return (
+    <div className={styles.chats}>
+      <EmptyState icon={<AudioLines />} title="Здесь появятся сообщества">
+        С текстовыми каналами и голосовыми комнатами
+      </EmptyState>
+    </div>
   );
 }

@@ -25,10 +25,18 @@ interface MenuContentProps {
   /** Which end of the trigger the menu lines up with. */
   align?: 'start' | 'end';
   alignOffset?: number;
+  /** Gives what gets the focus afterwards, in place of the trigger. */
+  finalFocus?: () => HTMLElement | null;
   children: ReactNode;
 }
 
-export function MenuContent({ className, align = 'start', alignOffset, children }: MenuContentProps) {
+export function MenuContent({
+  className,
+  align = 'start',
+  alignOffset,
+  finalFocus,
+  children,
+}: MenuContentProps) {
   return (
     <MenuParts.Portal>
       <MenuParts.Positioner
@@ -41,6 +49,7 @@ export function MenuContent({ className, align = 'start', alignOffset, children 
         <MenuParts.Popup
           {...{ [MODAL_GESTURE_BOUNDARY]: '' }}
           className={[styles.menu, className].filter(Boolean).join(' ')}
+          finalFocus={finalFocus}
         >
           {children}
         </MenuParts.Popup>

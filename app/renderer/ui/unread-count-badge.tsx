@@ -6,12 +6,14 @@ export function unreadBadgeText(count: number): string {
 
 interface UnreadCountBadgeProps {
   count: number;
+  /** In place of the count, with "99+" for more. */
+  text?: string;
   compact?: boolean;
   /** Of a chat that notifies of nothing. */
   muted?: boolean;
 }
 
-export function UnreadCountBadge({ count, compact = false, muted = false }: UnreadCountBadgeProps) {
+export function UnreadCountBadge({ count, text, compact = false, muted = false }: UnreadCountBadgeProps) {
   if (count <= 0) return null;
   const label = `Непрочитанных сообщений: ${count}`;
   return (
@@ -21,7 +23,7 @@ export function UnreadCountBadge({ count, compact = false, muted = false }: Unre
       title={label}
       aria-label={label}
     >
-      {unreadBadgeText(count)}
+      {text ?? unreadBadgeText(count)}
     </span>
   );
 }

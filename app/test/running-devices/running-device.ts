@@ -8,7 +8,7 @@ import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
 import type { StoreAnswer } from '../../renderer/e2ee/transport-services';
 import { type Device, type Remote, type StepWatcher, textsOf } from '../protected-chats/device';
-import { Installation, type RunningApplication } from '../support/application';
+import { Installation, type RunningApplication, workspaceMenu } from '../support/application';
 import { type Interest, type Outcome, type PageSide, pack, type TestSide, unpack } from './between';
 
 declare const protectedChats: PageSide;
@@ -92,7 +92,7 @@ export class RunningDevice implements Device {
 
   /** Waits until the application shows the account's workspace, however it got there. */
   async awaitSession(): Promise<void> {
-    await this.application.page.getByRole('button', { name: 'Выйти' }).waitFor();
+    await workspaceMenu(this.application.page).waitFor();
     await this.shareSession();
   }
 
@@ -103,7 +103,7 @@ export class RunningDevice implements Device {
     await application.ended;
     await this.#launch();
     // Signed in as before, or not any more.
-    const started = { name: /^(?:Выйти|Войти в Nadri)$/ };
+    const started = { name: /^(?:Открыть меню|Войти в) Nadri$/ };
     await this.application.page.getByRole('button', started).waitFor();
     await this.shareSession();
   }

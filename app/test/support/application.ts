@@ -218,3 +218,11 @@ export async function waitUntil<T>(
   }
   throw new Error(`Waited in vain: ${what}`);
 }
+
+/** The button that every signed-in window shows. */
+export const workspaceMenu = (page: Page) => page.getByRole('button', { name: 'Открыть меню Nadri' });
+
+export async function signOut(page: Page): Promise<void> {
+  await workspaceMenu(page).click();
+  await page.getByRole('menuitem', { name: 'Выйти' }).click();
+}

@@ -11,10 +11,6 @@ export const chatHistoryCacheLimits = {
 export const TYPING_START_RESEND_MS = 1_000;
 export const TYPING_IDLE_STOP_MS = 2_000;
 
-/** A touch held this long on a chat opens its menu, unless the finger moves farther than this. */
-export const CHAT_LONG_PRESS_MS = 520;
-export const CHAT_LONG_PRESS_MOVE_PX = 10;
-
 export const REALTIME_READY_EVENT = 'realtime:ready' satisfies RealtimeEventName;
 
 /** The first one is preselected. */

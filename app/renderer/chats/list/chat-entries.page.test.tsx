@@ -1,0 +1,81 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import type { PeopleState } from '../../people/people';
+import { PeopleContext } from '../../people/people-context';
+import { type Chats, ChatsContext } from '../chats';
+import { aChat, fakeChatList } from '../testing/fake-chat-list';
+import { ChatEntries } from './chat-entries';
+
+const chats = [
+  aChat({ id: 'anna', title: 'Анна', directUserId: 'user-anna', lastMessagePreview: 'Привет' }),
+  aChat({ id: 'club', title: 'Клуб', type: 'group', muted: true }),
+  aChat({ id: 'work', title: 'Работа', type: 'group', pinnedAt: '2026-01-01T00:00:00Z' }),
+];
+
+let list: ReturnType<typeof fakeChatList>;
+const people = createStore<PeopleState>(() => ({ onlineUserIds: new Set(), typingUsers: {} }));
+const onOpen = vi.fn();
+
+beforeEach(() => {
+  onOpen.mockClear();
+  list = fakeChatList({ chats });
+  render(
+    <ChatsContext value={{ list } as unknown as Chats}>
+      <PeopleContext value={{ state: people }}>
+        <ChatEntries selectedChatId="club" query="" onOpen={onOpen} />
+      </PeopleContext>
+    </ChatsContext>,
+  );
+});
+afterEach(cleanup);
+
+const entry = (name: RegExp) => screen.getByRole('button', { name });
+
+it('is one stop of the Tab key, with the arrow keys inside', async () => {
+  const user = userEvent.setup();
+  await user.tab();
+  expect(document.activeElement).toBe(entry(/^Клуб/));
+  await user.keyboard('{Home}{ArrowDown}{Enter}');
+  expect(onOpen).toHaveBeenCalledWith('anna');
+  await user.tab();
+  expect(document.activeElement).toBe(document.body);
+});
+
+it('shows who is typing in place of the last message', () => {
+  expect(entry(/^Анна/).textContent).toContain('Привет');
+  act(() => people.setState({ typingUsers: { anna: ['user-anna'] } }));
+  expect(entry(/^Анна/).textContent).toContain('печатает…');
+});
+
+it.each([
+  [/^Клуб/, 'Включить звук и уведомления', ['unmute', 'club']],
+  [/^Анна/, 'Закрепить', ['togglePinned', 'anna']],
+  [/^Работа/, 'Открепить', ['togglePinned', 'work']],
+  [/^Работа/, 'Зафиксировать прокрутку', ['toggleScrollPin', 'work']],
+])('the menu of %s offers "%s"', async (name, item, asked) => {
+  fireEvent.contextMenu(entry(name));
+  await userEvent.click(await screen.findByRole('menuitem', { name: item }));
+  expect(list.asked).toEqual([asked]);
+});
+
+it('deletes a chat after a question, which stays when it fails', async () => {
+  list.deleteChat = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+  fireEvent.contextMenu(entry(/^Анна/));
+  await userEvent.click(await screen.findByRole('menuitem', { name: 'Удалить' }));
+  await userEvent.click(await screen.findByRole('button', { name: 'Удалить' }));
+  await screen.findByRole('alert');
+  await userEvent.click(screen.getByRole('button', { name: 'Удалить' }));
+  await vi.waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull());
+  expect(list.deleteChat).toHaveBeenCalledTimes(2);
+});
+
+it('mutes for the chosen time', async () => {
+  fireEvent.contextMenu(entry(/^Анна/));
+  await userEvent.click(await screen.findByRole('menuitem', { name: 'Выключить уведомления' }));
+  await userEvent.click(await screen.findByRole('menuitem', { name: 'На время…' }));
+  await userEvent.click(await screen.findByRole('radio', { name: '3 дня' }));
+  await userEvent.click(screen.getByRole('button', { name: 'Готово' }));
+  expect(list.asked).toEqual([['mute', 'anna', { hours: 72 }]]);
+});

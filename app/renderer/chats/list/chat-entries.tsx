@@ -1,0 +1,135 @@
+import { MessageSquare } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { Button } from '../../ui/button';
+import { EmptyState } from '../../ui/empty-state';
+import { Notice } from '../../ui/notice';
+import { SkeletonRows } from '../../ui/skeleton';
+import { Spinner } from '../../ui/spinner';
+import { useChats } from '../chats';
+import styles from './chat-entries.module.css';
+import { ChatEntry, chatEntryId } from './chat-entry';
+import { ChatEntryMenu } from './chat-entry-menu';
+import { chatSections } from './chat-sections';
+
+interface ChatEntriesProps {
+  selectedChatId: string | null;
+  query: string;
+  onOpen: (chatId: string) => void;
+  /** For somebody who has no chats yet. */
+  emptyAction?: ReactNode;
+}
+
+const MINUTE_MS = 60_000;
+
+/** Times and mutes in the list are told to the minute. */
+function useMinute(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), MINUTE_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}
+
+/** The account's chats in their sections. */
+export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: ChatEntriesProps) {
+  const { list } = useChats();
+  const { chats, loaded, chatsLoading, chatListError, chatListMutationError } = useStore(list.state);
+  const { fixed, pinned, regular } = useMemo(() => chatSections(chats, query), [chats, query]);
+  const shown = useMemo(() => [...fixed, ...pinned, ...regular], [fixed, pinned, regular]);
+  const [focusedChatId, setFocusedChatId] = useState<string | null>(null);
+  const now = useMinute();
+  const isShown = (chatId: string | null) => shown.some(({ id }) => id === chatId);
+  const tabbableId = [focusedChatId, selectedChatId].find(isShown) ?? shown[0]?.id;
+
+  const entries = (label: string, section: typeof chats) => (
+    <ul aria-label={label} className={styles.section}>
+      {section.map((chat) => (
+        <ChatEntry
+          key={chat.id}
+          chat={chat}
+          active={chat.id === selectedChatId}
+          tabbable={chat.id === tabbableId}
+          now={now}
+          onOpen={onOpen}
+        />
+      ))}
+    </ul>
+  );
+
+  function moveFocus(event: KeyboardEvent) {
+    const at = shown.findIndex(({ id }) => chatEntryId(id) === (event.target as Element).id);
+    const steps: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: at - 1,
+      Home: 0,
+      End: shown.length - 1,
+    };
+    const next = shown[steps[event.key] ?? -1];
+    if (at < 0 || !next) return;
+    event.preventDefault();
+    document.getElementById(chatEntryId(next.id))?.focus();
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys and the focus are those of the entries inside
+    <div
+      className={styles.list}
+      onKeyDown={moveFocus}
+      onFocus={(event) => setFocusedChatId(event.target.dataset['chatId'] ?? null)}
+    >
+      {chatListError && (
+        <div className={styles.notice}>
+          <Notice tone="error" title="Не удалось загрузить чаты">
+            {chatListError}{' '}
+            <Button look="link" onClick={() => list.refresh()}>
+              Повторить
+            </Button>
+          </Notice>
+        </div>
+      )}
+      {chatListMutationError && (
+        <div className={styles.notice}>
+          <Notice tone="error" title="Не удалось изменить список чатов">
+            {chatListMutationError}
+          </Notice>
+        </div>
+      )}
+      {!loaded && chatsLoading && (
+        <div className={styles.resting}>
+          <SkeletonRows count={6} />
+        </div>
+      )}
+      {loaded && chats.length === 0 && !chatListError && (
+        <EmptyState icon={<MessageSquare />} title="Здесь появятся чаты" action={emptyAction}>
+          Найдите собеседника и начните разговор
+        </EmptyState>
+      )}
+      {chats.length > 0 && shown.length === 0 && <p className={styles.nothing}>Чаты не найдены</p>}
+      <ChatEntryMenu>
+        {fixed.length > 0 && (
+          <div className={styles.fixed}>
+            <h2 className={styles.label}>Зафиксированные</h2>
+            {entries('Зафиксированные', fixed)}
+          </div>
+        )}
+        {pinned.length + regular.length > 0 && (
+          <div className={styles.scroller}>
+            {pinned.length > 0 && <h2 className={styles.label}>Закреплённые</h2>}
+            {pinned.length > 0 && entries('Закреплённые', pinned)}
+            {fixed.length + pinned.length > 0 && regular.length > 0 && (
+              <h2 className={styles.label}>Обычные</h2>
+            )}
+            {regular.length > 0 && entries('Обычные', regular)}
+          </div>
+        )}
+      </ChatEntryMenu>
+      {chatsLoading && (
+        <span role="status" aria-label="Обновляем список чатов" className={styles.loading}>
+          <Spinner />
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+import type { Chat } from '@nadri/api-client';
+import { BellOff } from 'lucide-react';
+import { memo } from 'react';
+import { useStore } from 'zustand';
+import { usePeople } from '../../people/people-context';
+import { UnreadCountBadge } from '../../ui/unread-count-badge';
+import { ChatAvatar } from '../chat-avatar';
+import { useChats } from '../chats';
+import styles from './chat-entry.module.css';
+import { chatTitle, entryLabel, entryPreview, entryTime, notificationMuteLabel } from './entry-texts';
+
+interface ChatEntryProps {
+  chat: Chat;
+  active: boolean;
+  /** The one entry that the Tab key reaches; the arrow keys lead to the others. */
+  tabbable: boolean;
+  /** To the minute. */
+  now: number;
+  onOpen: (chatId: string) => void;
+}
+
+export function chatEntryId(chatId: string): string {
+  return `chat-entry-${chatId}`;
+}
+
+export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, onOpen }: ChatEntryProps) {
+  const localHistory = useStore(useChats().list.state, (state) => state.localHistoryStates[chat.id]);
+  const typing = useStore(usePeople().state, (state) => state.typingUsers[chat.id]?.length ?? 0);
+  const muteLabel = notificationMuteLabel(chat, now);
+  return (
+    <li className={styles.item}>
+      <button
+        type="button"
+        id={chatEntryId(chat.id)}
+        data-chat-id={chat.id}
+        className={styles.entry}
+        aria-label={entryLabel(chat, now)}
+        aria-current={active || undefined}
+        tabIndex={tabbable ? 0 : -1}
+        onClick={() => onOpen(chat.id)}
+      >
+        <ChatAvatar chat={chat} className={styles.avatar} />
+        <span className={styles.title}>
+          <b>{chatTitle(chat)}</b>
+          {muteLabel && (
+            <span title={muteLabel} aria-hidden="true">
+              <BellOff size={13} />
+            </span>
+          )}
+        </span>
+        <time className={styles.time}>{entryTime(chat.lastMessageAt, now)}</time>
+        <span className={styles.preview} data-typing={typing > 0 || undefined}>
+          {typing > 0 ? (typing > 1 ? 'печатают…' : 'печатает…') : entryPreview(chat, localHistory)}
+        </span>
+        <span className={styles.badge}>
+          <UnreadCountBadge
+            count={chat.unreadCount}
+            text={String(Math.min(chat.unreadCount, 99))}
+            muted={muteLabel !== null}
+          />
+        </span>
+      </button>
+    </li>
+  );
+});

@@ -1,0 +1,10 @@
+import { createContext, useContext } from 'react';
+import type { People } from './people';
+
+export const PeopleContext = createContext<Pick<People, 'state'> | null>(null);
+
+export function usePeople(): Pick<People, 'state'> {
+  const people = useContext(PeopleContext);
+  if (!people) throw new Error('This element belongs inside the workspace');
+  return people;
+}

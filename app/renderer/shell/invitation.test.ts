@@ -1,0 +1,64 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { Invitation } from './invitation';
+
+const TOKEN = 'abcdefghijklmnopqrst';
+const group = { kind: 'group', name: 'Клуб', description: null, avatar: null, memberCount: 3 };
+
+let moves: number;
+let invitation: Invitation;
+const communitiesApi = { get: vi.fn(), post: vi.fn() };
+const navigation = {
+  openChat: vi.fn(),
+  openChannel: vi.fn(),
+  showGroupInvitation: vi.fn(),
+  setOut() {
+    const move = ++moves;
+    return () => move === moves;
+  },
+};
+const pending = () => invitation.state.getState().pending;
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  moves = 0;
+  invitation = new Invitation({ communitiesApi, navigation });
+  communitiesApi.get.mockResolvedValue({ invite: group });
+});
+
+it('shows the group first, and opens its chat once the user has joined', async () => {
+  await invitation.open('too short');
+  expect(communitiesApi.get).not.toHaveBeenCalled();
+  await invitation.open(TOKEN);
+  expect(navigation.showGroupInvitation).toHaveBeenLastCalledWith(true);
+
+  communitiesApi.post.mockRejectedValueOnce(new Error('Invite has no uses left'));
+  await invitation.accept();
+  expect(pending()).toMatchObject({ invite: group, error: 'Лимит приглашения исчерпан', submitting: false });
+
+  communitiesApi.post.mockResolvedValue({ kind: 'group', chatId: 'club' });
+  await Promise.all([invitation.accept(), invitation.accept()]);
+  expect(communitiesApi.post).toHaveBeenCalledTimes(2);
+  expect(navigation.openChat).toHaveBeenCalledWith('club');
+  expect(pending()).toBeNull();
+});
+
+it('shows the newest invitation, whichever answer comes last', async () => {
+  let answerFirst = (_: unknown) => {};
+  communitiesApi.get.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)));
+  const first = invitation.open(TOKEN);
+  await invitation.open(`${TOKEN}2`);
+  answerFirst({ invite: { ...group, name: 'Другая' } });
+  await first;
+  expect(pending()).toMatchObject({ token: `${TOKEN}2`, invite: group });
+});
+
+it('stays where the user went while joining', async () => {
+  await invitation.open(TOKEN);
+  communitiesApi.post.mockImplementation(async () => {
+    moves++;
+    return { kind: 'group', chatId: 'club' };
+  });
+  await invitation.accept();
+  expect(navigation.openChat).not.toHaveBeenCalled();
+  expect(pending()).toBeNull();
+});

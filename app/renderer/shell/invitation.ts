@@ -1,0 +1,81 @@
+import type { CommunitiesClient, InviteDetails } from '@nadri/api-client';
+import { INVITE_TOKEN_PATTERN } from '@nadri/shared/links/public-invite';
+import { createStore } from 'zustand/vanilla';
+import type { Navigation } from './navigation';
+
+export interface PendingInvitation {
+  readonly token: string;
+  /** Null while it is being loaded, and when it could not be. */
+  readonly invite: InviteDetails | null;
+  readonly submitting: boolean;
+  readonly error: string | null;
+}
+
+type Accepted =
+  | { readonly kind: 'group'; readonly chatId: string }
+  | { readonly kind?: string; readonly communityId: string; readonly targetChannelId?: string | null };
+
+export interface InvitationServices {
+  readonly communitiesApi: Pick<CommunitiesClient, 'get' | 'post'>;
+  readonly navigation: Pick<Navigation, 'openChat' | 'openChannel' | 'showGroupInvitation' | 'setOut'>;
+}
+
+export function inviteErrorTitle(error: unknown): string {
+  const message = error instanceof Error ? error.message : '';
+  if (message.includes('expired')) return 'Приглашение истекло';
+  if (message.includes('revoked')) return 'Приглашение отозвано';
+  if (/no uses left|exhausted/.test(message)) return 'Лимит приглашения исчерпан';
+  return 'Приглашение недоступно';
+}
+
+/** The invitation that the user opened last: its details, then the step inside. */
+export class Invitation {
+  readonly state = createStore<{ readonly pending: PendingInvitation | null }>(() => ({ pending: null }));
+
+  constructor(private readonly services: InvitationServices) {}
+
+  readonly open = async (token: string): Promise<void> => {
+    if (!INVITE_TOKEN_PATTERN.test(token)) return;
+    const pending = { token, invite: null, submitting: false, error: null };
+    this.show(pending);
+    try {
+      const { invite } = await this.services.communitiesApi.get<{ invite: InviteDetails }>(
+        `/invites/${token}`,
+      );
+      if (this.isStill(pending)) this.show({ ...pending, invite });
+    } catch (error) {
+      if (this.isStill(pending)) this.show({ ...pending, error: inviteErrorTitle(error) });
+    }
+  };
+
+  readonly accept = async (): Promise<void> => {
+    const { pending } = this.state.getState();
+    if (!pending?.invite || pending.submitting) return;
+    const submitted = { ...pending, submitting: true, error: null };
+    this.show(submitted);
+    const isWanted = this.services.navigation.setOut();
+    try {
+      const accepted = await this.services.communitiesApi.post<Accepted>(`/invites/${pending.token}/accept`);
+      if (!this.isStill(submitted)) return;
+      this.close();
+      if (!isWanted()) return;
+      if ('chatId' in accepted) this.services.navigation.openChat(accepted.chatId);
+      else this.services.navigation.openChannel(accepted.communityId, accepted.targetChannelId ?? undefined);
+    } catch (error) {
+      if (this.isStill(submitted)) {
+        this.show(isWanted() ? { ...pending, error: inviteErrorTitle(error) } : null);
+      }
+    }
+  };
+
+  readonly close = (): void => this.show(null);
+
+  private isStill(pending: PendingInvitation): boolean {
+    return this.state.getState().pending === pending;
+  }
+
+  private show(pending: PendingInvitation | null): void {
+    this.state.setState({ pending });
+    this.services.navigation.showGroupInvitation(pending?.invite?.kind === 'group');
+  }
+}

@@ -1,0 +1,90 @@
+import type { ChatsClient, UsersClient } from '@nadri/api-client';
+import { USER_LINK_USERNAME_PATTERN } from '@nadri/shared/links/public-invite';
+import type { AccountPart } from '../core/account-part';
+import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { Navigation } from './navigation';
+
+export interface LinksServices {
+  readonly platform: Pick<
+    PlatformAdapter,
+    'onInviteOpen' | 'consumeInviteToken' | 'onUserLinkOpen' | 'consumeUserLink' | 'onNotificationOpenChat'
+  >;
+  readonly usersApi: Pick<UsersClient, 'getByUsername'>;
+  readonly chatsApi: Pick<ChatsClient, 'createDirectChat' | 'getChat'>;
+  readonly navigation: Pick<
+    Navigation,
+    'setOut' | 'openChat' | 'openChannel' | 'openProfile' | 'showError' | 'knowsChat'
+  >;
+  openInvite(token: string): void;
+}
+
+const UNREACHABLE = 'Не удалось открыть этот чат. Проверьте ссылку или настройки доступа.';
+
+/** Leads where a link or a notification outside of the window points to. */
+export class Links implements AccountPart {
+  constructor(private readonly services: LinksServices) {}
+
+  start(): () => void {
+    const { platform, openInvite } = this.services;
+    // The host keeps the last link of each kind until it is taken, also one that came before the sign-in.
+    const takeInvite = async () => {
+      const token = await platform.consumeInviteToken();
+      if (token) openInvite(token);
+    };
+    const takeUser = async () => {
+      const username = await platform.consumeUserLink();
+      if (username && USER_LINK_USERNAME_PATTERN.test(username)) void this.openUser(username);
+    };
+    const stops = [
+      platform.onInviteOpen(() => void takeInvite()),
+      platform.onUserLinkOpen(() => void takeUser()),
+      platform.onNotificationOpenChat((chatId) => void this.openNotifiedChat(chatId)),
+    ];
+    void takeInvite();
+    void takeUser();
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  /** Opens the chat with this user, or their profile when it is the own one. */
+  readonly openUser = async (username: string): Promise<void> => {
+    const { usersApi, chatsApi, navigation } = this.services;
+    const isWanted = navigation.setOut();
+    try {
+      const { id, isSelf, canMessage } = await usersApi.getByUsername(username);
+      if (!isWanted()) return;
+      if (isSelf) {
+        navigation.openProfile(id);
+        return;
+      }
+      const chat = canMessage ? await chatsApi.createDirectChat(id) : null;
+      if (!isWanted()) return;
+      if (chat) navigation.openChat(chat.chatId);
+      else navigation.showError(UNREACHABLE);
+    } catch {
+      if (isWanted()) navigation.showError(UNREACHABLE);
+    }
+  };
+
+  /** The chats of a community's channels are in no list, so the service has to tell where they belong. */
+  private async openNotifiedChat(chatId: string): Promise<void> {
+    const { chatsApi, navigation } = this.services;
+    if (navigation.knowsChat(chatId)) {
+      navigation.openChat(chatId);
+      return;
+    }
+    const isWanted = navigation.setOut();
+    try {
+      const { chat } = await chatsApi.getChat(chatId);
+      if (!isWanted()) return;
+      if (chat.communityChannel) {
+        navigation.openChannel(chat.communityChannel.communityId, chat.communityChannel.id);
+      } else {
+        navigation.openChat(chatId);
+      }
+    } catch {
+      if (isWanted()) navigation.showError(UNREACHABLE);
+    }
+  }
+}

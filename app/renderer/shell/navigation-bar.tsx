@@ -1,0 +1,95 @@
+import { AudioLines, Contact, MessageSquare, Search, Settings } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { unreadAriaLabel } from '../chats/list/chat-summary';
+import { UnreadCountBadge } from '../ui/unread-count-badge';
+import styles from './navigation-bar.module.css';
+import { useNavigation, useNavigationState } from './navigation-context';
+import type { WorkspaceFeatures } from './workspace-features';
+import { SEARCH_PANEL_ID } from './workspace-header';
+import { useUnreadTotal } from './workspace-switcher';
+
+/** Where the user goes in a window that is too narrow for the header's switcher and the footer. */
+export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
+  const navigation = useNavigation();
+  const isPhone = useNavigationState(({ layout }) => layout === 'phone');
+  const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
+  const searchOpen = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
+  const settingsOpen = useNavigationState(({ openDialogs }) => openDialogs.at(-1)?.kind === 'settings');
+  const unread = useUnreadTotal();
+  return (
+    <nav className={styles.bar} aria-label="Разделы приложения">
+      {isPhone && dialogs['new-chat'] && (
+        <Place
+          text="Контакты"
+          name="Открыть контакты"
+          icon={<Contact />}
+          onClick={() => navigation.openDialog({ kind: 'new-chat', mode: 'direct' })}
+        />
+      )}
+      <Place
+        text="Чаты"
+        name={unreadAriaLabel('Открыть чаты', unread)}
+        icon={<MessageSquare />}
+        current={!settingsOpen && workspace === 'messenger'}
+        onClick={() => navigation.showList('messenger')}
+      >
+        <UnreadCountBadge count={unread} compact />
+      </Place>
+      <Place
+        text="Голос"
+        name="Открыть голосовые пространства"
+        icon={<AudioLines />}
+        current={!settingsOpen && workspace === 'community'}
+        onClick={() => navigation.showList('community')}
+      />
+      {isPhone && (
+        <Place
+          text="Поиск"
+          name={searchOpen ? 'Закрыть поиск' : 'Поиск'}
+          icon={<Search />}
+          expanded={searchOpen}
+          onClick={navigation.toggleSidebarSearch}
+        />
+      )}
+      {dialogs.settings && (
+        <Place
+          text="Настройки"
+          name="Открыть настройки"
+          icon={<Settings />}
+          current={settingsOpen}
+          onClick={() => navigation.openSettings()}
+        />
+      )}
+    </nav>
+  );
+}
+
+interface PlaceProps {
+  text: string;
+  name: string;
+  icon: ReactNode;
+  current?: boolean;
+  /** Of the search panel. */
+  expanded?: boolean;
+  onClick: () => void;
+  children?: ReactNode;
+}
+
+function Place({ text, name, icon, current, expanded, onClick, children }: PlaceProps) {
+  return (
+    <button
+      type="button"
+      aria-label={name}
+      aria-current={current ? 'page' : undefined}
+      aria-expanded={expanded}
+      aria-controls={expanded === undefined ? undefined : SEARCH_PANEL_ID}
+      onClick={onClick}
+    >
+      <span className={styles.icon} aria-hidden="true">
+        {icon}
+        {children}
+      </span>
+      {text}
+    </button>
+  );
+}

@@ -1,0 +1,135 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { Conversation } from '../chats/conversation/conversation';
+import { aChat, fakeChatList } from '../chats/testing/fake-chat-list';
+import { Navigation } from './navigation';
+import type { Layout } from './screen';
+
+const anna = aChat({ id: 'anna', directUserId: 'user-anna' });
+const group = aChat({ id: 'group', type: 'group' });
+
+let layout: Layout;
+let inView: boolean;
+let visible: string | null;
+let list: ReturnType<typeof fakeChatList>;
+let navigation: Navigation;
+let tellScreen: () => void;
+const jumpTo = vi.fn(async () => true);
+
+beforeEach(() => {
+  layout = 'wide';
+  inView = true;
+  list = fakeChatList();
+  jumpTo.mockClear();
+  visible = null;
+  navigation = new Navigation({
+    chats: {
+      list,
+      conversation: () => ({ jumpTo }) as unknown as Conversation,
+      setVisibleChat: (chatId) => {
+        visible = chatId;
+      },
+    },
+    screen: {
+      layout: () => layout,
+      isInView: () => inView,
+      subscribe(listener) {
+        tellScreen = listener;
+        return () => {};
+      },
+    },
+  });
+  navigation.start();
+});
+
+const state = () => navigation.state.getState();
+const setChats = (...chats: (typeof anna)[]) => list.state.setState({ chats });
+
+it('opens the first chat by itself, but not on a phone', () => {
+  setChats(anna, group);
+  expect(state().selectedChatId).toBe('anna');
+
+  layout = 'phone';
+  navigation.showList('messenger');
+  tellScreen();
+  navigation.showList('messenger');
+  expect(state().selectedChatId).toBeNull();
+});
+
+it('does not take the list away from whoever reads it in a narrow window', () => {
+  layout = 'tablet';
+  tellScreen();
+  setChats(anna);
+  expect(state()).toMatchObject({ selectedChatId: 'anna', compactPane: 'list' });
+  expect(visible).toBeNull();
+  navigation.openChat('anna');
+  expect(visible).toBe('anna');
+});
+
+it.each([
+  [
+    'the window is behind another one or under a dialog',
+    () => {
+      inView = false;
+      tellScreen();
+    },
+  ],
+  ['another workspace is shown', () => navigation.showWorkspace('community')],
+  ['an invitation lies in its place', () => navigation.showGroupInvitation(true)],
+  ['the account has been left', () => navigation.start()()],
+])('the open chat is not being read while %s', (_, happen) => {
+  setChats(anna);
+  expect(visible).toBe('anna');
+  happen();
+  expect(state().selectedChatId).toBe('anna');
+  expect(visible).toBeNull();
+});
+
+it('finds its chat again after a visit to the community workspace', () => {
+  setChats(anna, group);
+  navigation.openChat('group');
+  navigation.openChannel('community', 'channel');
+  navigation.showWorkspace('messenger');
+  expect(visible).toBe('group');
+});
+
+it('leaves a chat that is gone, and only then', () => {
+  setChats(anna, group);
+  navigation.openChat('new');
+  expect(list.asked).toEqual([['refresh']]);
+  setChats(group, anna);
+  expect(state().selectedChatId).toBe('new');
+  setChats(group, anna, aChat({ id: 'new' }));
+  setChats(group, anna);
+  expect(state()).toMatchObject({ selectedChatId: 'group', compactPane: 'list' });
+});
+
+it('leads to a message', () => {
+  setChats(anna, group);
+  navigation.openChat('group', 'message');
+  expect(jumpTo).toHaveBeenCalledWith('message');
+});
+
+it('opens a person as the protected chat with them, as soon as there is one', () => {
+  const person = { userId: 'user-anna', displayName: 'Анна' };
+  list.state.setState({ chatCryptoModes: { anna: 'legacy_plain' } });
+  setChats(anna, group);
+  navigation.openPerson(person);
+  expect(state()).toMatchObject({ selectedChatId: null, directDraftUser: person });
+
+  setChats(anna, group, aChat({ id: 'protected', directUserId: 'user-anna' }));
+  expect(state()).toMatchObject({ selectedChatId: 'protected', directDraftUser: null });
+  navigation.openChat('group');
+  navigation.openPerson(person);
+  expect(state()).toMatchObject({ selectedChatId: 'protected', directDraftUser: null });
+});
+
+it('closes dialogs one at a time, and all of them for a chat', () => {
+  setChats(anna);
+  navigation.openDialog({ kind: 'new-chat', mode: 'direct' });
+  navigation.openProfile('user');
+  navigation.closeDialog('profile');
+  expect(state().openDialogs).toEqual([{ kind: 'new-chat', mode: 'direct' }]);
+  navigation.openSettings();
+  navigation.openChat('anna');
+  expect(state().openDialogs).toEqual([]);
+});

@@ -1,0 +1,232 @@
+import { createStore } from 'zustand/vanilla';
+import type { Chats } from '../chats/chats';
+import type { ChatListState } from '../chats/list/chat-list';
+import type { AccountPart } from '../core/account-part';
+import type { PersonReference, SettingsSectionId } from '../core/page-actions';
+import { closeTopLayer } from '../ui/layers';
+import type { Layout, Screen } from './screen';
+
+export type WorkspaceName = 'messenger' | 'community';
+
+export type WindowDialog =
+  | { readonly kind: 'settings'; readonly section?: SettingsSectionId | undefined }
+  | { readonly kind: 'profile'; readonly userId: string; readonly voiceChannelName?: string | undefined }
+  | { readonly kind: 'new-chat'; readonly mode: 'direct' | 'group' }
+  | { readonly kind: 'meeting' };
+
+export interface NavigationState {
+  readonly layout: Layout;
+  readonly activeWorkspace: WorkspaceName;
+  /** Which of the two a window shows that has no room for both. */
+  readonly compactPane: 'list' | 'chat';
+  /** The messenger's chat; it stays while the user is in the community workspace. */
+  readonly selectedChatId: string | null;
+  /** In place of a chat: somebody there is no chat with yet. */
+  readonly directDraftUser: PersonReference | null;
+  /** The channel that the community workspace was last asked to open. */
+  readonly requestedChannel: { readonly communityId: string; readonly channelId: string | null } | null;
+  /** An invitation into a group lies in the chat's place. */
+  readonly groupInvitationShown: boolean;
+  /** The last one lies on top. */
+  readonly openDialogs: readonly WindowDialog[];
+  readonly sidebarSearchOpen: boolean;
+  readonly chatSearchQuery: string;
+  /** Why a link or notification led nowhere. */
+  readonly navigationError: string | null;
+}
+
+export interface NavigationServices {
+  readonly chats: Pick<Chats, 'list' | 'conversation'> & {
+    /** Whose messages the user sees this moment, so that they count as read. */
+    setVisibleChat(chatId: string | null): void;
+  };
+  readonly screen: Screen;
+}
+
+/** Where the window is: its workspace, the open chat or person, and the dialogs over them. */
+export class Navigation implements AccountPart {
+  readonly state = createStore<NavigationState>(() => ({
+    layout: 'wide',
+    activeWorkspace: 'messenger',
+    compactPane: 'list',
+    selectedChatId: null,
+    directDraftUser: null,
+    requestedChannel: null,
+    groupInvitationShown: false,
+    openDialogs: [],
+    sidebarSearchOpen: false,
+    chatSearchQuery: '',
+    navigationError: null,
+  }));
+  private moves = 0;
+
+  constructor(private readonly services: NavigationServices) {}
+
+  start(): () => void {
+    const { chats, screen } = this.services;
+    const followScreen = () => this.change({ layout: screen.layout() });
+    const stops = [
+      screen.subscribe(followScreen),
+      chats.list.state.subscribe((list, before) => this.followList(list, before)),
+    ];
+    followScreen();
+    return () => {
+      for (const stop of stops) stop();
+      chats.setVisibleChat(null);
+    };
+  }
+
+  /** For what takes a while to find: the returned function tells whether the user still waits for it. */
+  setOut(): () => boolean {
+    const move = ++this.moves;
+    return () => move === this.moves;
+  }
+
+  private move(change: Partial<NavigationState>): void {
+    this.moves += 1;
+    this.change({ navigationError: null, groupInvitationShown: false, ...change });
+  }
+
+  private change(change: Partial<NavigationState>): void {
+    const state = { ...this.state.getState(), ...change };
+    const selectedChatId = state.selectedChatId ?? this.firstChatFor(state);
+    this.state.setState({ ...change, selectedChatId });
+    this.services.chats.setVisibleChat(this.visibleIn({ ...state, selectedChatId }));
+  }
+
+  /** Opens by itself, but not over the list that somebody reads in a narrow window. */
+  private firstChatFor({ layout, activeWorkspace, directDraftUser }: NavigationState): string | null {
+    const { chats } = this.services.chats.list.state.getState();
+    if (directDraftUser || layout === 'phone' || activeWorkspace !== 'messenger') return null;
+    return chats[0]?.id ?? null;
+  }
+
+  private visibleIn(state: NavigationState): string | null {
+    const isOnScreen =
+      state.activeWorkspace === 'messenger' &&
+      !state.groupInvitationShown &&
+      (state.layout === 'wide' || state.compactPane === 'chat');
+    return isOnScreen && this.services.screen.isInView() ? state.selectedChatId : null;
+  }
+
+  private followList(list: ChatListState, before: ChatListState): void {
+    if (list.chats === before.chats) return;
+    const { selectedChatId, directDraftUser } = this.state.getState();
+    const has = ({ chats }: ChatListState) => chats.some(({ id }) => id === selectedChatId);
+    if (selectedChatId && has(before) && !has(list)) {
+      this.change({ selectedChatId: null, compactPane: 'list' });
+      return;
+    }
+    const chatId = directDraftUser && this.chatWith(directDraftUser.userId);
+    this.change(chatId ? { selectedChatId: chatId, directDraftUser: null } : {});
+  }
+
+  /** A plain chat doesn't count: what is written to a person begins a protected one. */
+  private chatWith(userId: string): string | undefined {
+    const { chats, chatCryptoModes } = this.services.chats.list.state.getState();
+    return chats.find(
+      (chat) =>
+        chat.type === 'direct' &&
+        chat.directUserId === userId &&
+        (chatCryptoModes[chat.id] ?? chat.cryptoMode) !== 'legacy_plain',
+    )?.id;
+  }
+
+  knowsChat(chatId: string): boolean {
+    return this.services.chats.list.state.getState().chats.some(({ id }) => id === chatId);
+  }
+
+  // What any part of the page may ask
+
+  readonly openChat = (chatId: string, messageId?: string): void => {
+    const { chats } = this.services;
+    this.move({
+      activeWorkspace: 'messenger',
+      compactPane: 'chat',
+      selectedChatId: chatId,
+      directDraftUser: null,
+      sidebarSearchOpen: false,
+      openDialogs: [],
+    });
+    if (!this.knowsChat(chatId)) void chats.list.refresh();
+    if (messageId) void chats.conversation(chatId).jumpTo(messageId);
+  };
+
+  readonly openPerson = (person: PersonReference): void => {
+    const chatId = this.chatWith(person.userId);
+    if (chatId) {
+      this.openChat(chatId);
+      return;
+    }
+    this.move({
+      activeWorkspace: 'messenger',
+      compactPane: 'chat',
+      selectedChatId: null,
+      directDraftUser: person,
+      sidebarSearchOpen: false,
+      openDialogs: [],
+    });
+  };
+
+  readonly openChannel = (communityId: string, channelId?: string): void => {
+    this.move({
+      activeWorkspace: 'community',
+      compactPane: 'chat',
+      requestedChannel: { communityId, channelId: channelId ?? null },
+      openDialogs: [],
+    });
+  };
+
+  readonly openProfile = (userId: string, voiceChannelName?: string): void =>
+    this.openDialog({ kind: 'profile', userId, voiceChannelName });
+
+  readonly openSettings = (section?: SettingsSectionId): void =>
+    this.openDialog({ kind: 'settings', section });
+
+  // What the frame's own controls do
+
+  openDialog(dialog: WindowDialog): void {
+    const { openDialogs } = this.state.getState();
+    this.change({ openDialogs: [...openDialogs.filter(({ kind }) => kind !== dialog.kind), dialog] });
+  }
+
+  readonly closeDialog = (kind: WindowDialog['kind']): void => {
+    this.change({ openDialogs: this.state.getState().openDialogs.filter((dialog) => dialog.kind !== kind) });
+  };
+
+  showWorkspace(activeWorkspace: WorkspaceName): void {
+    this.move({ activeWorkspace });
+  }
+
+  /** The navigation bar: on a phone a chat is closed by leaving it. */
+  showList(activeWorkspace: WorkspaceName): void {
+    const isPhone = this.state.getState().layout === 'phone';
+    this.move({
+      activeWorkspace,
+      compactPane: 'list',
+      sidebarSearchOpen: false,
+      chatSearchQuery: '',
+      openDialogs: [],
+      ...(isPhone && { selectedChatId: null, directDraftUser: null }),
+    });
+  }
+
+  /** Closes what lies on top, else leaves the chat for the list. */
+  readonly back = (): void => {
+    if (!closeTopLayer()) this.showList(this.state.getState().activeWorkspace);
+  };
+
+  readonly toggleSidebarSearch = (): void => {
+    this.change({ sidebarSearchOpen: !this.state.getState().sidebarSearchOpen, chatSearchQuery: '' });
+  };
+
+  readonly searchChats = (chatSearchQuery: string): void => this.change({ chatSearchQuery });
+
+  showGroupInvitation(groupInvitationShown: boolean): void {
+    if (groupInvitationShown)
+      this.move({ groupInvitationShown, activeWorkspace: 'messenger', openDialogs: [] });
+    else if (this.state.getState().groupInvitationShown) this.change({ groupInvitationShown });
+  }
+
+  readonly showError = (navigationError: string | null): void => this.change({ navigationError });
+}

@@ -1,0 +1,100 @@
+import { Info, LogOut, Menu as MenuIcon, Search, Settings, User, X } from 'lucide-react';
+import { Button } from '../ui/button';
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../ui/menu';
+import { SearchField } from '../ui/search-field';
+import { Tooltip } from '../ui/tooltip';
+import { useNavigation, useNavigationState } from './navigation-context';
+import type { WorkspaceFeatures } from './workspace-features';
+import styles from './workspace-header.module.css';
+import { WorkspaceSwitcher } from './workspace-switcher';
+
+export const SEARCH_PANEL_ID = 'sidebar-chat-search';
+
+interface WorkspaceHeaderProps {
+  features: WorkspaceFeatures;
+  onLogout: () => void;
+}
+
+export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
+  const { openDialog, openSettings, searchChats } = useNavigation();
+  const layout = useNavigationState((state) => state.layout);
+  const isMessenger = useNavigationState(({ activeWorkspace }) => activeWorkspace === 'messenger');
+  const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
+  const { CreateMenu } = features;
+  const hasSettings = !!features.dialogs.settings;
+  const createMenu = isMessenger && CreateMenu && (
+    <CreateMenu
+      onCreate={(mode) => openDialog({ kind: 'new-chat', mode })}
+      onMeeting={() => openDialog({ kind: 'meeting' })}
+    />
+  );
+
+  return (
+    <header className={styles.header} data-layout={layout}>
+      <div className={styles.row}>
+        {/* On a phone the settings hold what the menu offers. */}
+        {(layout !== 'phone' || !hasSettings) && (
+          <Menu>
+            <MenuTrigger
+              render={<Button look="icon" aria-label="Открыть меню Nadri" className={styles.menu} />}
+            >
+              <MenuIcon size={19} aria-hidden="true" />
+            </MenuTrigger>
+            <MenuContent>
+              {hasSettings && (
+                <>
+                  <MenuItem icon={<User />} onClick={() => openSettings('profile')}>
+                    Профиль
+                  </MenuItem>
+                  <MenuItem icon={<Settings />} onClick={() => openSettings()}>
+                    Настройки
+                  </MenuItem>
+                  <MenuItem icon={<Info />} onClick={() => openSettings('about')}>
+                    О приложении
+                  </MenuItem>
+                  <MenuSeparator />
+                </>
+              )}
+              <MenuItem danger icon={<LogOut />} onClick={onLogout}>
+                Выйти
+              </MenuItem>
+            </MenuContent>
+          </Menu>
+        )}
+        {layout === 'phone' ? (
+          <h1 className={styles.title}>{isMessenger ? 'Чаты' : 'Голос'}</h1>
+        ) : (
+          <WorkspaceSwitcher />
+        )}
+        {layout === 'tablet' && isMessenger && <SearchToggle />}
+        {layout !== 'wide' && createMenu}
+      </div>
+      {layout === 'wide' && isMessenger && (
+        <div className={styles.row} data-search="">
+          <SearchField label="Быстрый поиск чатов" value={query} onChange={searchChats} />
+          {createMenu}
+        </div>
+      )}
+    </header>
+  );
+}
+
+function SearchToggle() {
+  const { toggleSidebarSearch } = useNavigation();
+  const open = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
+  const name = open ? 'Скрыть поиск чатов' : 'Показать поиск чатов';
+  const Icon = open ? X : Search;
+  return (
+    <Tooltip text={name}>
+      <Button
+        look="icon"
+        aria-label={name}
+        aria-expanded={open}
+        aria-controls={SEARCH_PANEL_ID}
+        onClick={toggleSidebarSearch}
+      >
+        <Icon size={19} aria-hidden="true" />
+      </Button>
+    </Tooltip>
+  );
+}

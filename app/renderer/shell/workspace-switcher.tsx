@@ -1,0 +1,38 @@
+import { AudioLines, MessageSquare } from 'lucide-react';
+import { useStore } from 'zustand';
+import { useChats } from '../chats/chats';
+import { totalUnreadCount, unreadAriaLabel } from '../chats/list/chat-summary';
+import { ToggleGroup, ToggleGroupItem } from '../ui/toggle-group';
+import { UnreadCountBadge } from '../ui/unread-count-badge';
+import type { WorkspaceName } from './navigation';
+import { useNavigation, useNavigationState } from './navigation-context';
+import styles from './workspace-header.module.css';
+
+export function useUnreadTotal(): number {
+  return useStore(useChats().list.state, ({ chats }) => totalUnreadCount(chats));
+}
+
+export function WorkspaceSwitcher() {
+  const navigation = useNavigation();
+  const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
+  const unread = useUnreadTotal();
+  return (
+    <ToggleGroup<WorkspaceName>
+      aria-label="Рабочий контур"
+      spacing={0}
+      className={styles.switcher}
+      value={[workspace]}
+      onValueChange={([chosen]) => chosen && navigation.showWorkspace(chosen)}
+    >
+      <ToggleGroupItem value="messenger" aria-label={unreadAriaLabel('Открыть чаты', unread)}>
+        <MessageSquare aria-hidden="true" />
+        <span>Чаты</span>
+        <UnreadCountBadge count={unread} />
+      </ToggleGroupItem>
+      <ToggleGroupItem value="community" aria-label="Открыть голосовые пространства">
+        <AudioLines aria-hidden="true" />
+        <span>Голос</span>
+      </ToggleGroupItem>
+    </ToggleGroup>
+  );
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import {
+  DEMONSTRATION_PASSWORD,
+  emailOf,
+  type People,
+  signUp,
+} from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { Installation, waitUntil, workspaceMenu } from './support/application';
+
+let installation: Installation;
+let dataFolder: string;
+let service: LocalService;
+let people: People<'anna' | 'boris'>;
+
+beforeEach(async () => {
+  installation = new Installation();
+  dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+  service = await startLocalService({ dataFolder, port: 0 });
+  people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
+  await people.anna('POST', `/contacts/${people.ids.boris}`);
+  await people.boris('POST', `/contacts/${people.ids.anna}`);
+});
+afterEach(async () => {
+  await installation.remove();
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+async function foundGroup(title: string): Promise<string> {
+  const participantIds = [people.ids.anna];
+  const group = await people.boris('POST', '/chats/group', {
+    title,
+    participantIds,
+    cryptoMode: 'legacy_plain',
+  });
+  return group.chatId;
+}
+
+const write = (chatId: string, text: string) =>
+  people.boris('POST', `/chats/${chatId}/messages`, { text, clientMessageId: randomUUID() });
+
+async function signIn(page: Page): Promise<void> {
+  await page.getByLabel('Электронная почта').fill(emailOf('anna'));
+  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor();
+}
+
+const openChat = (page: Page, title: string) => page.getByRole('heading', { name: title }).waitFor();
+
+it('follows a link from before the sign-in, then a notification, and leaves a chat that is gone', async () => {
+  const work = await foundGroup('Работа');
+  const application = await installation.start({
+    args: ['nadri://user/boris'],
+    environment: { NADRI_API_ORIGIN: service.origin },
+  });
+  const { page } = application;
+  await signIn(page);
+  await openChat(page, 'Борис Громов');
+
+  await write(work, 'Сборка готова');
+  await page.getByRole('button', { name: 'Работа, непрочитанных сообщений: 1' }).waitFor();
+  const index = await waitUntil('the message is notified', async () => {
+    const { notifications } = await application.report();
+    const at = notifications.findIndex(({ body }) => body.includes('Сборка готова'));
+    return at >= 0 && { at };
+  });
+  application.play({ clickNotification: index.at });
+  await openChat(page, 'Работа');
+
+  await people.boris('DELETE', `/chats/${work}`);
+  await openChat(page, 'Борис Громов');
+  expect(await page.getByRole('button', { name: /^Работа/ }).count()).toBe(0);
+});
+
+it('shows the list or the chat where there is no room for both, and takes the focus along', async () => {
+  await foundGroup('Работа');
+  const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  await page.setViewportSize({ width: 390, height: 844 });
+  await signIn(page);
+  const entry = page.getByRole('button', { name: /^Работа/ });
+  await entry.press('Enter');
+  await openChat(page, 'Работа');
+  expect(await entry.isVisible()).toBe(false);
+  await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
+  await waitUntil('the entry has the focus', () => entry.evaluate((element) => element.matches(':focus')));
+});
