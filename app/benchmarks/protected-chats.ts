@@ -2,7 +2,7 @@
 // to the core they cost.
 //   NODE_ENV=test npx tsx app/benchmarks/protected-chats.ts [MESSAGES]
 import { CoreNursery } from '../src/e2ee/core-nursery';
-import type { Installation } from '../test/protected-chats/installation';
+import { post } from '../test/protected-chats/post-message';
 import { World } from '../test/protected-chats/world';
 
 const DELIVERIES = 20;
@@ -33,38 +33,6 @@ function takeCoreRequests(messages: number): string {
   const counts = [...coreRequests].map(([op, count]) => `${op} ${(count / messages).toFixed(2)}`);
   coreRequests.clear();
   return `core requests for each message: ${counts.join(', ')}`;
-}
-
-/** Without the checks before each send, which the time of a delivery shows already. */
-async function post(device: Installation, chatId: string, text: string): Promise<void> {
-  const { transport, userId } = device;
-  const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
-  const content = { contentVersion: 1, kind: 'message', textSource: text, contentFormat: 'plain' };
-  const payload = { ...content, chatId, senderUserId: userId, messageId, clientEventId };
-  const { sequence, epoch } = await device.run('get_checkpoint', { chatId });
-  const position = { expectedSequence: sequence, expectedEpoch: epoch };
-  const { pending } = await device.run('prepare_send', {
-    chatId,
-    payload,
-    messageId,
-    clientEventId,
-    ...position,
-  });
-  const event = {
-    kind: 'application',
-    bytes: pending.bytes,
-    clientEventId,
-    ...position,
-    deferredEnvelopes: [],
-    attachmentObjectIds: [],
-    applicationKind: 'message',
-    messageId,
-    targetMessageId: null,
-    targetSequence: null,
-    moderation: false,
-  };
-  const accepted = await transport.request('POST', `/crypto/chats/${chatId}/events`, event, true);
-  await device.run('ack_send', { chatId, clientEventId, ...accepted });
 }
 
 const world = await World.start({ withCoreProgram: true });

@@ -40,7 +40,11 @@ export class MessageNotifier {
   }
 
   private show(notification: DesktopNotificationPayload): void {
-    this.services.playSound();
+    try {
+      this.services.playSound();
+    } catch (error) {
+      console.warn('[notifications] the sound could not be played', error);
+    }
     this.services.show(notification).catch((error) => {
       console.warn('[notifications] a notification could not be shown', error);
     });

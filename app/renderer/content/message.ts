@@ -63,3 +63,13 @@ export function messageKey(message: Pick<Message, 'id' | 'clientMessageId' | 'ou
 export function showsSenderAvatar(chatType: 'direct' | 'group', isOwn: boolean): boolean {
   return !isOwn && chatType !== 'direct';
 }
+
+/** Compares the fields, some of which are small records. */
+export function isSameMessage(first: Message, second: Message): boolean {
+  const names = new Set([...Object.keys(first), ...Object.keys(second)]) as Set<keyof Message>;
+  return [...names].every(
+    (name) =>
+      first[name] === second[name] ||
+      (typeof first[name] === 'object' && JSON.stringify(first[name]) === JSON.stringify(second[name])),
+  );
+}

@@ -1,12 +1,13 @@
 import type { PinnedMessage, Reaction, ReplyQuote } from '@nadri/api-client';
 import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
-import type { Message } from './message';
+import { isSameMessage, type Message } from './message';
 import { readForward, readMentions, readReplyQuote } from './peer-records';
 import { type MessageAttachment, registerEncryptedAttachment } from './register-encrypted-attachment';
 
 type ReadableMessage = HistoryMessage & { senderUserId: string };
 
+const MAX_RECENT = 200;
 const NAMELESS = 'Пользователь';
 
 export interface ProtectedMessagesContext {
@@ -27,6 +28,8 @@ interface MadeMessage {
 export class ProtectedMessages {
   private readonly made = new WeakMap<ReadableMessage, MadeMessage>();
   private lastReadAt = '';
+  /** The few that were read before the rest of a long history, whose rows then come anew. */
+  private recent = new Map<string, Message>();
 
   constructor(private readonly context: ProtectedMessagesContext) {}
 
@@ -41,14 +44,18 @@ export class ProtectedMessages {
 
   read(history: readonly ReadableMessage[]): Message[] {
     const byId = new Map(history.map((row) => [row.messageId, row]));
-    return history.map((row) => {
+    const messages = history.map((row) => {
       const quoted = row.reply ? byId.get(row.reply.messageId) : undefined;
       const known = this.made.get(row);
       if (known?.quoted === quoted && known?.message.status === this.statusOf(row)) return known.message;
-      const message = this.make(row, quoted);
+      const made = this.make(row, quoted);
+      const shown = this.recent.get(row.messageId);
+      const message = shown && isSameMessage(shown, made) ? shown : made;
       this.made.set(row, { quoted, message });
       return message;
     });
+    this.recent = new Map(messages.slice(-MAX_RECENT).map((message) => [message.id, message]));
+    return messages;
   }
 
   private make(row: ReadableMessage, quoted: ReadableMessage | undefined): Message {

@@ -58,6 +58,12 @@ export abstract class HistoryTransport extends AttachmentTransport {
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
+  /** The newest messages alone, which are there long before the whole of a long history. */
+  async recentHistory(chatId: string, last: number): Promise<ChatHistory> {
+    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', { chatId, last });
+    return readable(chatId, messages, ({ senderUserId }) => senderUserId);
+  }
+
   async #readChanges(chatId: string, known: KnownHistory): Promise<ChatHistory> {
     const since = known.revision;
     const answer = await this.core<HistoryChanges>('get_history', { chatId, since });

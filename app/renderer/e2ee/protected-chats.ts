@@ -11,6 +11,7 @@ const OPERATIONS = [
   'history',
   'incrementalHistory',
   'localHistory',
+  'recentHistory',
   'localPreviews',
   'latestMessage',
   'localContent',

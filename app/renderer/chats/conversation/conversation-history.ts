@@ -16,6 +16,8 @@ import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-p
 import { mergeCalls, PendingChanges } from './shown-messages';
 
 const PAGE_SIZE = 50;
+/** More than a window shows. */
+const RECENT_MESSAGES = 100;
 const HIGHLIGHT_MS = 1_800;
 
 export const PREPARING_TEXT =
@@ -55,6 +57,7 @@ export interface ConversationServices {
     | 'history'
     | 'incrementalHistory'
     | 'localHistory'
+    | 'recentHistory'
     | 'action'
     | 'forward'
     | 'send'
@@ -270,7 +273,7 @@ export abstract class ConversationHistory {
     }
     const endLoad = unsent.beginHistoryLoad(chatId);
     const isFirst = !this.state.getState().loaded;
-    if (isFirst) await this.readLocal().catch(() => {});
+    if (isFirst) await this.readRecent().catch(() => {});
     // A first message that still waits must not keep the others from being read.
     let failure: unknown;
     if (isFirst && isOnline()) {
@@ -289,6 +292,15 @@ export abstract class ConversationHistory {
     return true;
   }
 
+  /** What the user wants to see first is on this device already. */
+  private async readRecent(): Promise<void> {
+    const recent = await this.services.protectedChats.recentHistory(this.chatId, RECENT_MESSAGES);
+    if (recent.length === 0) return;
+    this.showProtected(recent);
+    this.state.setState({ loaded: true, messagesLoading: false });
+    await this.readLocal();
+  }
+
   /** Shows what this device has, without asking the service. */
   protected async readLocal(): Promise<void> {
     const history = await this.services.protectedChats.localHistory(this.chatId, this.known);
@@ -297,7 +309,18 @@ export abstract class ConversationHistory {
     this.state.setState({ loaded: true, messagesLoading: false });
   }
 
+  private isShownAlready(history: ChatHistory): boolean {
+    const { rows } = this;
+    return (
+      this.state.getState().localHistoryState !== null &&
+      history.pendingMaterial === rows.pendingMaterial &&
+      history.length === rows.length &&
+      history.every((row, index) => row === rows[index])
+    );
+  }
+
   private showProtected(history: ChatHistory): void {
+    if (this.isShownAlready(history)) return;
     this.rows = history;
     const messages = this.protectedMessages.read(history);
     const isSame =
@@ -467,7 +490,9 @@ export abstract class ConversationHistory {
   readByOther(lastReadAt: string): void {
     if (!this.isPlain) {
       this.protectedMessages.readByOther(lastReadAt);
-      this.showProtected(this.rows);
+      const { rows } = this;
+      this.rows = [];
+      if (rows.length > 0) this.showProtected(rows);
       return;
     }
     const time = Date.parse(lastReadAt);

@@ -139,6 +139,25 @@ test('rows of a protected history that did not change stay the same objects, and
   expect(conversation.state.getState().messages).toBe(after);
 });
 
+test('the newest messages of a long history are shown first, and stay the same with the rest', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = minutes(1, 400).map((minute) => row(minute));
+  const conversation = await service.open('chat');
+  const lists: number[] = [];
+  let first: unknown;
+  conversation.state.subscribe(({ messages }, before) => {
+    if (messages === before.messages) return;
+    lists.push(messages.length);
+    first ??= messages.at(-1);
+  });
+  const whole = structuredClone(service.history);
+  service.protectedChats.localHistory.mockResolvedValue(whole);
+  service.protectedChats.history.mockResolvedValue(whole);
+  await conversation.load();
+  expect(lists).toEqual([100, 400]);
+  expect(conversation.state.getState().messages.at(-1)).toBe(first);
+});
+
 test('a protected history on this device is there before the service answers', async () => {
   const service = new PlayedService(listed('chat', 'e2ee_required'));
   service.history = [row(1)];

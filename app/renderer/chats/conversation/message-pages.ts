@@ -1,4 +1,4 @@
-import type { Message } from '../../content/message';
+import { isSameMessage, type Message } from '../../content/message';
 import type { HistoryGap } from './conversation';
 
 export interface LoadedMessages {
@@ -13,16 +13,6 @@ const byTime = (first: Message, second: Message): number => {
 
 const keysOf = ({ id, serverId, clientMessageId }: Message) =>
   [id, serverId, clientMessageId].filter((key) => key !== undefined);
-
-/** Compares the fields, some of which are small records. */
-export function isSameMessage(first: Message, second: Message): boolean {
-  const names = new Set([...Object.keys(first), ...Object.keys(second)]) as Set<keyof Message>;
-  return [...names].every(
-    (name) =>
-      first[name] === second[name] ||
-      (typeof first[name] === 'object' && JSON.stringify(first[name]) === JSON.stringify(second[name])),
-  );
-}
 
 /**
  * Both lists in one, by time. A message that both have takes the fields of `added`; it stays the same object when that

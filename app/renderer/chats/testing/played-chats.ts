@@ -105,6 +105,7 @@ export class PlayedService {
     localPreviews: vi.fn(async () => ({})),
     resumeEnrollment: vi.fn(async () => {}),
     localHistory: vi.fn(async () => this.history),
+    recentHistory: vi.fn(async (_chatId: string, last: number) => this.history.slice(-last)),
     history: vi.fn(() => this.answer(this.history)),
     incrementalHistory: vi.fn(() => this.answer(this.history)),
     action: vi.fn(async () => {}),

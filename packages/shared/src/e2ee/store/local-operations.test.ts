@@ -88,6 +88,8 @@ test('a reader gets what has changed since it last read, or everything when that
   ]);
   expect((await store.run('get_history', { chatId, since: first.revision })).changed).toHaveLength(4);
 
+  expect(await store.run('get_history', { chatId, last: 2 })).toEqual({ messages: [rows[2], row('d')] });
+
   setRows([rows[0]!]);
   const shorter = await store.run('get_history', { chatId, since: second.revision });
   expect(shorter).toMatchObject({ length: 1, changed: [] });

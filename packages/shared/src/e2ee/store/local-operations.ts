@@ -51,15 +51,19 @@ export const localOperations = {
     };
   },
 
-  /** With `since`, a revision answered before or null, only the rows that have changed are given. */
+  /**
+   * With `since`, a revision answered before or null, only the rows that have changed are given; with `last` only so
+   * many of the newest.
+   */
   get_history({ userId, record, input }) {
-    const { previewChatIds, messageId, since } = input;
+    const { previewChatIds, messageId, since, last } = input;
     if (previewChatIds !== undefined) {
       return { result: { previews: localHistoryPreviews(record.historyByChat, previewChatIds) } };
     }
     const chatId = String(input.chatId);
     const rows = ownEntry(record.historyByChat, chatId) ?? NO_ROWS;
     if (since !== undefined) return { result: { ...historyChanges(userId, chatId, rows, since) } };
+    if (typeof last === 'number' && last > 0) return { result: { messages: rows.slice(-last) } };
     const messages = typeof messageId === 'string' ? rows.filter((row) => row.messageId === messageId) : rows;
     return { result: { messages } };
   },

@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ChatWindow, playPage } from './chat-window';
+import { World } from './world';
+
+let world: World;
+let anna: ChatWindow;
+let boris: ChatWindow;
+
+beforeAll(async () => {
+  playPage();
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  world = await World.start();
+  const [first, second] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  anna = new ChatWindow(first, 'Анна');
+  boris = new ChatWindow(second, 'Борис');
+});
+afterAll(async () => {
+  anna.close();
+  boris.close();
+  await world.close();
+});
+
+const badge = (window: ChatWindow, chatId: string) => window.chats.list.find(chatId)?.unreadCount;
+
+test('two people write to each other in a protected chat, with badges, previews and read marks', async () => {
+  const person = { userId: boris.device.userId, displayName: 'Борис' };
+  const composer = anna.chats.composer({ person });
+  composer.change({ text: 'привет' });
+  await composer.submit();
+
+  await expect.poll(() => boris.chats.list.state.getState().chats).toHaveLength(1);
+  const chatId = boris.chats.list.state.getState().chats[0]!.id;
+  await expect.poll(() => boris.chats.list.find(chatId)?.lastMessagePreview).toBe('привет');
+  await expect.poll(() => badge(boris, chatId)).toBe(1);
+
+  const conversation = boris.open(chatId);
+  await expect.poll(() => boris.texts(chatId)).toEqual(['привет']);
+  await expect.poll(() => badge(boris, chatId)).toBe(0);
+
+  const own = anna.open(chatId);
+  await expect.poll(() => own.state.getState().messages.at(-1)?.status).toBe('sent');
+  await boris.write(chatId, 'и тебе');
+  await expect.poll(() => anna.texts(chatId)).toEqual(['привет', 'и тебе']);
+  await anna.write(chatId, 'как дела?');
+  await expect.poll(() => boris.texts(chatId)).toEqual(['привет', 'и тебе', 'как дела?']);
+  await expect
+    .poll(() => own.state.getState().messages.map(({ status }) => status))
+    .toEqual(['read', 'sent', 'read']);
+
+  const [message] = conversation.state.getState().messages;
+  await conversation.toggleReaction(message!.id, '🔥');
+  await expect.poll(() => own.state.getState().messages[0]?.reactions?.[0]?.emoji).toBe('🔥');
+  expect(await own.deleteMessages([message!.id])).toEqual([]);
+  await expect.poll(() => boris.texts(chatId)).toEqual([null, 'и тебе', 'как дела?']);
+
+  boris.chats.setVisibleChat(null);
+  const before = boris.notifications.length;
+  await anna.write(chatId, 'ты где?');
+  await expect.poll(() => boris.notifications.slice(before).map(({ body }) => body)).toEqual(['ты где?']);
+  await expect.poll(() => badge(boris, chatId)).toBe(1);
+});
+
+test('a plain group works the same way', async () => {
+  const request = {
+    title: 'Группа',
+    participantIds: [boris.device.userId],
+    creationRequestId: crypto.randomUUID(),
+  };
+  const { body } = await anna.device.client.post('/chats/group', request);
+  const { chatId } = body as { chatId: string };
+  const own = anna.open(chatId);
+  await expect.poll(() => own.state.getState().loaded).toBe(true);
+  await expect.poll(() => boris.chats.list.find(chatId)).toBeDefined();
+  await anna.write(chatId, 'всем привет');
+  await expect.poll(() => badge(boris, chatId)).toBe(1);
+  expect(boris.notifications.at(-1)).toMatchObject({ body: 'всем привет', title: 'Анна' });
+  boris.open(chatId);
+  await expect.poll(() => badge(boris, chatId)).toBe(0);
+  await expect.poll(() => own.state.getState().messages.map(({ status }) => status)).toEqual(['read']);
+  await boris.write(chatId, 'привет');
+  await expect.poll(() => anna.texts(chatId)).toEqual(['всем привет', 'привет']);
+});
