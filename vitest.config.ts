@@ -4,7 +4,7 @@ import { emojiData } from './scripts/emoji-data.ts';
 
 /** What waits for something has its own limits; this one only ends what hangs. */
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
-/** Many applications in one test. */
+/** Where whole applications start, ten times as slowly on a busy machine. */
 const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
 const patience = 'scripts/test-patience.ts';
 /** `npm test` runs two halves of the projects side by side. */
@@ -81,7 +81,7 @@ export default defineConfig({
           setupFiles: [patience],
           maxWorkers,
           sequence: { groupOrder: 1 },
-          ...limits,
+          ...longLimits,
         },
       },
     ],

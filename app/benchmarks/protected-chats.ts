@@ -1,6 +1,6 @@
 // Prints how long a message takes to the other side, how long a device catches up with many of them, and which requests
 // to the core they cost.
-//   NODE_ENV=test npx tsx app/benchmarks/protected-chats.ts [MESSAGES]
+//   npx tsx app/benchmarks/protected-chats.ts [MESSAGES]
 import { CoreNursery } from '../src/e2ee/core-nursery';
 import { post } from '../test/protected-chats/post-message';
 import { World } from '../test/protected-chats/world';

@@ -6,7 +6,7 @@ import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { DesktopApi } from '../src/bridge/desktop-api';
 import { Installation, type RunningApplication, waitUntil } from './support/application';
 
@@ -29,9 +29,9 @@ const servers: Server[] = [];
 beforeEach(() => {
   installation = new Installation();
 });
-afterEach(async () => {
-  await installation.remove();
-  for (const server of servers.splice(0)) {
+afterEach(() => installation.remove());
+afterAll(() => {
+  for (const server of servers) {
     server.closeAllConnections();
     server.close();
   }
@@ -44,10 +44,13 @@ async function listen(server: Server): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-async function startSignedIn(serve: (request: IncomingMessage, response: ServerResponse) => void) {
+async function startSignedIn(
+  serve: (request: IncomingMessage, response: ServerResponse) => void,
+  place = installation,
+) {
   const port = await listen(createServer(serve));
   const environment = { NADRI_API_ORIGIN: `http://127.0.0.1:${port}` };
-  const application = await installation.start({ environment });
+  const application = await place.start({ environment });
   await application.api('saveSession', 'access', 'refresh');
   return application;
 }
@@ -62,88 +65,96 @@ function viewerPage(application: RunningApplication, file: string): Promise<Page
   );
 }
 
-it('opens the image viewer, hides it, loses its page and opens it again', async () => {
-  const application = await startSignedIn((request, response) => {
-    if (request.headers.authorization !== 'Bearer access') response.statusCode = 401;
-    response.end(PICTURE);
+describe('in one run of the application', () => {
+  const shared = new Installation();
+  let application: RunningApplication;
+
+  beforeAll(async () => {
+    application = await startSignedIn((request, response) => {
+      if (request.headers.authorization !== 'Bearer access') response.statusCode = 401;
+      response.end(PICTURE);
+    }, shared);
   });
-  const images = [{ id: '1', url: '/attachments/1', alt: 'Фото' }];
-  const isShown = async () => {
-    const page = await viewerPage(application, 'image-viewer.html');
-    await waitUntil('the picture is there', () =>
-      page.evaluate(() => {
-        const { document } = globalThis as unknown as PageScope;
-        return document.querySelector('img')?.naturalWidth === 64;
-      }),
-    );
-    await waitUntil('the viewer is on the screen', async () => (await application.report()).windows[1]);
-    return page;
-  };
+  afterAll(() => shared.remove());
 
-  expect(await application.api('openImageViewer', { images, activeIndex: 0 })).toBe(true);
-  const page = await isShown();
-  await page.evaluate(() => (globalThis as unknown as PageScope).imageViewer.close());
-  await waitUntil('the viewer is hidden', async () => !(await application.report()).windows[1]);
-  expect(await application.api('openImageViewer', { images, activeIndex: 0 })).toBe(true);
-  await isShown();
+  it('opens the image viewer, hides it, loses its page and opens it again', async () => {
+    const images = [{ id: '1', url: '/attachments/1', alt: 'Фото' }];
+    const isShown = async () => {
+      const page = await viewerPage(application, 'image-viewer.html');
+      await waitUntil('the picture is there', () =>
+        page.evaluate(() => {
+          const { document } = globalThis as unknown as PageScope;
+          return document.querySelector('img')?.naturalWidth === 64;
+        }),
+      );
+      await waitUntil('the viewer is on the screen', async () => (await application.report()).windows[1]);
+      return page;
+    };
 
-  const crashed = page.waitForEvent('crash');
-  const tools = await page.context().newCDPSession(page);
-  tools.send('Page.crash').catch(() => {});
-  await crashed;
-  await waitUntil('the window is gone', async () => (await application.report()).windows.length === 1);
+    expect(await application.api('openImageViewer', { images, activeIndex: 0 })).toBe(true);
+    const page = await isShown();
+    await page.evaluate(() => (globalThis as unknown as PageScope).imageViewer.close());
+    await waitUntil('the viewer is hidden', async () => !(await application.report()).windows[1]);
+    expect(await application.api('openImageViewer', { images, activeIndex: 0 })).toBe(true);
+    await isShown();
 
-  expect(await application.api('openImageViewer', { images, activeIndex: 0 })).toBe(true);
-  await isShown();
-});
+    const crashed = page.waitForEvent('crash');
+    const tools = await page.context().newCDPSession(page);
+    tools.send('Page.crash').catch(() => {});
+    await crashed;
+    await waitUntil('the window is gone', async () => (await application.report()).windows.length === 1);
 
-it('brings every picture of a stream to its viewer in order, ten a second', async () => {
-  const application = await installation.start();
-  const stream = { streamId: 'stream', title: 'Анна', channelName: 'Общий' };
-  expect(await application.api('openStreamViewer', stream)).toBe(true);
-  const viewer = await viewerPage(application, 'stream-viewer.html');
-  await viewer.waitForLoadState();
-  await viewer.evaluate(() => {
-    const page = globalThis as unknown as PageScope;
-    page.frames = [];
-    page.streamViewer.onFrame((frame) => page.frames.push(frame[0] as number));
+    expect(await application.api('openImageViewer', { images, activeIndex: 0 })).toBe(true);
+    await isShown();
   });
 
-  await application.page.evaluate(async () => {
-    const page = globalThis as unknown as PageScope;
-    page.closedStreams = [];
-    page.desktopApi.onStreamViewerClosed((id) => page.closedStreams.push(id));
-    for (let number = 0; number < 20; number++) {
-      page.desktopApi.sendStreamViewerFrame('stream', new Uint8Array(200_000).fill(number));
-      await new Promise((resolve) => setTimeout(resolve, 100));
-    }
-  });
-  const received = () => viewer.evaluate(() => (globalThis as unknown as PageScope).frames);
-  await waitUntil('the last picture is there', async () => (await received()).length >= 20);
-  expect(await received()).toEqual(Array.from({ length: 20 }, (_, number) => number));
-
-  await viewer.close();
-  await waitUntil('the page knows that the viewer closed', () =>
-    application.page.evaluate(() => (globalThis as unknown as PageScope).closedStreams.includes('stream')),
-  );
-});
-
-it('lets the page play its sounds and tells it what the application uses', async () => {
-  const application = await installation.start();
-  const duration = await application.page.evaluate(async () => {
-    const page = globalThis as unknown as PageScope;
-    const sound = new page.Audio(await page.desktopApi.getNotificationSoundUrl());
-    await new Promise((resolve, reject) => {
-      sound.oncanplaythrough = resolve;
-      sound.onerror = reject;
+  it('brings every picture of a stream to its viewer in order, ten a second', async () => {
+    const stream = { streamId: 'stream', title: 'Анна', channelName: 'Общий' };
+    expect(await application.api('openStreamViewer', stream)).toBe(true);
+    const viewer = await viewerPage(application, 'stream-viewer.html');
+    await viewer.waitForLoadState();
+    await viewer.evaluate(() => {
+      const page = globalThis as unknown as PageScope;
+      page.frames = [];
+      page.streamViewer.onFrame((frame) => page.frames.push(frame[0] as number));
     });
-    return sound.duration;
+
+    await application.page.evaluate(async () => {
+      const page = globalThis as unknown as PageScope;
+      page.closedStreams = [];
+      page.desktopApi.onStreamViewerClosed((id) => page.closedStreams.push(id));
+      for (let number = 0; number < 20; number++) {
+        page.desktopApi.sendStreamViewerFrame('stream', new Uint8Array(200_000).fill(number));
+        await new Promise((resolve) => setTimeout(resolve, 100));
+      }
+    });
+    const received = () => viewer.evaluate(() => (globalThis as unknown as PageScope).frames);
+    await waitUntil('the last picture is there', async () => (await received()).length >= 20);
+    expect(await received()).toEqual(Array.from({ length: 20 }, (_, number) => number));
+
+    await viewer.close();
+    await waitUntil('the page knows that the viewer closed', () =>
+      application.page.evaluate(() => (globalThis as unknown as PageScope).closedStreams.includes('stream')),
+    );
   });
-  expect(duration).toBeGreaterThan(0);
-  const { process_cpu_percent: cpu, process_memory_mb: memory } = await application.api('getResourceMetrics');
-  expect(cpu).toBeGreaterThan(0);
-  expect(memory).toBeGreaterThan(100);
-  expect((await application.api('getTelemetryDiagnostics')).chromium_version).toMatch(/^\d+\./);
+
+  it('lets the page play its sounds and tells it what the application uses', async () => {
+    const duration = await application.page.evaluate(async () => {
+      const page = globalThis as unknown as PageScope;
+      const sound = new page.Audio(await page.desktopApi.getNotificationSoundUrl());
+      await new Promise((resolve, reject) => {
+        sound.oncanplaythrough = resolve;
+        sound.onerror = reject;
+      });
+      return sound.duration;
+    });
+    expect(duration).toBeGreaterThan(0);
+    const { process_cpu_percent: cpu, process_memory_mb: memory } =
+      await application.api('getResourceMetrics');
+    expect(cpu).toBeGreaterThan(0);
+    expect(memory).toBeGreaterThan(100);
+    expect((await application.api('getTelemetryDiagnostics')).chromium_version).toMatch(/^\d+\./);
+  });
 });
 
 it('saves a file whole, and leaves the old one untouched when the application ends on the way', async () => {

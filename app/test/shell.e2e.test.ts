@@ -1,8 +1,8 @@
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { DesktopApi } from '../src/bridge/desktop-api';
-import { Installation, waitUntil } from './support/application';
+import { Installation, type RunningApplication, waitUntil } from './support/application';
 
 /** What the tests use of the page's global scope. */
 interface PageScope {
@@ -77,22 +77,6 @@ it('asks through the page what the close button does, also after a reload', asyn
   expect(await next.ended).toBe(0);
 });
 
-it('takes a link from a second start', async () => {
-  const application = await installation.start();
-  await application.page.evaluate(() => {
-    const page = globalThis as unknown as PageScope;
-    page.invites = [];
-    page.desktopApi.onInviteOpen((token) => page.invites.push(token));
-  });
-  expect(await installation.startAgain([`nadri://invite/${TOKEN}`, 'nadri://user/anna'])).toBe(0);
-  await waitUntil('the link has arrived', () =>
-    application.page.evaluate(() => (globalThis as unknown as PageScope).invites.length > 0),
-  );
-  expect(await application.api('consumeInviteToken')).toBe(TOKEN);
-  expect(await application.api('consumeInviteToken')).toBeNull();
-  expect(await application.api('consumeUserLink')).toBe('anna');
-});
-
 it('lets the page finish before it quits, but not for ever', async () => {
   let application = await installation.start();
   await application.page.evaluate(() => {
@@ -150,15 +134,39 @@ it('runs with a damaged settings file and a full disk', async () => {
   expect(application.log).toContain('[Desktop] Failed to persist settings');
 });
 
-it('never leaves its own page', async () => {
-  const application = await installation.start();
-  const address = application.page.url();
-  await application.page.evaluate(() => {
-    const page = globalThis as unknown as PageScope;
-    page.open('http://127.0.0.1:9/other');
-    page.location.href = 'http://127.0.0.1:9/elsewhere';
+describe('in one run of the application', () => {
+  const shared = new Installation();
+  let application: RunningApplication;
+
+  beforeAll(async () => {
+    application = await shared.start();
   });
-  // A call that goes to the host and back gives the navigation its time.
-  expect(await application.api('getCloseBehavior')).toBe('ask');
-  expect(application.page.url()).toBe(address);
+  afterAll(() => shared.remove());
+
+  it('takes a link from a second start', async () => {
+    await application.page.evaluate(() => {
+      const page = globalThis as unknown as PageScope;
+      page.invites = [];
+      page.desktopApi.onInviteOpen((token) => page.invites.push(token));
+    });
+    expect(await shared.startAgain([`nadri://invite/${TOKEN}`, 'nadri://user/anna'])).toBe(0);
+    await waitUntil('the link has arrived', () =>
+      application.page.evaluate(() => (globalThis as unknown as PageScope).invites.length > 0),
+    );
+    expect(await application.api('consumeInviteToken')).toBe(TOKEN);
+    expect(await application.api('consumeInviteToken')).toBeNull();
+    expect(await application.api('consumeUserLink')).toBe('anna');
+  });
+
+  it('never leaves its own page', async () => {
+    const address = application.page.url();
+    await application.page.evaluate(() => {
+      const page = globalThis as unknown as PageScope;
+      page.open('http://127.0.0.1:9/other');
+      page.location.href = 'http://127.0.0.1:9/elsewhere';
+    });
+    // A call that goes to the host and back gives the navigation its time.
+    expect(await application.api('getCloseBehavior')).toBe('ask');
+    expect(application.page.url()).toBe(address);
+  });
 });

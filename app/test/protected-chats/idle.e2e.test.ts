@@ -5,8 +5,6 @@ import type { Installation } from './installation';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 120_000 });
-
 const CHATS = 12;
 const MOST_REQUESTS = 60;
 

@@ -11,7 +11,7 @@ import type { DeveloperCommand, HeadlessReport } from '../../src/developer-comma
 export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');
 
 /** Several applications may start at once on a busy machine: only what hangs takes this long. */
-const PATIENCE_MS = 150_000;
+const PATIENCE_MS = 300_000;
 const END_MS = 10_000;
 
 export interface StartOptions {
