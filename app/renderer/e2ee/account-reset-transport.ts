@@ -25,14 +25,14 @@ export abstract class AccountResetTransport extends RestoreTransport {
   }
 
   protected async pendingReset(): Promise<AccountResetState | null> {
-    return (await this.core<{ pending: AccountResetState | null }>('account_reset_status')).pending;
+    return (await this.store.account_reset_status()).pending;
   }
 
   /** The password proves whose account it is; it goes into this one request and is kept nowhere. */
   async prepareAccountReset(password: string): Promise<AccountResetChallenge> {
     await this.identity();
-    const { id: deviceId, publicKey } = await this.core('account_reset_identity');
-    const { operationId } = (await this.core('account_reset_prepare'))['pending'];
+    const { id: deviceId, publicKey } = await this.store.account_reset_identity();
+    const { operationId } = (await this.store.account_reset_prepare()).pending;
     const challenge = await this.request<AccountResetChallenge>('POST', '/crypto/account-reset/challenge', {
       operationId,
       deviceId,
@@ -40,7 +40,7 @@ export abstract class AccountResetTransport extends RestoreTransport {
       password,
     });
     requirePlace({ version: challenge.rosterVersion, previousHash: challenge.previousHash });
-    await this.core('account_reset_challenge', { challenge });
+    await this.store.account_reset_challenge({ challenge });
     return challenge;
   }
 
@@ -51,11 +51,11 @@ export abstract class AccountResetTransport extends RestoreTransport {
     if (!challenge) throw new Error('Account confirmation required');
     if (!reset?.body) {
       const { operationId, rosterVersion, previousHash } = challenge;
-      const { id, publicKey } = await this.core('account_reset_identity');
+      const { id, publicKey } = await this.store.account_reset_identity();
       const text = rosterEventText(this.userId, rosterVersion, 'account_reset', id, publicKey, previousHash);
-      const { signature } = await this.core('account_reset_sign', { bytes: encodeSignedText(text) });
-      const body = { operationId, confirmHistoryLoss: true, signature };
-      await this.core('account_reset_confirm', { body });
+      const { signature } = await this.store.account_reset_sign({ bytes: encodeSignedText(text) });
+      const body = { operationId, confirmHistoryLoss: true as const, signature };
+      await this.store.account_reset_confirm({ body });
     }
     await this.resumeAccountReset();
   }
@@ -66,13 +66,13 @@ export abstract class AccountResetTransport extends RestoreTransport {
     if (!reset?.body || reset.receipt) return;
     const receipt = await this.request('POST', '/crypto/account-reset/complete', reset.body);
     const roster = await this.ownRoster();
-    const { id, publicKey } = await this.core('account_reset_identity');
+    const { id, publicKey } = await this.store.account_reset_identity();
     // Revoked when another device has reset the account since: then this one asks to be let in like any revoked one.
     const isListed = roster.devices.some(
       (device) => device.id === id && device.credentialPublicKey === publicKey,
     );
     if (receipt['deviceId'] !== id || !isListed) throw new Error('SECURITY_RESET_RECEIPT');
-    await this.core('account_reset_ack', { receipt, roster });
+    await this.store.account_reset_ack({ receipt, roster });
   }
 
   /** A device that has lost its place again has nothing left to do for its reset. */
@@ -81,7 +81,7 @@ export abstract class AccountResetTransport extends RestoreTransport {
     const roster = await this.ownRoster();
     if (roster.devices.find((device) => device.id === id)?.status !== 'revoked') return;
     await verifyRoster(roster);
-    await this.core('account_reset_finish', { operationId });
+    await this.store.account_reset_finish({ operationId });
   }
 
   /** Forgets a reset that the service will never complete, so that the password can be given again. */
@@ -90,12 +90,12 @@ export abstract class AccountResetTransport extends RestoreTransport {
     if (!reset) return;
     const { operationId } = reset;
     const operation = await this.request<ResetOperation>('GET', `/crypto/account-reset/${operationId}`);
-    const { id } = await this.core('account_reset_identity');
+    const { id } = await this.store.account_reset_identity();
     const isOver = operation.status === 'expired' || operation.status === 'stale';
     if (operation.deviceId !== id || !isOver) {
       throw new Error('Recovery operation may still complete; retry it first');
     }
-    await this.core('account_reset_restart', { ...operation });
+    await this.store.account_reset_restart({ ...operation });
   }
 
   /**

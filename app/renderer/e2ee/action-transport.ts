@@ -153,17 +153,17 @@ export abstract class ActionTransport extends HistoryTransport {
 
   /** The ids of the messages that `cancelPending` would take back. */
   async unsentMessages(chatId: string): Promise<string[]> {
-    const { pending: upload } = await this.core('attachment_upload_status');
-    const { deferred } = await this.core('deferred_send');
-    const held = [await this.pendingSend(), upload, deferred].filter((one) => one?.chatId === chatId);
-    return [...new Set<string>(held.map(({ messageId }) => messageId))];
+    const { pending: upload } = await this.store.attachment_upload_status();
+    const { deferred } = await this.store.deferred_send();
+    const held = [await this.pendingSend(), upload, deferred];
+    return [...new Set(held.flatMap((one) => (one?.chatId === chatId ? [one.messageId] : [])))];
   }
 
   /** Takes back what is unsent in the chat, unless the service has it already. */
   async cancelPending(chatId: string): Promise<CancelOutcome> {
     const running = this.runningUpload(chatId);
     running?.abort();
-    const { pending: upload } = await this.core('attachment_upload_status');
+    const { pending: upload } = await this.store.attachment_upload_status();
     const cancel = () => this.#cancelUnsent(chatId);
     // Another chat's files may take long.
     return running || upload?.chatId === chatId ? this.serializeAttachments(cancel) : cancel();
@@ -181,22 +181,22 @@ export abstract class ActionTransport extends HistoryTransport {
     for (const messageId of messageIds) {
       if (await this.storedMessage(chatId, messageId)) return 'accepted';
     }
-    const { initial } = await this.core('get_initial_send', { chatId });
-    if (messageIds.includes(initial?.messageId)) {
-      await this.core('clear_initial_send', { chatId, messageId: initial.messageId });
+    const { initial } = await this.store.get_initial_send({ chatId });
+    if (initial && messageIds.includes(initial.messageId)) {
+      await this.store.clear_initial_send({ chatId, messageId: initial.messageId });
     }
     return 'cancelled';
   }
 
   async #unsent(chatId: string): Promise<Unsent[]> {
-    const { pending: status } = await this.core('attachment_upload_status');
+    const { pending: status } = await this.store.attachment_upload_status();
     const upload = status?.chatId === chatId ? await this.pendingUpload() : null;
     const held: (Unsent | null)[] = [
       upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
-      (await this.core('deferred_send'))['deferred'],
+      (await this.store.deferred_send()).deferred,
       await this.pendingSend(),
       // Again, or one that is set aside between the two would slip by.
-      (await this.core('deferred_send'))['deferred'],
+      (await this.store.deferred_send()).deferred,
     ];
     return held.filter((one) => one?.chatId === chatId) as Unsent[];
   }
@@ -204,7 +204,7 @@ export abstract class ActionTransport extends HistoryTransport {
   async #takeBack(unsent: Unsent): Promise<void> {
     const { chatId, messageId, isUpload } = unsent;
     if (isUpload && (await this.storedMessage(chatId, messageId))) {
-      await this.core('attachment_upload_clear', { messageId });
+      await this.store.attachment_upload_clear({ messageId });
       return;
     }
     const clientEventId =

@@ -40,7 +40,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
 
   /** Goes on with an upload that was interrupted; answers its message's id. */
   async resumeAttachmentUpload(): Promise<string | null> {
-    const { pending } = await this.core('attachment_upload_status');
+    const { pending } = await this.store.attachment_upload_status();
     if (!pending) return null;
     return this.#serializeUpload(pending.chatId, async (signal) => {
       const upload = await this.pendingUpload();
@@ -51,7 +51,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
         const { chatId, messageId } = upload;
         if (!(await this.isChatLost(chatId, error))) throw error;
         const { clientEventId } = await this.bindUpload(messageId);
-        await this.core('cancel_local_send', { chatId, clientEventId });
+        await this.store.cancel_local_send({ chatId, clientEventId });
         return null;
       }
     });
@@ -78,7 +78,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
 
   /** With the ciphertext of every object. */
   protected async pendingUpload(): Promise<PendingAttachmentUpload | null> {
-    return (await this.core('attachment_upload_get'))['pending'];
+    return (await this.store.attachment_upload_get()).pending;
   }
 
   /** Gives the upload an event id, unless it has one, and answers the one it keeps. */
@@ -86,7 +86,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     messageId: string,
     clientEventId: string = crypto.randomUUID(),
   ): Promise<{ clientEventId: string }> {
-    return this.core('attachment_upload_bind', { messageId, clientEventId });
+    return this.store.attachment_upload_bind({ messageId, clientEventId });
   }
 
   protected async sendAttachmentsUnlocked(
@@ -102,7 +102,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     const earlier = await this.pendingUpload();
     // A message that a catch-up has delivered leaves its upload behind, which would keep the next files from going out.
     const isOver = earlier && givenId && (await this.storedMessage(earlier.chatId, earlier.messageId));
-    if (isOver) await this.core('attachment_upload_clear', { messageId: earlier.messageId });
+    if (isOver) await this.store.attachment_upload_clear({ messageId: earlier.messageId });
     if (givenId && (await this.storedMessage(chatId, givenId))) return givenId;
     if (earlier && !isOver) {
       if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
@@ -136,7 +136,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
       objects,
       ...(draftVersion && { draftVersion }),
     };
-    const { pending } = await this.core('attachment_upload_set', { pending: upload });
+    const { pending } = await this.store.attachment_upload_set({ pending: upload });
     if (pending.messageId !== messageId) {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
@@ -170,7 +170,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
         clientEventId,
       );
     }
-    await this.core('attachment_upload_clear', { messageId });
+    await this.store.attachment_upload_clear({ messageId });
     return messageId;
   }
 

@@ -11,6 +11,7 @@ import {
   verifyRecoverySnapshot,
 } from '@nadri/shared/e2ee/recovery-crypto';
 import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from './coordination';
 import { activeDevice, DeviceTransport } from './device-transport';
 import type { GroupWaitingNotice } from './receiving-transport';
@@ -37,15 +38,6 @@ export interface RecoveryChat {
   sequence: number;
   /** Device ids by leaf. */
   members: Record<string, string>;
-}
-
-export interface RecoveryStatus {
-  configured: boolean;
-  confirmed: boolean;
-  /** Of the last backup that this device has made or merged. */
-  version: number;
-  pending: RecoverySnapshotUpload | null;
-  checkpoints: Record<string, RecoveryChatCheckpoint>;
 }
 
 export interface BackupRecipients {
@@ -96,7 +88,7 @@ export abstract class BackupTransport extends DeviceTransport {
   availableHistoryWaiting: GroupWaitingNotice[] = [];
 
   protected recoveryStatus(): Promise<RecoveryStatus> {
-    return this.core('recovery_status');
+    return this.store.recovery_status();
   }
 
   protected recoveryChats(): Promise<RecoveryChat[]> {
@@ -166,7 +158,7 @@ export abstract class BackupTransport extends DeviceTransport {
     for (const chunk of chunks) {
       let receipt = stored.get(chunk.index);
       if (!receipt) {
-        const content = await this.core('archive_chunk_get', { archiveId, chunk });
+        const content = await this.store.archive_chunk_get({ archiveId, chunk });
         const path = `/crypto/archives/${archiveId}/chunks/${chunk.index}`;
         const body = { ciphertext: content['ciphertext'] };
         receipt = await this.request<ChunkReceipt>('PUT', path, body, true, me);
@@ -181,14 +173,14 @@ export abstract class BackupTransport extends DeviceTransport {
     const expectedId = purpose === 'transfer' ? sealed.id : sealed.manifest?.archiveId;
     const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, expectedId);
     for (const chunk of chunks) {
-      const isHeld = await this.core('archive_chunk_get', { archiveId, chunk }).then(
+      const isHeld = await this.store.archive_chunk_get({ archiveId, chunk }).then(
         () => true,
         () => false,
       );
       if (isHeld) continue;
       const received = await this.#downloadChunk(archiveId, chunk.index, purpose);
       if (!isSameChunk(received, chunk)) throw new Error('SECURITY_ARCHIVE_CHUNK');
-      await this.core('archive_chunk_put', { archiveId, chunk, ciphertext: received.ciphertext });
+      await this.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
     }
   }
 
@@ -218,7 +210,7 @@ export abstract class BackupTransport extends DeviceTransport {
   async mergeHistory(
     input: RecoverySnapshot & { roster: DeviceRoster },
   ): Promise<{ merged: true; historyChanged: boolean }> {
-    const answer = await this.core<{ merged: true; historyChanged: boolean }>('recovery_merge', { ...input });
+    const answer = await this.store.recovery_merge({ ...input });
     if (answer.historyChanged) this.historyRevision++;
     return answer;
   }
@@ -253,8 +245,8 @@ export abstract class BackupTransport extends DeviceTransport {
       const upload = await this.#signBackup(prepared);
       const receipt = await this.#uploadBackup(upload);
       if (!receipt) continue;
-      await this.core('recovery_ack', { ...receipt });
-      await this.core('archive_chunk_clear', { archiveId: upload.mutationId });
+      await this.store.recovery_ack({ ...receipt });
+      await this.store.archive_chunk_clear({ archiveId: upload.mutationId });
       return receipt;
     }
     throw new Error('Recovery backup sync conflict');
@@ -310,10 +302,10 @@ export abstract class BackupTransport extends DeviceTransport {
   async #prepareBackup({ checkpoints, draftRows }: GroupProgress): Promise<RecoverySnapshotUpload | null> {
     const { keys, roster } = await this.backupRecipients();
     const { identityFingerprint } = await verifyRoster(roster);
-    await this.core('recovery_certify', { identityFingerprint });
+    await this.store.recovery_certify({ identityFingerprint });
     // The account's first backup brings an event of its own to the roster. A merge may just have found an earlier one.
     const { version } = await this.recoveryStatus();
-    const { pending } = await this.core<{ pending: RecoverySnapshotUpload | null }>('recovery_prepare', {
+    const { pending } = await this.store.recovery_prepare({
       checkpoints,
       draftRows,
       deviceKeys: keys,
@@ -326,7 +318,7 @@ export abstract class BackupTransport extends DeviceTransport {
     let upload = prepared;
     const { mutationId } = upload;
     const attest = async (signatures: Partial<RecoverySnapshotUpload>) => {
-      const { pending } = await this.core('recovery_attest', { mutationId, ...signatures });
+      const { pending } = await this.store.recovery_attest({ mutationId, ...signatures });
       upload = pending;
     };
     if (!upload.snapshotSignature) {

@@ -49,22 +49,6 @@ export interface CryptoWelcome {
   refreshRequestedAt?: string | null;
 }
 
-/** The credential keys that members of a group may carry, by device. */
-export type AllowedDevices = Record<string, string[]>;
-
-/** The device's own position in a group. */
-export interface LocalCheckpoint {
-  groupId?: string;
-  sequence: number;
-  epoch: number;
-  rotationRequired?: boolean;
-}
-
-export interface CommittedMember {
-  deviceId: string;
-  publicKey: string;
-}
-
 export const chatPath = (chatId: string): string => `/crypto/chats/${chatId}`;
 
 export const activeDevices = ({ devices }: Pick<DeviceRoster, 'devices'>) =>

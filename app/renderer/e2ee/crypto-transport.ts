@@ -56,7 +56,7 @@ export class CryptoTransport extends ActionTransport {
     const own = new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
     await own.syncSelf();
     const roster = await this.participantRoster(chatId, targetUserId);
-    const { pins } = await this.core('contact_payload', { roster, targetUserId, payload, revision });
+    const { pins } = await this.store.contact_payload({ roster, targetUserId, payload, revision });
     try {
       await own.publishContactPins(pins);
     } catch (error) {

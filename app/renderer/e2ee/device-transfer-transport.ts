@@ -3,8 +3,8 @@ import { transferApprovalText, transferDownloadText } from '@nadri/shared/e2ee/d
 import { decodeJson, encodeJson, sha, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { parseRecoveryInvitation, type QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import type { LocalTransferRequest } from '@nadri/shared/e2ee/store/store-operations';
 import {
-  type TransferOffer,
   type TransferRequestFields,
   transferOfferText,
   transferText,
@@ -16,7 +16,6 @@ import type { GroupWaitingNotice } from './receiving-transport';
 import {
   assertTransferBinding,
   connectionCode,
-  type LocalTransferRequest,
   type TransferRequest,
   transferConfirmationCode,
 } from './transfer-request';
@@ -71,7 +70,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     await this.#discardOldRequest(me);
     const invitation = invitationText && parseRecoveryInvitation(invitationText, this.userId);
     const { id: deviceId, publicKey } = me;
-    const { pending } = await this.core<{ pending: LocalTransferRequest }>('transfer_create', {
+    const { pending } = await this.store.transfer_create({
       ...(invitation && { qrInvitation: invitation }),
       deviceId,
       publicKey,
@@ -84,7 +83,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
       answer = await this.request<TransferRequest>('POST', '/crypto/transfers', body);
     } catch (error) {
       if (errorText(error) === 'Crypto API POST /crypto/transfers 400: Invalid transfer TTL') {
-        await this.core('transfer_discard', { id: pending.id });
+        await this.store.transfer_discard({ id: pending.id });
       }
       throw error;
     }
@@ -100,7 +99,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     const isOver = known
       ? known.status === 'declined' || known.status === 'expired'
       : Date.parse(pending.expiresAt) <= Date.now();
-    if (isOver) await this.core('transfer_discard', { id: pending.id });
+    if (isOver) await this.store.transfer_discard({ id: pending.id });
   }
 
   /** Takes the history as soon as it is ready; else answers what there is to wait for. */
@@ -126,15 +125,15 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
       }
       const payload = await this.#receiveOffer(request, binding, !!qr);
       await this.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
-      await this.core('transfer_open', { id, ciphertext: payload, binding });
+      await this.store.transfer_open({ id, ciphertext: payload, binding });
     }
     await this.request('POST', `${transferPath(id)}/complete`, {}, true);
     return this.#forgetTransfer(id);
   }
 
   async #forgetTransfer(id: string): Promise<{ completed: true }> {
-    await this.core('transfer_complete', { id });
-    await this.core('archive_chunk_clear', { archiveId: id });
+    await this.store.transfer_complete({ id });
+    await this.store.archive_chunk_clear({ archiveId: id });
     return { completed: true };
   }
 
@@ -174,7 +173,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     if (!isSigned) throw new Error('SECURITY_TRANSFER_SIGNATURE');
     if (isQr) {
       const offer = { id, binding, roster, authorizerDeviceId, payload, signature: envelope.signature };
-      await this.core('qr_offer_verify', offer);
+      await this.store.qr_offer_verify(offer);
     }
     return payload;
   }
@@ -184,10 +183,10 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
   /** The requests that the account's devices wait with. */
   async pending(): Promise<TransferRequest[]> {
     const requests = await this.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
-    const { removed } = await this.core<{ removed: string[] }>('transfer_cleanup', {
+    const { removed } = await this.store.transfer_cleanup({
       activeIds: requests.map(({ id }) => id),
     });
-    for (const archiveId of removed) await this.core('archive_chunk_clear', { archiveId });
+    for (const archiveId of removed) await this.store.archive_chunk_clear({ archiveId });
     return requests;
   }
 
@@ -222,7 +221,8 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
         signatures.signature = (await this.signRosterEvent(roster, 'add', deviceId, publicKey)).signature;
       }
       const approval = { id, binding, ephemeralPublicKey, request };
-      await this.core(viaQr ? 'qr_request_approve' : 'transfer_approve', approval);
+      if (viaQr) await this.store.qr_request_approve(approval);
+      else await this.store.transfer_approve(approval);
       if (activeDevice(roster, deviceId)) {
         const me = await this.identity();
         const text = transferApprovalText(this.userId, me.id, request, decision, version);
@@ -239,12 +239,12 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     if (request.authorizerDeviceId !== me.id) throw new Error('Transfer belongs to another authorizer');
     const { id, deviceId, ephemeralPublicKey } = request;
     const binding = transferText(this.userId, request);
-    const { qr } = await this.core<{ qr?: true }>('transfer_check', { id, binding, ephemeralPublicKey });
+    const { qr } = await this.store.transfer_check({ id, binding, ephemeralPublicKey });
     const { keys } = await this.backupRecipients();
     if (!Object.hasOwn(keys, deviceId)) throw new Error('Transfer awaits the new device backup key');
     await this.flush();
 
-    const offer = await this.core<TransferOffer>('transfer_seal', { ...request, binding });
+    const offer = await this.store.transfer_seal({ ...request, binding });
     const envelope: TransferEnvelope = {
       formatVersion: 1,
       authorizerDeviceId: me.id,
@@ -268,7 +268,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     const roster = await this.checkedOwnRoster();
     const { id: deviceId, publicKey } = await this.identity();
     const invitation = { roster, deviceId, publicKey, ...(loginRequestId && { loginRequestId }) };
-    return this.core('qr_invitation_create', invitation);
+    return this.store.qr_invitation_create(invitation);
   }
 
   createQrInvitation(): Promise<{ invitation: QrInvitation }> {
@@ -276,22 +276,22 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
   }
 
   qrInvitation(): Promise<{ invitation: QrInvitation | null }> {
-    return this.core('qr_invitation_read');
+    return this.store.qr_invitation_read();
   }
 
   async cancelQrInvitation(): Promise<void> {
-    await this.core('qr_invitation_cancel');
+    await this.store.qr_invitation_cancel();
   }
 
   /** Whether the device that scanned this one's code has its history. */
   async qrCompletion(): Promise<boolean> {
-    const { requestId } = await this.core<{ requestId: string | null }>('qr_invitation_progress');
+    const { requestId } = await this.store.qr_invitation_progress();
     return !!requestId && (await this.findTransfer(requestId))?.status === 'completed';
   }
 
   async matchesQr(request: TransferRequest): Promise<boolean> {
     try {
-      return (await this.core('qr_request_check', { request }))['matched'] === true;
+      return (await this.store.qr_request_check({ request })).matched === true;
     } catch {
       return false;
     }

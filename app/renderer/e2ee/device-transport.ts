@@ -7,10 +7,10 @@ import {
   rosterEventText,
   verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
+import type { RosterPlace, TransferState } from '@nadri/shared/e2ee/store/store-operations';
 import { activeDevices } from './chat-records';
 import { CryptoTransport } from './crypto-transport';
 import { SelfGroupTransport } from './self-group-transport';
-import type { TransferState } from './transfer-request';
 import type { DeviceIdentity } from './transport-requests';
 
 export interface DeviceList extends DeviceRoster {
@@ -20,12 +20,6 @@ export interface DeviceList extends DeviceRoster {
 
 /** Stands before the first event of a roster. */
 const GENESIS = 'genesis';
-
-/** The place of the next event in a roster. */
-export interface RosterPlace {
-  version: number;
-  previousHash: string;
-}
 
 /**
  * What the service tells of a place enters a text that a trusted key signs: with line breaks in it, that signature would
@@ -81,7 +75,7 @@ export abstract class DeviceTransport extends CryptoTransport {
     if (listed?.status !== 'revoked') return identity;
     const { pending, restored } = await this.transferState();
     if (pending && !restored) await this.#meetAccount(roster);
-    const renewed = await this.core('prepare_reenrollment', {
+    const renewed = await this.store.prepare_reenrollment({
       expectedId: identity.id,
       expectedPublicKey: identity.publicKey,
       roster,
@@ -90,7 +84,7 @@ export abstract class DeviceTransport extends CryptoTransport {
   }
 
   protected transferState(): Promise<TransferState> {
-    return this.core('transfer_pending');
+    return this.store.transfer_pending();
   }
 
   /**
@@ -98,9 +92,9 @@ export abstract class DeviceTransport extends CryptoTransport {
    * identity without that. It takes the service's word as any new device does.
    */
   async #meetAccount(roster: DeviceRoster): Promise<void> {
-    const { checkpoint } = await this.core('get_trust', { peerUserId: this.userId });
+    const { checkpoint } = await this.store.get_trust({ peerUserId: this.userId });
     if (checkpoint) return;
-    await this.core('set_trust', { peerUserId: this.userId, checkpoint: await verifyRoster(roster) });
+    await this.store.set_trust({ peerUserId: this.userId, checkpoint: await verifyRoster(roster) });
   }
 
   nameCurrentDevice(): Promise<unknown> {
@@ -145,13 +139,13 @@ export abstract class DeviceTransport extends CryptoTransport {
   /** Publishes the key that backups and earlier history are sealed for on this device. */
   async ensureRecoveryKey(): Promise<unknown> {
     const { id } = await this.identity();
-    const { publicKey } = await this.core('recovery_device_key', { deviceId: id });
+    const { publicKey } = await this.store.recovery_device_key({ deviceId: id });
     const signature = await this.sign(recoveryDeviceCertificateText(this.userId, id, publicKey));
     return this.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
   }
 
   /** The user has written the recovery code down; it is never shown again. */
   confirmSaved(): Promise<{ confirmed: true }> {
-    return this.core('recovery_confirm');
+    return this.store.recovery_confirm();
   }
 }

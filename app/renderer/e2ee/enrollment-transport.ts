@@ -1,4 +1,3 @@
-import type { InitialSend } from '@nadri/shared/e2ee/crypto-record';
 import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { chatPath, memberDevices } from './chat-records';
@@ -36,7 +35,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     const enrollment = await this.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
     const { chatId, cryptoMode } = enrollment;
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
-    await this.core('save_initial_send', {
+    await this.store.save_initial_send({
       chatId,
       textSource,
       contentFormat,
@@ -67,7 +66,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     onlyWithInitial: boolean,
     reason: 'maintenance' | 'send',
   ): Promise<void> {
-    const { initial } = await this.core<{ initial: InitialSend | null }>('get_initial_send', { chatId });
+    const { initial } = await this.store.get_initial_send({ chatId });
     if (onlyWithInitial && !initial) return;
     const chat = await this.#chat(chatId);
     if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
@@ -81,7 +80,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     const { messageId, textSource, contentFormat, messageData } = initial;
     const data = messageData as MessageData | undefined;
     await this.send(chatId, textSource, contentFormat, messageId, undefined, undefined, data);
-    await this.core('clear_initial_send', { chatId, messageId });
+    await this.store.clear_initial_send({ chatId, messageId });
   }
 
   async #chat(chatId: string): Promise<EnrollingChat> {
@@ -135,7 +134,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
 
   async createGroup(chatId: string): Promise<string> {
     const { id } = await this.identity();
-    const { groupId } = await this.core('create_group', { chatId, identity: id });
+    const { groupId } = await this.store.create_group({ chatId, identity: id });
     await this.#bindGroup(chatId, groupId);
     return groupId;
   }

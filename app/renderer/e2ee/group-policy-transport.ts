@@ -8,12 +8,12 @@ import {
   READY_DEVICES_POLICY,
   verifyMembershipPolicy,
 } from '@nadri/shared/e2ee/group-membership-policy';
+import type { LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
 import {
   activeDevices,
   type ChatCryptoState,
   type ChatRoster,
   chatPath,
-  type LocalCheckpoint,
   memberDevices,
   readableVersions,
 } from './chat-records';
@@ -41,7 +41,7 @@ export abstract class GroupPolicyTransport extends RosterTransport {
   /** Keeps enough of them on the service for groups that add this device while it is away. */
   ensureKeyPackage(): Promise<void> {
     return runInOrder(this.coordination.keyPackages, this.userId, async () => {
-      const { pending } = await this.core('pending_key_package');
+      const { pending } = await this.store.pending_key_package();
       if (pending) await this.publishKeyPackageUnlocked();
       const { count, freshCount = count } = await this.request(
         'GET',
@@ -55,16 +55,16 @@ export abstract class GroupPolicyTransport extends RosterTransport {
   }
 
   protected async publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
-    const { refs } = await this.core<{ refs: string[] }>('key_package_refs');
+    const { refs } = await this.store.key_package_refs();
     const retainedRefs: string[] = [];
     for (let start = 0; start < refs.length; start += REFS_PER_REQUEST) {
       const slice = refs.slice(start, start + REFS_PER_REQUEST);
       const answer = await this.request('POST', '/crypto/key-packages/status', { refs: slice }, true);
       retainedRefs.push(...answer['retainedRefs']);
     }
-    const { pending } = await this.core('prepare_key_package', { ttlSeconds, retainedRefs });
+    const { pending } = await this.store.prepare_key_package({ ttlSeconds, retainedRefs });
     const answer = await this.request('POST', '/crypto/key-packages', pending, true);
-    await this.core('ack_key_package', { id: pending.id });
+    await this.store.ack_key_package({ id: pending.id });
     return answer;
   }
 
@@ -74,7 +74,7 @@ export abstract class GroupPolicyTransport extends RosterTransport {
   }
 
   protected localCheckpoint(chatId: string): Promise<LocalCheckpoint> {
-    return this.core('get_checkpoint', { chatId });
+    return this.store.get_checkpoint({ chatId });
   }
 
   /** The chat's verified rosters; waits for participants who have no device yet. */
@@ -152,8 +152,8 @@ export abstract class GroupPolicyTransport extends RosterTransport {
 
   /** What a device has seen of a group's policy can't be taken back by the service. */
   protected async verifyGroupPolicy(chatId: string, state: ChatCryptoState): Promise<void> {
-    const peerUserId = `group-policy:${chatId}`;
-    const { checkpoint: pinned } = await this.core('get_trust', { peerUserId });
+    const peerUserId = `group-policy:${chatId}` as const;
+    const { checkpoint: pinned } = await this.store.get_trust({ peerUserId });
     const { groupId, generation } = state;
     const isRolledBack =
       pinned &&
@@ -172,6 +172,6 @@ export abstract class GroupPolicyTransport extends RosterTransport {
     const proof = await verifyMembershipPolicy(chatId, state, await this.checkedRosters(chatId));
     const { signature } = proof;
     if (pinned?.signature === signature) return;
-    await this.core('set_trust', { peerUserId, checkpoint: { groupId, generation, signature } });
+    await this.store.set_trust({ peerUserId, checkpoint: { groupId, generation, signature } });
   }
 }

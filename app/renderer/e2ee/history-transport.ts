@@ -32,12 +32,6 @@ export interface KnownHistory {
   rows: ChatHistory;
 }
 
-interface HistoryChanges {
-  revision: string;
-  length: number;
-  changed: { index: number; row: HistoryMessage }[];
-}
-
 type Alive = () => boolean;
 
 interface DeferredItem {
@@ -54,7 +48,7 @@ const always: Alive = () => true;
 export abstract class HistoryTransport extends AttachmentTransport {
   async localHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
     if (known) return this.#readChanges(chatId, known);
-    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', { chatId });
+    const { messages } = await this.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
@@ -66,7 +60,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
 
   async #readChanges(chatId: string, known: KnownHistory): Promise<ChatHistory> {
     const since = known.revision;
-    const answer = await this.core<HistoryChanges>('get_history', { chatId, since });
+    const answer = await this.store.get_history({ chatId, since });
     // Another reading was faster, and these changes do not fit what it left.
     if (known.revision !== since) return this.#readChanges(chatId, known);
     const { revision, length, changed } = answer;
@@ -91,7 +85,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
 
   /** Each chat's last message that is not deleted; chats whose history can't be trusted are left out. */
   async localPreviews(chatIds: readonly string[]): Promise<Record<string, HistoryMessage | null>> {
-    const { previews } = await this.core('get_history', { previewChatIds: chatIds });
+    const { previews } = await this.store.get_history({ previewChatIds: chatIds });
     if (previews) return previews;
     const found: Record<string, HistoryMessage | null> = {};
     for (const chatId of chatIds) {
@@ -142,7 +136,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
   /** A failure of the network in the middle of a send or commit, which will go on by itself. */
   async #isDeliveryInterrupted(error: unknown): Promise<boolean> {
     if (!isCryptoNetworkError(error) || errorText(error).includes('SECURITY_')) return false;
-    return !!(await this.pendingSend()) || !!(await this.core('pending_commit'))['pending'];
+    return !!(await this.pendingSend()) || !!(await this.store.pending_commit()).pending;
   }
 
   /** Takes over what was written for this device before it was let into the group. */
@@ -163,7 +157,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
     const { groupId, generation } = state;
     const path = `${chatPath(chatId)}/deferred-history`;
     for (let page = 0; page < MAX_DEFERRED_PAGES && alive(); page++) {
-      let cursor: number = (await this.core('deferred_cursor', { chatId, groupId, generation }))['sequence'];
+      let cursor: number = (await this.store.deferred_cursor({ chatId, groupId, generation })).sequence;
       const items = await this.request<DeferredItem[]>(
         'GET',
         `${path}?afterSequence=${cursor}`,
@@ -171,13 +165,13 @@ export abstract class HistoryTransport extends AttachmentTransport {
         true,
       );
       if (!items.length) break;
-      const current = await this.chatState(chatId);
+      const current = await this.requireGroupState(chatId);
       for (const item of items) {
         if (!alive()) return;
         if (item.context.sequence <= cursor) throw new Error('SECURITY_DEFERRED_CURSOR');
         const { context, envelope, event } = item;
         const copy = { context, envelope, event, skipInvalid: true };
-        await this.core('deferred_import', { ...copy, chatId, state: current, rosters });
+        await this.store.deferred_import({ ...copy, chatId, state: current, rosters });
         cursor = context.sequence;
       }
     }
@@ -188,10 +182,10 @@ export abstract class HistoryTransport extends AttachmentTransport {
     chatId: string,
     { groupId, generation }: Pick<ChatCryptoState, 'groupId' | 'generation'>,
   ): Promise<void> {
-    const { pending } = await this.core('deferred_ack_pending', { chatId, groupId, generation });
+    const { pending } = await this.store.deferred_ack_pending({ chatId, groupId, generation });
     if (!pending) return;
     await this.request('POST', `${chatPath(chatId)}/deferred-history/ack`, pending, true);
-    await this.core('deferred_ack', { chatId, ...pending });
+    await this.store.deferred_ack({ chatId, ...pending });
   }
 
   protected async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
@@ -228,7 +222,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
     try {
       await this.resumeAttachmentUpload();
     } catch (error) {
-      const { pending: upload } = await this.core('attachment_upload_status');
+      const { pending: upload } = await this.store.attachment_upload_status();
       if (!upload || upload.chatId === chatId) throw error;
     }
   }
@@ -243,7 +237,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
       }
       for (const { id } of roster.devices) owners.set(id, roster.userId);
     }
-    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', { chatId });
+    const { messages } = await this.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderDeviceId }) => owners.get(senderDeviceId));
   }
 

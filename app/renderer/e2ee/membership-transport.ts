@@ -1,4 +1,3 @@
-import type { PendingCommit } from '@nadri/shared/e2ee/crypto-record';
 import {
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
@@ -7,6 +6,7 @@ import {
 } from '@nadri/shared/e2ee/enrollment-error';
 import { planGroupMembership } from '@nadri/shared/e2ee/group-membership-plan';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
+import type { LeafRefresh, OfferedCommit } from '@nadri/shared/e2ee/store/store-operations';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -39,18 +39,12 @@ interface KeyPackage {
   bytes: string;
 }
 
-interface LeafRefresh {
-  deviceId: string;
-  expired: boolean;
-}
-
 export interface AcceptedEvent {
   sequence: number;
   epoch: number;
   createdAt?: string;
 }
 
-type OfferedCommit = Omit<PendingCommit, 'beforeState'>;
 type CommitOffer = Pick<OfferedCommit, 'membershipAction' | 'targetDeviceId'> &
   Partial<Pick<OfferedCommit, 'refreshWelcomeId' | 'keyPackageId'>> & { keyPackage?: string };
 
@@ -250,7 +244,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   protected async groupStatus(chatId: string): Promise<{ epoch: number; leafRefresh: LeafRefresh[] }> {
-    return this.core('group_status', { chatId });
+    return this.store.group_status({ chatId });
   }
 
   protected consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
@@ -344,7 +338,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     const local = await this.localCheckpoint(chatId);
     const expectedEpoch = (basis ?? local).epoch;
     try {
-      await this.core('prepare_commit', {
+      await this.store.prepare_commit({
         chatId,
         ...offer,
         expectedSequence: local.sequence,
@@ -374,7 +368,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   protected async retryPendingCommitUnlocked(): Promise<void> {
-    const { pending } = await this.core<{ pending: OfferedCommit | null }>('pending_commit');
+    const { pending } = await this.store.pending_commit();
     if (!pending) return;
     const { chatId, clientEventId } = pending;
     try {
@@ -393,7 +387,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       await this.#acknowledgeCommit(pending, accepted);
     } catch (error) {
       if (!(await this.isChatLost(chatId, error))) throw error;
-      await this.core('abort_commit', { chatId, clientEventId });
+      await this.store.abort_commit({ chatId, clientEventId });
     }
   }
 
@@ -423,7 +417,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
       // An earlier post may have been taken though its answer was lost.
       const own = await this.findOwnEvent(pending, 'commit');
       if (own) return own;
-      await this.core('abort_commit', { chatId, clientEventId });
+      await this.store.abort_commit({ chatId, clientEventId });
       throw error;
     }
   }
@@ -456,10 +450,10 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   async #acknowledgeCommit({ chatId, clientEventId }: OfferedCommit, accepted: AcceptedEvent): Promise<void> {
     const { sequence, epoch, createdAt } = accepted;
     try {
-      await this.core('ack_commit', { chatId, clientEventId, sequence, epoch, createdAt });
+      await this.store.ack_commit({ chatId, clientEventId, sequence, epoch, createdAt });
     } catch (error) {
       if (!errorText(error).includes('Pending Commit mismatch')) throw error;
-      const { pending } = await this.core('pending_commit');
+      const { pending } = await this.store.pending_commit();
       const isDone = !pending && (await this.localCheckpoint(chatId)).sequence >= sequence;
       if (!isDone) throw error;
     }
@@ -493,7 +487,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   protected async updateLeafUnlocked(chatId: string): Promise<void> {
-    const { pending } = await this.core<{ pending: OfferedCommit | null }>('pending_commit');
+    const { pending } = await this.store.pending_commit();
     if (pending?.chatId === chatId && pending.membershipAction === 'update') {
       try {
         await this.retryPendingCommit();

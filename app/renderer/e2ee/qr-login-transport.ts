@@ -94,7 +94,7 @@ export class QrLoginTransport extends RecoveryTransport {
   }
 
   async finishPhoneLogin(id: string): Promise<void> {
-    await this.core('qr_login_invitation_cancel', { loginRequestId: id });
+    await this.store.qr_login_invitation_cancel({ loginRequestId: id });
   }
 
   // Computer
@@ -110,7 +110,7 @@ export class QrLoginTransport extends RecoveryTransport {
     await this.identity();
     const { pending, restored } = await this.transferState();
     if (pending || restored) return false;
-    const { confirmed } = await this.core('qr_login_status');
+    const { confirmed } = await this.store.qr_login_status();
     return confirmed && (await this.#isTrusted());
   }
 
@@ -118,7 +118,7 @@ export class QrLoginTransport extends RecoveryTransport {
   async loginHistoryReady(transferId: string): Promise<boolean> {
     const { pending, restored } = await this.transferState();
     if (!pending && !restored) {
-      const { completedTransfer, confirmed } = await this.core('qr_login_status');
+      const { completedTransfer, confirmed } = await this.store.qr_login_status();
       return completedTransfer === transferId && confirmed && (await this.#isTrusted());
     }
     if (pending?.id !== transferId && restored !== transferId) {

@@ -6,8 +6,8 @@ import {
   isGroupMaterialPending,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
 import {
-  type AllowedDevices,
   activeDevices,
   type ChatCryptoState,
   type ChatRoster,
@@ -21,7 +21,6 @@ import { joinFlight, runInOrder } from './coordination';
 import { hasMembershipPolicy } from './group-policy-transport';
 import { isConflict, MembershipTransport, thisDeviceWaiting } from './membership-transport';
 import { apiFailureStatus, errorText } from './transport-errors';
-import type { StoreAnswer } from './transport-services';
 
 /** Why a group could not be joined yet. */
 export interface GroupWaitingNotice {
@@ -36,12 +35,6 @@ export interface GroupCommit {
   expectedEpoch: number;
   allowedMembers: AllowedDevices;
   expectedSenderDeviceId: string;
-}
-
-interface HeldSend {
-  chatId: string;
-  messageId: string;
-  clientEventId: string;
 }
 
 /** Who may appear in the chat's group and whom each device belongs to. */
@@ -155,7 +148,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
 
   /** While the device changes its credential, new packages would carry the old one. */
   protected async replenishKeyPackages(): Promise<void> {
-    const { pending } = await this.core('credential_rotation');
+    const { pending } = await this.store.credential_rotation();
     if (!pending) await this.ensureKeyPackage();
   }
 
@@ -189,7 +182,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
   async joinWelcome(chatId: string, welcome: CryptoWelcome, allowedMembers: AllowedDevices): Promise<void> {
     const { sequence, epoch, bytes } = welcome;
     try {
-      await this.core('join', { chatId, welcome: bytes, sequence, expectedEpoch: epoch, allowedMembers });
+      await this.store.join({ chatId, welcome: bytes, sequence, expectedEpoch: epoch, allowedMembers });
     } catch (error) {
       const text = errorText(error);
       if (text.includes('SECURITY_')) throw error;
@@ -213,9 +206,9 @@ export abstract class ReceivingTransport extends MembershipTransport {
     }
   }
 
-  async applyGroupCommit(chatId: string, commit: GroupCommit): Promise<StoreAnswer> {
+  async applyGroupCommit(chatId: string, commit: GroupCommit): Promise<unknown> {
     try {
-      return await this.core('apply_commit', { chatId, ...commit });
+      return await this.store.apply_commit({ chatId, ...commit });
     } catch (error) {
       if (!errorText(error).includes('commit_lifetime_expired')) throw error;
       await this.ensureKeyPackage();
@@ -309,7 +302,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
     const owners = Object.fromEntries(
       rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])),
     );
-    await this.core('bind_history_owners', { chatId, owners });
+    await this.store.bind_history_owners({ chatId, owners });
     return { rosters, allowed, owners };
   }
 
@@ -367,8 +360,8 @@ export abstract class ReceivingTransport extends MembershipTransport {
     }));
     const payloads: (ApplicationPayload | null)[] =
       requests.length === 1
-        ? [(await this.core('receive', requests[0]))['payload']]
-        : (await this.core('receive_batch', { chatId, events: requests }))['payloads'];
+        ? [(await this.store.receive(requests[0]!)).payload]
+        : (await this.store.receive_batch({ chatId, events: requests })).payloads;
     if (!Array.isArray(payloads) || payloads.length !== batch.length) {
       throw new Error('SECURITY_RECEIVE_BATCH_RECEIPT');
     }
@@ -377,14 +370,14 @@ export abstract class ReceivingTransport extends MembershipTransport {
 
   /** The account's one set-aside message goes out again as soon as its chat allows; false when it has to wait. */
   async #resendDeferred(chatId: string, unlocked: boolean): Promise<boolean> {
-    const { deferred } = await this.core<{ deferred: HeldSend | null }>('deferred_send');
+    const { deferred } = await this.store.deferred_send();
     if (!deferred) return true;
     if (deferred.chatId !== chatId) {
       await this.#catchUpWithDeferred(deferred, unlocked);
       return false;
     }
     if (await this.outboxSendPaused(deferred)) {
-      await this.core('cancel_local_send', { chatId, clientEventId: deferred.clientEventId });
+      await this.store.cancel_local_send({ chatId, clientEventId: deferred.clientEventId });
       return true;
     }
     if (!(await this.membershipDifference(chatId)).ready) return false;
@@ -393,7 +386,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
 
     const { sequence, epoch } = await this.localCheckpoint(chatId);
     try {
-      await this.core('prepare_deferred_send', {
+      await this.store.prepare_deferred_send({
         chatId,
         clientEventId: crypto.randomUUID(),
         expectedSequence: sequence,
@@ -401,7 +394,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
       });
     } catch (error) {
       // Another catch-up may have taken it up.
-      if ((await this.core('deferred_send'))['deferred']?.messageId === deferred.messageId) throw error;
+      if ((await this.store.deferred_send()).deferred?.messageId === deferred.messageId) throw error;
     }
     await this.#deliverPendingSend(unlocked);
     return true;
@@ -412,7 +405,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
       await this.syncUnlocked(chatId, unlocked);
     } catch (error) {
       if (!(await this.isChatLost(chatId, error))) throw error;
-      await this.core('cancel_local_send', { chatId, clientEventId });
+      await this.store.cancel_local_send({ chatId, clientEventId });
     }
   }
 

@@ -1,17 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { RecoveryTransport } from './recovery-transport';
-import { pageServices, type StoreAnswer, type TransportServices } from './transport-services';
+import { pageServices, type ServiceAnswer, type TransportServices } from './transport-services';
 
 const digest = 'a'.repeat(64);
 const restored = crypto.randomUUID();
-const invokeCrypto = vi.fn<(userId: string, op: string) => Promise<StoreAnswer>>();
+const invokeCrypto = vi.fn<(userId: string, op: string) => Promise<ServiceAnswer>>();
 const fetch = vi.fn<TransportServices['fetch']>();
 let transport: RecoveryTransport;
 
 const operations = () => invokeCrypto.mock.calls.map(([, op]) => op);
 
 beforeEach(() => {
-  const answers: Record<string, StoreAnswer> = {
+  const answers: Record<string, ServiceAnswer> = {
     transfer_pending: { pending: null, restored },
     qr_invitation_progress: { requestId: restored },
   };

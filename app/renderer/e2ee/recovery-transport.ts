@@ -47,7 +47,7 @@ export class RecoveryTransport extends DeviceTransferTransport {
       const { operationId } = reset;
       await this.ensureKeyPackage();
       await this.resumeLostGroups(operationId);
-      await this.core('account_reset_finish', { operationId });
+      await this.store.account_reset_finish({ operationId });
     }
     return result;
   }
@@ -82,21 +82,21 @@ export class RecoveryTransport extends DeviceTransferTransport {
     if (await this.#isRotating()) await this.rotateSigningCredential();
     await this.registerFirstDevice();
     await this.ensureRecoveryKey();
-    const { pending: restore } = await this.core('restore_pending');
+    const { pending: restore } = await this.store.restore_pending();
     if (restore?.operationId) return { created: false };
 
     const { configured, confirmed } = await this.recoveryStatus();
     if (configured && confirmed) return { created: false };
     if (!configured && (await this.#adoptRecoveryKeys())) return { created: false };
-    const result = await this.core<StartResult>('recovery_init');
+    const result = await this.store.recovery_init();
     if (result.created) await this.flush();
     return result;
   }
 
   async #isRotating(): Promise<boolean> {
     // A device that is not registered yet has no key to replace, and its store wouldn't answer.
-    if ((await this.core('bootstrap_status'))['pending']) return false;
-    if (!(await this.core('credential_rotation'))['pending']) return false;
+    if ((await this.store.bootstrap_status()).pending) return false;
+    if (!(await this.store.credential_rotation()).pending) return false;
     // Nor has a revoked one: it is to hear that it needs a new approval, not that its key could not be replaced.
     const { id } = await this.identity();
     const { devices } = await this.ownRoster();
@@ -135,7 +135,7 @@ export class RecoveryTransport extends DeviceTransferTransport {
       bound.recoverySalt === record.salt;
     if (!isBound) throw new Error('SECURITY_RECOVERY_BIND');
     await verifyRecoverySnapshot(this.userId, record, roster);
-    await this.core('recovery_public_setup', { ...record });
+    await this.store.recovery_public_setup({ ...record });
     return true;
   }
 
@@ -211,8 +211,8 @@ export class RecoveryTransport extends DeviceTransferTransport {
 
   /** Things that a group waits for although it looks the same. */
   async #hasWork(chatId: string): Promise<boolean> {
-    const { initial } = await this.core('get_initial_send', { chatId });
-    const { deferred } = await this.core('deferred_send');
+    const { initial } = await this.store.get_initial_send({ chatId });
+    const { deferred } = await this.store.deferred_send();
     return !!initial || deferred?.chatId === chatId || (await this.welcomeRefreshes(chatId)).length > 0;
   }
 }

@@ -8,15 +8,8 @@ import {
   type RosterEvent,
   rosterLeafCredentials,
 } from '@nadri/shared/e2ee/roster-trust';
-import {
-  activeDevices,
-  type ChatCryptoState,
-  type ChatRoster,
-  type CommittedMember,
-  chatPath,
-  type LocalCheckpoint,
-  lastReset,
-} from './chat-records';
+import type { GroupMemberKey, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
+import { activeDevices, type ChatCryptoState, type ChatRoster, chatPath, lastReset } from './chat-records';
 import { type DeviceIdentity, TransportRequests } from './transport-requests';
 
 interface AdmissionAnswer {
@@ -52,7 +45,7 @@ interface Computation {
   views: ReadonlyMap<string, ContactObservation>;
   state: ChatCryptoState;
   local: LocalCheckpoint;
-  committed: readonly CommittedMember[];
+  committed: readonly GroupMemberKey[];
   pinnedMembers?: MemberCheckpoint;
   context: GroupResetContext;
 }
@@ -66,10 +59,10 @@ const withoutResets = (answer: AdmissionAnswer): GroupResetContext => ({
 });
 
 const pinKey = (chatId: string, { roster, event }: Reset) =>
-  `reset-admission:${chatId}:${roster.userId}:${event.eventHash}`;
+  `reset-admission:${chatId}:${roster.userId}:${event.eventHash}` as const;
 
 const hasCredential = (
-  members: readonly CommittedMember[],
+  members: readonly GroupMemberKey[],
   { id, publicKey }: Pick<DeviceIdentity, 'id' | 'publicKey'>,
 ) => members.some((member) => member.deviceId === id && member.publicKey === publicKey);
 
@@ -84,7 +77,7 @@ export async function verifyResetAdmission(
   chatId: string,
   groupId: string,
   rosters: readonly ChatRoster[],
-  allowedSponsors: readonly CommittedMember[],
+  allowedSponsors: readonly GroupMemberKey[],
   allowHistoricalKey = false,
 ): Promise<ResetAdmission> {
   if (
@@ -126,7 +119,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
 
     const views = new Map<string, ContactObservation>();
     for (const roster of rosters) {
-      const view = await this.core<ContactObservation>('contact_observe', { roster });
+      const view = await this.store.contact_observe({ roster });
       if (!view.checkpoint?.identityFingerprint) throw new Error('SECURITY_ROSTER_CHECKPOINT');
       if (view.currentFingerprint !== view.checkpoint.identityFingerprint) {
         throw new Error('SECURITY_ROSTER_ROLLBACK');
@@ -138,10 +131,10 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     const state = await this.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);
     if (!state?.groupId) return withoutResets(answer);
 
-    const local = await this.core<LocalCheckpoint>('get_checkpoint', { chatId });
+    const local = await this.store.get_checkpoint({ chatId });
     const me = await this.identity();
     const committed = local.groupId ? await this.committedMembers(chatId) : [];
-    const policy = (await this.core('get_trust', { peerUserId: `group-policy:${chatId}` }))['checkpoint'];
+    const policy = (await this.store.get_trust({ peerUserId: `group-policy:${chatId}` })).checkpoint;
     const pinnedMembers =
       policy?.groupId === state.groupId ? mergeMemberCheckpoint(undefined, policy.membership) : undefined;
     const context = withoutResets(answer);
@@ -168,8 +161,8 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
   }
 
   /** The members of the chat's group as the service has accepted them. */
-  protected async committedMembers(chatId: string): Promise<CommittedMember[]> {
-    return (await this.core('get_committed_members', { chatId }))['members'] ?? [];
+  protected async committedMembers(chatId: string): Promise<GroupMemberKey[]> {
+    return (await this.store.get_committed_members({ chatId })).members ?? [];
   }
 
   #admissionOf({ context }: Computation, { roster, event }: Reset): ResetAdmission | undefined {
@@ -215,7 +208,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     const { userId } = reset.roster;
     const groupId = local.groupId || state.groupId;
     const peerUserId = pinKey(chatId, reset);
-    const { checkpoint: pinned } = await this.core('get_trust', { peerUserId });
+    const { checkpoint: pinned } = await this.store.get_trust({ peerUserId });
     if (pinned?.groupId === groupId && pinned.signature === admission.signature) {
       context.admitted.add(userId);
       return;
@@ -228,7 +221,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     const { sponsorDeviceId: id, sponsorPublicKey: publicKey } = admission;
     if (!hasCredential(allowed, { id, publicKey })) return;
     await verifyResetAdmission(admission, chatId, groupId, rosters, allowed, historical);
-    await this.core('set_trust', { peerUserId, checkpoint: admission });
+    await this.store.set_trust({ peerUserId, checkpoint: admission });
     context.admitted.add(userId);
   }
 
@@ -238,7 +231,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     reset: Reset,
     admission: ResetAdmission,
     sponsor: ChatRoster,
-  ): { allowed: CommittedMember[]; historical: boolean } {
+  ): { allowed: GroupMemberKey[]; historical: boolean } {
     const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
     const sponsorView = views.get(sponsorUserId)!;
     const targetIsChanged = views.get(reset.roster.userId)!.status === 'changed';

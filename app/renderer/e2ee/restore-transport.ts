@@ -3,6 +3,7 @@ import { type EmergencyCodeSet, parseEmergencyCode } from '@nadri/shared/e2ee/em
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import { rosterEventHash, rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import type { DraftValue } from '../content/draft-value';
 import { isGroupWaiting, type RecoveryChat } from './backup-transport';
 import { activeDevices, type ChatRoster, memberDevices } from './chat-records';
 import { shareRun } from './coordination';
@@ -48,7 +49,7 @@ export abstract class RestoreTransport extends RotationTransport {
   // Emergency codes
 
   emergencyCodes(): Promise<EmergencyCodeList> {
-    return this.core('emergency_codes');
+    return this.store.emergency_codes();
   }
 
   async #publishedCodes(): Promise<EmergencyCodeSet | null> {
@@ -60,11 +61,10 @@ export abstract class RestoreTransport extends RotationTransport {
   }
 
   async generateEmergencyCodes(code: string, replace = false): Promise<EmergencyCodeList> {
-    type Prepared = { set: EmergencyCodeSet | null; previousId?: string };
-    let { set, previousId } = await this.core<Prepared>('emergency_pending');
+    let { set, previousId } = await this.store.emergency_pending();
     if (!set) {
       previousId = (await this.#publishedCodes())?.id;
-      ({ set, previousId } = await this.core<Prepared>('emergency_prepare', { code, replace, previousId }));
+      ({ set, previousId } = await this.store.emergency_prepare({ code, replace, previousId }));
     }
     const { id } = set!;
     let published = { id };
@@ -79,11 +79,11 @@ export abstract class RestoreTransport extends RotationTransport {
       if (!errorText(error).includes(' 409: Emergency set changed')) throw error;
       // It may have been this very set that came between.
       if ((await this.#publishedCodes())?.id !== id) {
-        await this.core('emergency_discard', { id });
+        await this.store.emergency_discard({ id });
         throw new Error('EMERGENCY_SET_CHANGED');
       }
     }
-    await this.core('emergency_ack', published);
+    await this.store.emergency_ack(published);
     return this.emergencyCodes();
   }
 
@@ -96,8 +96,8 @@ export abstract class RestoreTransport extends RotationTransport {
 
   async restoreUnlocked(code?: string): Promise<RestoreResult> {
     const present = code ? await this.enrollmentIdentity() : await this.identity();
-    await this.core('recovery_device_key', { deviceId: present.id });
-    const { pending } = await this.core<{ pending: StoredRestore | null }>('restore_pending');
+    await this.store.recovery_device_key({ deviceId: present.id });
+    const { pending } = await this.store.restore_pending();
     const begun = isPosted(pending) ? pending : await this.#beginRestore(code);
     const { operationId } = begun.phase === 'imported' ? begun : await this.#takeAccount(begun, code);
 
@@ -113,7 +113,7 @@ export abstract class RestoreTransport extends RotationTransport {
       if (isCryptoNetworkError(error)) return { ...me, backupPending: true };
       throw error;
     }
-    await this.core('restore_finish', { operationId });
+    await this.store.restore_finish({ operationId });
     return me;
   }
 
@@ -129,7 +129,7 @@ export abstract class RestoreTransport extends RotationTransport {
       await verifyRoster(roster);
       await this.postRevocation(roster, listed);
       me = await this.enrollmentIdentity();
-      await this.core('recovery_device_key', { deviceId: me.id });
+      await this.store.recovery_device_key({ deviceId: me.id });
       version = await this.#openBackup(code);
     }
 
@@ -152,7 +152,7 @@ export abstract class RestoreTransport extends RotationTransport {
       deviceProof: await this.sign(text),
       rosterEvents: await this.#signTakeover(me),
     };
-    await this.core('restore_set_pending', { operationId, body });
+    await this.store.restore_set_pending({ operationId, body });
     return { version, operationId, body };
   }
 
@@ -161,19 +161,19 @@ export abstract class RestoreTransport extends RotationTransport {
     const snapshot = await this.request<RecoverySnapshot>('GET', '/crypto/recovery');
     const isEmergency = code.trim().toUpperCase().startsWith(EMERGENCY_PREFIX);
     if (!isEmergency) {
-      await this.core('recovery_decrypt', { ...(await this.metadata(snapshot)), code });
+      await this.store.recovery_decrypt({ ...(await this.metadata(snapshot)), code });
       return snapshot.version;
     }
     const { setId, secret } = await parseEmergencyCode(code);
     secret.fill(0);
     const set = await this.#publishedCodes();
     if (set?.id !== setId) throw new Error('SECURITY_EMERGENCY_SET');
-    await this.core('emergency_open', { envelope: await this.metadata(snapshot), code, set });
+    await this.store.emergency_open({ envelope: await this.metadata(snapshot), code, set });
     return snapshot.version;
   }
 
   async #signWithCode(message: string): Promise<string> {
-    return (await this.core('recovery_sign', { message }))['signature'];
+    return (await this.store.recovery_sign({ message })).signature;
   }
 
   /** Every trusted device leaves, then this one comes in. */
@@ -217,7 +217,7 @@ export abstract class RestoreTransport extends RotationTransport {
         await post();
       }
     }
-    await this.core('restore_complete', { operationId: restore.operationId });
+    await this.store.restore_complete({ operationId: restore.operationId });
     return restore;
   }
 
@@ -259,11 +259,11 @@ export abstract class RestoreTransport extends RotationTransport {
   ): Promise<void> {
     let local = await this.localCheckpoint(chatId);
     if (!local.groupId) {
-      await this.core('create_group', { chatId, identity: (await this.identity()).id });
+      await this.store.create_group({ chatId, identity: (await this.identity()).id });
       local = await this.localCheckpoint(chatId);
     }
     if (local.sequence !== sequence) {
-      await this.core('checkpoint', { chatId, sequence, recoveryBootstrap: true });
+      await this.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
     }
     const reset = { operationId, groupId: local.groupId, previousGroupId, sequence };
     await this.request('POST', `/crypto/chats/${chatId}/recovery-reset`, reset, true);
@@ -278,13 +278,10 @@ export abstract class RestoreTransport extends RotationTransport {
   /** Writes the drafts of the backup for the new group of the account's devices. */
   async restoreDrafts(): Promise<void> {
     const rows = await this.draftRows();
-    const { plan } = await this.core<{ plan: { chatId: string; revision: number; mutationId: string }[] }>(
-      'restore_draft_plan',
-      { rows },
-    );
+    const { plan } = await this.store.restore_draft_plan({ rows });
     for (const { chatId, revision, mutationId } of plan) {
-      const { saved } = await this.core('get_draft_payload', { chatId });
-      const value = saved?.payload?.value;
+      const { saved } = await this.store.get_draft_payload({ chatId });
+      const value = saved?.payload['value'] as DraftValue | null | undefined;
       if (value) await this.selfGroup.write(chatId, revision, mutationId, value);
     }
   }

@@ -1,5 +1,4 @@
 import type { ContactView, SafetyNumber } from '@nadri/shared/e2ee/contact-trust';
-import type { OwnBootstrap } from '@nadri/shared/e2ee/crypto-record';
 import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
 import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { type GroupMember, mergeMemberCheckpoint } from '@nadri/shared/e2ee/group-member-checkpoint';
@@ -10,14 +9,8 @@ import {
   rosterLeafCredentials,
   verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
-import {
-  type AllowedDevices,
-  activeDevices,
-  type ChatRoster,
-  chatPath,
-  type LocalCheckpoint,
-  lastReset,
-} from './chat-records';
+import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
+import { activeDevices, type ChatRoster, chatPath, lastReset } from './chat-records';
 import { shareRun } from './coordination';
 import { type GroupResetContext, ResetAdmissionTransport } from './reset-admissions';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
@@ -46,7 +39,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
 
   protected async registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
     const identity = await this.identity();
-    const { pending: transfer, restored } = await this.core('transfer_pending');
+    const { pending: transfer, restored } = await this.store.transfer_pending();
     if (transfer && !restored) throw new Error('Trusted device transfer confirmation required');
 
     let roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
@@ -57,7 +50,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     const own = activeDevices(roster).find(({ id }) => id === identity.id);
     if (!own) throw new Error('Trusted device approval required');
 
-    const { pending: bootstrap } = await this.core<{ pending: OwnBootstrap | null }>('bootstrap_status');
+    const { pending: bootstrap } = await this.store.bootstrap_status();
     if (bootstrap) {
       const [genesis] = roster.events;
       const listed = roster.devices.find(({ id }) => id === bootstrap.deviceId);
@@ -70,9 +63,9 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
       }
     }
     await this.checkRoster({ ...roster, userId: this.userId });
-    if (bootstrap) await this.core('bootstrap_confirm', { eventHash: bootstrap.eventHash });
+    if (bootstrap) await this.store.bootstrap_confirm({ eventHash: bootstrap.eventHash });
 
-    const { publicKey } = await this.core('recovery_device_key', { deviceId: identity.id });
+    const { publicKey } = await this.store.recovery_device_key({ deviceId: identity.id });
     const signature = await this.sign(recoveryDeviceCertificateText(this.userId, identity.id, publicKey));
     const published = own.deferredHistoryKey;
     if (published?.publicKey !== publicKey || published?.signature !== signature) {
@@ -85,7 +78,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     const text = rosterEventText(this.userId, 1, 'add', id, publicKey, 'genesis');
     const selfSignature = await this.sign(text);
     const eventHash = await rosterEventHash(text, selfSignature);
-    await this.core('bootstrap_bind', { deviceId: id, publicKey, eventHash });
+    await this.store.bootstrap_bind({ deviceId: id, publicKey, eventHash });
     const body = { id, publicKey, version: 1, previousHash: 'genesis', selfSignature };
     try {
       await this.request('POST', '/crypto/devices', body);
@@ -93,7 +86,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
       if (!isCryptoNetworkError(error) && apiFailureStatus(error) !== 409) throw error;
       // The answer may have been lost after the service had taken this very event.
       const roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
-      const { pending } = await this.core('bootstrap_status');
+      const { pending } = await this.store.bootstrap_status();
       const isOwn =
         pending?.eventHash !== undefined &&
         pending.eventHash === roster.events[0]?.eventHash &&
@@ -105,7 +98,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   /** Answers the ids of the active devices. */
   async checkRoster(roster: DeviceRoster): Promise<string[]> {
     try {
-      await this.core('contact_observe', { roster });
+      await this.store.contact_observe({ roster });
     } catch (error) {
       const isEmpty = roster.version === 0 && !roster.events.length && !roster.devices.length;
       if (isEmpty && errorText(error).includes('SECURITY_ROSTER_GAP')) {
@@ -133,7 +126,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   }
 
   protected contactView(targetUserId: string): Promise<ContactView & Partial<SafetyNumber>> {
-    return this.core('contact_view', { targetUserId });
+    return this.store.contact_view({ targetUserId });
   }
 
   chatRosters(chatId: string): Promise<ChatRoster[]> {
@@ -261,15 +254,15 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   /** Accepts the changed identity of a participant who was never verified. */
   async continueUnverified(chatId: string, targetUserId: string, payload: string): Promise<void> {
     const roster = await this.participantRoster(chatId, targetUserId);
-    await this.core('contact_accept_unverified', { roster, targetUserId, payload });
+    await this.store.contact_accept_unverified({ roster, targetUserId, payload });
   }
 
   /** Remembers who is in the group, for telling later whom it has taken. */
   protected async recordGroupMembers(chatId: string, rosters: readonly ChatRoster[]): Promise<void> {
-    const peerUserId = `group-policy:${chatId}`;
-    const { checkpoint } = await this.core('get_trust', { peerUserId });
+    const peerUserId = `group-policy:${chatId}` as const;
+    const { checkpoint } = await this.store.get_trust({ peerUserId });
     if (!checkpoint) return;
-    const local = await this.core<LocalCheckpoint>('get_checkpoint', { chatId });
+    const local = await this.store.get_checkpoint({ chatId });
     if (local.groupId !== checkpoint.groupId) return;
 
     const members: Record<string, GroupMember> = {};
@@ -288,6 +281,6 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     const next = { sequence: Number(local.sequence), members };
     const membership = mergeMemberCheckpoint(checkpoint.membership, next);
     if (membership === checkpoint.membership) return;
-    await this.core('set_trust', { peerUserId, checkpoint: { ...checkpoint, membership } });
+    await this.store.set_trust({ peerUserId, checkpoint: { ...checkpoint, membership } });
   }
 }

@@ -9,8 +9,6 @@ import { recoveryFlights } from './recovery-flights';
 import { errorText } from './transport-errors';
 import type { DeviceIdentity } from './transport-requests';
 
-type PendingRotation = { pending: CredentialRotation | null };
-
 const POST_TRIES = 8;
 
 /** Replaces this device's signing key, in the roster and then in every group. */
@@ -21,7 +19,7 @@ export abstract class RotationTransport extends BackupTransport {
   }
 
   async rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
-    const stored = await this.core<PendingRotation>('credential_rotation');
+    const stored = await this.store.credential_rotation();
     const rotation = stored.pending ?? (await this.#prepareRotation());
     const me = await this.identity();
     const { publicKey } = rotation.body;
@@ -51,7 +49,7 @@ export abstract class RotationTransport extends BackupTransport {
     await this.ensureKeyPackage();
     await this.#followOthers(() => selfGroup.syncSelf());
     await this.#followOthers(() => this.flush());
-    await this.core('finish_credential_rotation');
+    await this.store.finish_credential_rotation();
     return { completed: true };
   }
 
@@ -74,8 +72,7 @@ export abstract class RotationTransport extends BackupTransport {
     await this.ensureKeyPackage();
     await this.flush();
     const place = nextPlace(await this.checkedOwnRoster());
-    return (await this.core<{ pending: CredentialRotation }>('prepare_credential_rotation', { ...place }))
-      .pending;
+    return (await this.store.prepare_credential_rotation({ ...place })).pending;
   }
 
   async #activate(me: DeviceIdentity, prepared: CredentialRotation): Promise<void> {
@@ -83,7 +80,7 @@ export abstract class RotationTransport extends BackupTransport {
     const { eventHash, body } = rotation;
     const isListed = activeDevice(roster, me.id)?.credentialPublicKey === body.publicKey;
     if (!isRecorded(roster, me.id, rotation) || !isListed) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-    await this.core('activate_credential_rotation', { eventHash, publicKey: body.publicKey });
+    await this.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
   }
 
   /** Answers the rotation as the service has taken it, with the roster that follows. */
@@ -104,7 +101,7 @@ export abstract class RotationTransport extends BackupTransport {
       if (isRecorded(roster, id, rotation)) return { rotation, roster };
       const listedKey = activeDevice(roster, id)?.credentialPublicKey;
       if (listedKey !== rotation.oldPublicKey) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-      const { pending } = await this.core<{ pending: CredentialRotation }>('rebase_credential_rotation', {
+      const { pending } = await this.store.rebase_credential_rotation({
         ...nextPlace(roster),
       });
       if (pending.body.publicKey !== rotation.body.publicKey)

@@ -2,15 +2,10 @@ import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import { type DeviceRoster, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
+import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { DraftServerState, DraftValue } from '../content/draft-value';
-import {
-  type AllowedDevices,
-  activeDevices,
-  type ChatCryptoState,
-  type CryptoWelcome,
-  memberDevices,
-} from './chat-records';
+import { activeDevices, type ChatCryptoState, type CryptoWelcome, memberDevices } from './chat-records';
 import { joinFlight } from './coordination';
 import { isConflict } from './membership-transport';
 import { reconnectingText } from './receiving-transport';
@@ -107,7 +102,7 @@ export class SelfGroupTransport extends SendingTransport {
     const { groupId } = await this.localCheckpoint(chatId);
     const created = groupId
       ? { groupId }
-      : await this.core('create_group', { chatId, identity: (await this.identity()).id });
+      : await this.store.create_group({ chatId, identity: (await this.identity()).id });
     return this.request('POST', '/crypto/self/state', { groupId: created.groupId }, true);
   }
 
@@ -207,7 +202,7 @@ export class SelfGroupTransport extends SendingTransport {
         if (event.kind === 'commit') {
           await this.applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position });
         } else {
-          await this.core('receive', { chatId, bytes, ...position, expectedClientEventId: clientEventId });
+          await this.store.receive({ chatId, bytes, ...position, expectedClientEventId: clientEventId });
         }
         cursor = sequence;
       }
@@ -259,7 +254,7 @@ export class SelfGroupTransport extends SendingTransport {
   }
 
   protected async republishContacts(groupId: string, epoch: number): Promise<void> {
-    const { pins, published } = await this.core('contact_pins');
+    const { pins, published } = await this.store.contact_pins();
     if (!Object.keys(pins).length) return;
     const isCurrent =
       published?.groupId === groupId &&
@@ -293,8 +288,8 @@ export class SelfGroupTransport extends SendingTransport {
     const rows = await this.request<DraftRow[]>('GET', '/crypto/self/drafts');
     for (const { chatId, revision, value } of rows) {
       if (!value || value.epoch >= epoch) continue;
-      const { saved } = await this.core('get_draft_payload', { chatId });
-      if (saved?.clientEventId !== value.clientEventId || !isPlainRecord(saved.payload.value)) continue;
+      const { saved } = await this.store.get_draft_payload({ chatId });
+      if (saved?.clientEventId !== value.clientEventId || !isPlainRecord(saved.payload['value'])) continue;
       try {
         await this.writePrepared(chatId, revision, crypto.randomUUID(), saved.payload.value);
       } catch (error) {
@@ -349,20 +344,20 @@ export class SelfGroupTransport extends SendingTransport {
     await pause();
     const state = await this.#draftRow(chatId);
     if (!state.value) return { state, value: null };
-    const { saved } = await this.core('get_draft_payload', { chatId });
+    const { saved } = await this.store.get_draft_payload({ chatId });
     const payload = saved?.payload;
     const { clientEventId } = state.value;
     if (
       saved?.clientEventId !== clientEventId ||
-      payload.kind !== 'draft' ||
-      payload.userId !== this.userId ||
+      payload?.kind !== 'draft' ||
+      payload['userId'] !== this.userId ||
       payload.chatId !== chatId ||
-      payload.baseRevision !== state.revision - 1 ||
-      payload.mutationId !== state.mutationId ||
+      payload['baseRevision'] !== state.revision - 1 ||
+      payload['mutationId'] !== state.mutationId ||
       payload.clientEventId !== clientEventId
     ) {
       throw new Error('Черновик пока недоступен на этом устройстве.');
     }
-    return { state, value: payload.value };
+    return { state, value: payload['value'] as DraftValue | null };
   }
 }

@@ -1,20 +1,7 @@
-import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { isConflict } from './membership-transport';
 import { ReceivingTransport } from './receiving-transport';
 import { errorText } from './transport-errors';
-
-/** A message that is encrypted and waits for the service to take it. */
-export interface PendingSend {
-  chatId: string;
-  clientEventId: string;
-  messageId: string;
-  bytes: string;
-  expectedSequence: number;
-  expectedEpoch: number;
-  payload: ApplicationPayload;
-  draftVersion?: DraftVersion;
-  attachmentObjectIds?: string[];
-}
 
 export interface DraftVersion {
   revision: number;
@@ -30,7 +17,7 @@ const REUSED_EVENT = 'SECURITY_SELF_EVENT_ID_REUSED';
 /** Delivers what the account writes to its own devices: drafts and the contacts it has verified. */
 export abstract class SelfSendTransport extends ReceivingTransport {
   /** Answers the id of what was delivered; null when a draft has lost against another one. */
-  protected async deliverSelfSend(pending: PendingSend): Promise<string | null> {
+  protected async deliverSelfSend(pending: OfferedSend): Promise<string | null> {
     if (pending.payload.kind === 'contact-trust') return this.#deliverContacts(pending);
 
     const { chatId: draftChatId, mutationId, baseRevision } = pending.payload;
@@ -49,11 +36,11 @@ export abstract class SelfSendTransport extends ReceivingTransport {
       return null;
     }
     const { chatId, clientEventId, expectedSequence } = pending;
-    await this.core('ack_send', { chatId, clientEventId, sequence: expectedSequence + 1 });
+    await this.store.ack_send({ chatId, clientEventId, sequence: expectedSequence + 1 });
     return mutationId;
   }
 
-  async #writeDraft(pending: PendingSend, draftChatId: string): Promise<boolean> {
+  async #writeDraft(pending: OfferedSend, draftChatId: string): Promise<boolean> {
     const { clientEventId, bytes, expectedSequence, expectedEpoch, payload } = pending;
     const value = {
       format: ENCRYPTED_DRAFT_FORMAT,
@@ -74,28 +61,28 @@ export abstract class SelfSendTransport extends ReceivingTransport {
     }
   }
 
-  async #deliverContacts(pending: PendingSend): Promise<string> {
+  async #deliverContacts(pending: OfferedSend): Promise<string> {
     const { chatId, clientEventId, messageId, bytes, expectedSequence, expectedEpoch } = pending;
     const event = { kind: 'application', bytes, clientEventId, expectedSequence, expectedEpoch };
     try {
       const { sequence } = await this.request('POST', '/crypto/self/events', event, true);
-      await this.core('ack_send', { chatId, clientEventId, sequence });
+      await this.store.ack_send({ chatId, clientEventId, sequence });
       return messageId;
     } catch (error) {
       if (!isConflict(error)) throw error;
     }
     const events = await this.groupEvents(chatId, expectedSequence);
     if (events.some((other) => other.clientEventId === clientEventId)) throw new Error(REUSED_EVENT);
-    await this.core('drop_send', { chatId, clientEventId });
+    await this.store.drop_send({ chatId, clientEventId });
     throw new Error(contactSyncConflict);
   }
 
-  protected async dropUnacceptedSelfDraft({ chatId, clientEventId }: PendingSend): Promise<void> {
+  protected async dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
     const isStillPending = async () =>
-      (await this.core('pending_send'))['pending']?.clientEventId === clientEventId;
+      (await this.store.pending_send()).pending?.clientEventId === clientEventId;
     if (!(await isStillPending())) return;
     try {
-      await this.core('drop_send', { chatId, clientEventId });
+      await this.store.drop_send({ chatId, clientEventId });
     } catch (error) {
       if (!errorText(error).includes('Pending self draft mismatch') || (await isStillPending())) throw error;
     }

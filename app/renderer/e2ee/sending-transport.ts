@@ -16,6 +16,7 @@ import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-pol
 import type { ApplicationPayload, ContentFormat, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
 import { fetchNadriPreview } from '@nadri/shared/e2ee/nadri-link-preview';
+import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
 import { firstPreviewUrl } from '../content/first-preview-url';
 import { activeDevices, type ChatCryptoState, chatPath, memberDevices } from './chat-records';
@@ -27,22 +28,15 @@ import {
   MAX_CONFLICTS,
   pauseAfterConflict,
 } from './membership-transport';
-import { type DraftVersion, type PendingSend, SelfSendTransport } from './self-send-transport';
+import { type DraftVersion, SelfSendTransport } from './self-send-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
 export type MessageData = Record<string, unknown>;
 
-/** Set aside until its chat is up to date. */
-interface DeferredSend {
-  chatId: string;
-  messageId: string;
-  clientEventId: string;
-}
-
 /** An event to be taken back, of which a message set aside has no bytes. */
-type Withdrawal = Pick<PendingSend, 'chatId' | 'messageId' | 'clientEventId'> &
-  Partial<Pick<PendingSend, 'bytes' | 'attachmentObjectIds'>>;
+type Withdrawal = Pick<OfferedSend, 'chatId' | 'messageId' | 'clientEventId'> &
+  Partial<Pick<OfferedSend, 'bytes' | 'attachmentObjectIds'>>;
 
 interface CancelAnswer {
   status: string;
@@ -122,8 +116,8 @@ export abstract class SendingTransport extends SelfSendTransport {
     ]);
     for (const check of checks) if (check.status === 'rejected') throw check.reason;
 
-    const { pending } = await this.core('pending_send');
-    const { deferred } = await this.core('deferred_send');
+    const { pending } = await this.store.pending_send();
+    const { deferred } = await this.store.deferred_send();
     if (!pending && !deferred && (await this.currentSendHead(chatId))) {
       startCryptoTimer('send.sync.head-current', ids)();
     } else {
@@ -213,11 +207,11 @@ export abstract class SendingTransport extends SelfSendTransport {
     const { sequence, epoch } = await this.localCheckpoint(chatId);
     const { clientEventId } = payload;
     const position = { expectedSequence: sequence, expectedEpoch: epoch };
-    await this.core('prepare_send', { chatId, payload, messageId, clientEventId, ...position });
+    await this.store.prepare_send({ chatId, payload, messageId, clientEventId, ...position });
   }
 
   protected async storedMessage(chatId: string, messageId: string): Promise<HistoryMessage | undefined> {
-    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', {
+    const { messages } = await this.store.get_history({
       chatId,
       messageId,
     });
@@ -231,7 +225,7 @@ export abstract class SendingTransport extends SelfSendTransport {
     const [state, local, { pending }] = await Promise.all([
       this.chatState(chatId),
       this.localCheckpoint(chatId),
-      this.core('pending_commit'),
+      this.store.pending_commit(),
     ]);
     if (
       !local.groupId ||
@@ -298,8 +292,8 @@ export abstract class SendingTransport extends SelfSendTransport {
     });
   }
 
-  protected async pendingSend(): Promise<PendingSend | null> {
-    return (await this.core<{ pending: PendingSend | null }>('pending_send')).pending;
+  protected async pendingSend(): Promise<OfferedSend | null> {
+    return (await this.store.pending_send()).pending;
   }
 
   async retryPendingSend(clientEventId?: string): Promise<string | null> {
@@ -330,14 +324,14 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** A cancellation doesn't wait for its turn: the store then knows nothing of the message whose delivery goes on. */
-  async #isTakenBack({ chatId, messageId }: PendingSend, failure: unknown): Promise<boolean> {
+  async #isTakenBack({ chatId, messageId }: OfferedSend, failure: unknown): Promise<boolean> {
     if (apiFailureStatus(failure) || isCryptoNetworkError(failure)) return false;
     const pending = await this.pendingSend();
     return pending?.messageId !== messageId && !(await this.#isDeferred(chatId, messageId));
   }
 
   /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
-  async #giveUp(pending: PendingSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
+  async #giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
     let failure = reason;
     if (isRefused(reason)) {
       try {
@@ -371,7 +365,7 @@ export abstract class SendingTransport extends SelfSendTransport {
     return 'accepted';
   }
 
-  async #deliver(pending: PendingSend): Promise<string> {
+  async #deliver(pending: OfferedSend): Promise<string> {
     const { chatId, messageId, clientEventId } = pending;
     await this.#assertNotPaused(pending);
     await this.assertContactSend(chatId);
@@ -402,28 +396,28 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   async #acknowledge(
-    { chatId, clientEventId }: PendingSend,
+    { chatId, clientEventId }: OfferedSend,
     { sequence, createdAt }: { sequence: number; createdAt: string },
   ): Promise<void> {
-    await this.core('ack_send', { chatId, clientEventId, sequence, createdAt });
+    await this.store.ack_send({ chatId, clientEventId, sequence, createdAt });
   }
 
   /** The user has to decide on it first: until then others go before. */
-  async #assertNotPaused(pending: PendingSend): Promise<void> {
+  async #assertNotPaused(pending: OfferedSend): Promise<void> {
     if (await this.outboxSendPaused(pending)) throw new Error(cancelledText);
   }
 
   /** Whether the service holds the event already, though its answer was lost. */
-  protected async reconcileAcceptedSend(pending: PendingSend): Promise<boolean> {
+  protected async reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
     const own = await this.findOwnEvent(pending, 'application');
     if (own) await this.#acknowledge(pending, own);
     return !!own;
   }
 
   /** The chat has moved on: the message is encrypted anew after catching up, and goes out under a new event id. */
-  async #rebase(pending: PendingSend, refusal: unknown): Promise<void> {
+  async #rebase(pending: OfferedSend, refusal: unknown): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
-    await this.core('abort_send', { chatId, clientEventId });
+    await this.store.abort_send({ chatId, clientEventId });
     if (this.rebasingSend) throw refusal;
     this.rebasingSend = true;
     try {
@@ -443,8 +437,8 @@ export abstract class SendingTransport extends SelfSendTransport {
     return deferred?.chatId === chatId && deferred.messageId === messageId;
   }
 
-  async #deferredSend(): Promise<DeferredSend | null> {
-    return (await this.core<{ deferred: DeferredSend | null }>('deferred_send')).deferred;
+  async #deferredSend(): Promise<HeldSend | null> {
+    return (await this.store.deferred_send()).deferred;
   }
 
   /** Only its own chat takes it up again: when that is lost, it would hold up all others for ever. */
@@ -463,8 +457,8 @@ export abstract class SendingTransport extends SelfSendTransport {
     });
   }
 
-  async #cancel({ chatId, clientEventId }: Pick<DeferredSend, 'chatId' | 'clientEventId'>): Promise<void> {
-    await this.core('cancel_local_send', { chatId, clientEventId });
+  async #cancel({ chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>): Promise<void> {
+    await this.store.cancel_local_send({ chatId, clientEventId });
   }
 
   /** In a busy chat others may be first several times. What is still too late then stays set aside. */
@@ -483,20 +477,20 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
-  async #deferredEnvelopes(pending: PendingSend): Promise<DeferredEnvelope[]> {
+  async #deferredEnvelopes(pending: OfferedSend): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
     const state = await this.requireGroupState(chatId);
-    const { envelopes: bound } = await this.core('deferred_send_read', { clientEventId });
+    const { envelopes: bound } = await this.store.deferred_send_read({ clientEventId });
     if (bound) return bound;
     const isCurrent = state.sequence === expectedSequence && state.epoch === expectedEpoch;
     const envelopes =
       isCurrent && state.membershipPolicy === DEFERRED_HISTORY_POLICY
         ? await this.#createDeferredEnvelopes(pending, state)
         : [];
-    return (await this.core('deferred_send_bind', { chatId, clientEventId, bytes, envelopes }))['envelopes'];
+    return (await this.store.deferred_send_bind({ chatId, clientEventId, bytes, envelopes })).envelopes;
   }
 
-  async #createDeferredEnvelopes(pending: PendingSend, state: ChatCryptoState): Promise<DeferredEnvelope[]> {
+  async #createDeferredEnvelopes(pending: OfferedSend, state: ChatCryptoState): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
     const rosters = await this.checkedRosters(chatId);
     const me = await this.identity();
@@ -524,13 +518,13 @@ export abstract class SendingTransport extends SelfSendTransport {
       payload,
       recipients,
       rosters,
-      async (text) => (await this.core('sign', { bytes: b64(text) }))['signature'],
+      async (text) => (await this.store.sign({ bytes: b64(text) })).signature,
     );
   }
 
-  async outboxSendPaused({ chatId, messageId }: Pick<PendingSend, 'chatId' | 'messageId'>): Promise<boolean> {
+  async outboxSendPaused({ chatId, messageId }: Pick<OfferedSend, 'chatId' | 'messageId'>): Promise<boolean> {
     if (chatId === this.selfChatId) return false;
-    const { items } = await this.core('outbox_list');
+    const { items } = await this.store.outbox_list();
     if (!Array.isArray(items)) throw new Error('Не удалось проверить сохранённую очередь отправки.');
     return items.some(
       (item) =>
@@ -539,7 +533,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 }
 
-function eventOf(pending: PendingSend, deferredEnvelopes: DeferredEnvelope[]): object {
+function eventOf(pending: OfferedSend, deferredEnvelopes: DeferredEnvelope[]): object {
   const { payload, bytes, clientEventId, expectedSequence, expectedEpoch, draftVersion } = pending;
   const routing = payload.chatId && {
     applicationKind: payload.kind,

@@ -17,20 +17,6 @@ export interface TransferRequest extends TransferRequestFields {
   qrLoginRequestId?: string;
 }
 
-/** What the store of the new device tells of its request. */
-export type LocalTransferRequest = Pick<
-  TransferRequestFields,
-  'id' | 'nonce' | 'ephemeralPublicKey' | 'expiresAt'
->;
-
-export interface TransferState {
-  pending: LocalTransferRequest | null;
-  /** The transfer whose history has been taken over though the service doesn't know yet. */
-  restored: string | null;
-  /** Asked for with a scanned code: nothing is typed. */
-  qr?: true;
-}
-
 const CODE_DIGITS = 24;
 
 /** What users compare between two screens: six groups of four digits. */

@@ -125,12 +125,12 @@ test('the store is asked again while a send or commit is half done, for what has
   vi.useFakeTimers();
   const pending = new Error('Error invoking remote method: Pending operation must be resolved');
   invokeCrypto.mockRejectedValue(pending);
-  await expect(transport.core('sign')).rejects.toThrow(`[sign] ${pending.message}`);
+  await expect(transport.store.sign({ bytes: '' })).rejects.toThrow(`[sign] ${pending.message}`);
   expect(invokeCrypto).toHaveBeenCalledTimes(1);
 
   invokeCrypto.mockClear();
   // Its owner waits for a slow network: the outbox must go on trying.
-  const refused = expect(transport.core('prepare_send')).rejects.toMatchObject({
+  const refused = expect(transport.store.prepare_send({} as never)).rejects.toMatchObject({
     name: CRYPTO_NETWORK_ERROR,
     message: `[prepare_send] ${pending.message}`,
   });
@@ -139,5 +139,7 @@ test('the store is asked again while a send or commit is half done, for what has
   expect(invokeCrypto).toHaveBeenCalledTimes(41);
 
   invokeCrypto.mockRejectedValue(new Error('SECURITY_ROSTER_GAP'));
-  await expect(transport.core('contact_observe', { roster: {} })).rejects.toThrow(/^SECURITY_ROSTER_GAP$/);
+  await expect(transport.store.contact_observe({ roster: {} as never })).rejects.toThrow(
+    /^SECURITY_ROSTER_GAP$/,
+  );
 });

@@ -3,6 +3,8 @@ import { contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
 import { type CryptoTimingIds, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { deviceRequestText } from '@nadri/shared/e2ee/device-trust-texts';
 import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
+import type { ReceivedEvent, StoreAnswer, StoreOp } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
 import {
   type CryptoCoordination,
@@ -11,6 +13,7 @@ import {
   observeServerClock,
   setContactMarker,
 } from './coordination';
+import { storeClient } from './store-client';
 import {
   apiFailure,
   CRYPTO_NETWORK_ERROR,
@@ -21,7 +24,7 @@ import {
 import {
   type CryptoRuntime,
   pageServices,
-  type StoreAnswer,
+  type ServiceAnswer,
   type TransportServices,
 } from './transport-services';
 
@@ -39,7 +42,7 @@ const PENDING_OPERATION = 'Pending operation must be resolved';
 const PENDING_RETRIES = 40;
 const PENDING_RETRY_MS = 50;
 /** Refused while a send or commit of the account is half done, which its owner ends soon. */
-const WAITING_OPERATIONS = new Set([
+const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
   'members',
   'group_status',
   'key_package',
@@ -65,8 +68,8 @@ export const pause = (milliseconds: number): Promise<void> =>
 /** The form in which the store takes a text to sign. */
 export const encodeSignedText = (text: string): string => b64(utf8(text));
 
-const idsOf = (body: RequestBody | undefined): CryptoTimingIds => {
-  const { messageId, clientEventId } = (body ?? {}) as CryptoTimingIds;
+const idsOf = (body: RequestBody | undefined) => {
+  const { messageId, clientEventId } = (body ?? {}) as { messageId?: string; clientEventId?: string };
   return { messageId, clientEventId };
 };
 
@@ -78,6 +81,8 @@ export abstract class TransportRequests {
   rebasingSend = false;
   metadataOperations = 0;
   operationMetadata: Map<string, Promise<unknown>> | undefined;
+  /** The account's protected store. */
+  readonly store = storeClient((op, input) => this.#askStore(op, input));
 
   constructor(
     readonly runtime: CryptoRuntime,
@@ -98,31 +103,36 @@ export abstract class TransportRequests {
   protected abstract verifyGroupPolicy(chatId: string, state: unknown): Promise<void>;
 
   async identity(): Promise<DeviceIdentity> {
-    const { id, publicKey } = await this.core('identity');
+    const { id, publicKey } = await this.store.identity();
     return { id, publicKey };
   }
 
-  /** One operation of the account's protected store. */
-  core<Answer = StoreAnswer>(op: string, input: StoreAnswer = {}): Promise<Answer> {
-    const { chatId, messageId, expectedClientEventId, clientEventId } = input;
+  async #askStore(op: StoreOp, input: object): Promise<unknown> {
+    const { chatId, messageId, expectedClientEventId, clientEventId } = input as Partial<ReceivedEvent> &
+      CryptoTimingIds;
     const ids = { chatId, messageId, clientEventId: expectedClientEventId ?? clientEventId };
     return withCryptoTiming(`core.${op}`, ids, async () => {
       const answer = await this.#invokeStore(op, input);
       if (op === 'contact_observe') {
-        const { targetUserId, currentFingerprint, status, revision } = answer;
+        const { targetUserId, currentFingerprint, status, revision } = answer as StoreAnswer<typeof op>;
         this.#mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
       }
-      if (op === 'contact_pins') this.#mark('pins', contactPinSnapshot(answer['pins'] ?? {}));
-      return answer as Answer;
+      if (op === 'contact_pins') {
+        this.#mark('pins', contactPinSnapshot((answer as StoreAnswer<typeof op>).pins));
+      }
+      return answer;
     });
   }
 
-  async #invokeStore(op: string, input: StoreAnswer): Promise<StoreAnswer> {
+  async #invokeStore(op: StoreOp, input: object): Promise<unknown> {
     for (let attempt = 0; ; attempt++) {
       try {
-        return (await this.runtime.invokeCrypto(this.userId, op, input)) as StoreAnswer;
+        return await this.runtime.invokeCrypto(this.userId, op, input as Record<string, unknown>);
       } catch (error) {
-        if (op === 'contact_observe') this.#mark(`contact:${input['roster']?.userId}`, 'unavailable');
+        if (op === 'contact_observe') {
+          const { roster } = input as { roster?: Partial<DeviceRoster> };
+          this.#mark(`contact:${roster?.userId}`, 'unavailable');
+        }
         const text = errorText(error);
         const isPending = text.includes(PENDING_OPERATION);
         const isWaiting = isPending && WAITING_OPERATIONS.has(op);
@@ -146,7 +156,7 @@ export abstract class TransportRequests {
 
   /** This device's signature of a text, in base64. */
   async sign(text: string): Promise<string> {
-    return (await this.core('sign', { bytes: encodeSignedText(text) }))['signature'];
+    return (await this.store.sign({ bytes: encodeSignedText(text) })).signature;
   }
 
   /** Within the step, the rosters and the state of a chat are asked for once. */
@@ -164,7 +174,7 @@ export abstract class TransportRequests {
     }
   }
 
-  async request<Answer = StoreAnswer>(
+  async request<Answer = ServiceAnswer>(
     method: RequestMethod,
     path: string,
     body?: RequestBody,
@@ -188,7 +198,7 @@ export abstract class TransportRequests {
     return structuredClone(await pending) as Answer;
   }
 
-  async requestUncached<Answer = StoreAnswer>(
+  async requestUncached<Answer = ServiceAnswer>(
     method: RequestMethod,
     path: string,
     body?: RequestBody,
@@ -261,7 +271,7 @@ export abstract class TransportRequests {
     const nonce = crypto.randomUUID().replaceAll('-', '');
     const bodyHash = await sha(body ? JSON.stringify(body) : '{}');
     const text = deviceRequestText({ method, path: withoutQuery(path), bodyHash, timestamp, nonce });
-    const { id, signature } = await this.core('device_proof', {
+    const { id, signature } = await this.store.device_proof({
       bytes: encodeSignedText(text),
       ...(expectedIdentity && {
         expectedDeviceId: expectedIdentity.id,
@@ -288,7 +298,7 @@ export abstract class TransportRequests {
     }
   }
 
-  async readResponse<Answer = StoreAnswer>(
+  async readResponse<Answer = ServiceAnswer>(
     response: Response,
     method: string,
     path: string,

@@ -7,9 +7,9 @@ import { clientObservation } from '../core/client-observation';
 import { isPageOnline } from '../core/page-environment';
 import type { CoordinationScope } from './coordination';
 
-/** A record as the protected store answers it; each caller names the fields it reads. */
-// biome-ignore lint/suspicious/noExplicitAny: the store's answers differ by operation
-export type StoreAnswer = Record<string, any>;
+/** A record as the service answers it; each caller names the fields it reads. */
+// biome-ignore lint/suspicious/noExplicitAny: the service's answers differ by request
+export type ServiceAnswer = Record<string, any>;
 
 export interface PreviewResource {
   url: string;

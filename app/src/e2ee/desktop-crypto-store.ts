@@ -87,7 +87,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
       return { journal: { ...record.draftJournal, ...journal } };
     }
     if (op === 'set_draft_journal') return (await this.#journal.invoke(userId, op, input)) as Fields;
-    return this.#complete(userId, op, record, outcome);
+    return (await this.#complete(userId, op, record, outcome)) as Fields;
   }
 
   async #createRecord(userId: string, op: string): Promise<CryptoRecord> {
@@ -103,7 +103,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     op: string,
     { attachmentUpload: previous }: CryptoRecord,
     { result, next }: StoreOutcome,
-  ): Promise<Fields> {
+  ): Promise<object> {
     const files = new PendingUploadFiles(this.root, userId);
     if (op === 'attachment_upload_get') return { pending: previous ? await files.read(previous) : null };
     if (!next) return result;

@@ -5,7 +5,7 @@ import type { TestClient } from '../../../packages/local-service/test/client';
 import type { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { ChatHistory } from '../../renderer/e2ee/history-transport';
 import type { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
-import type { CryptoRuntime, StoreAnswer, TransportServices } from '../../renderer/e2ee/transport-services';
+import type { CryptoRuntime, ServiceAnswer, TransportServices } from '../../renderer/e2ee/transport-services';
 
 export type TransportClass<T> = new (
   runtime: CryptoRuntime,
@@ -39,7 +39,7 @@ export interface Device {
   /** The page's objects for other concerns, such as `RecoveryTransport`. */
   open<T>(type: TransportClass<T>): Remote<T>;
   /** An operation of the protected store. */
-  run(op: string, input?: StoreAnswer): Promise<StoreAnswer>;
+  run(op: string, input?: ServiceAnswer): Promise<ServiceAnswer>;
 }
 
 /** The texts that a device shows; fails when it has not caught up. */

@@ -5,7 +5,7 @@ import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
 import {
   type CryptoRuntime,
   pageServices,
-  type StoreAnswer,
+  type ServiceAnswer,
   type TransportServices,
 } from '../../renderer/e2ee/transport-services';
 import type { DesktopCryptoStore } from '../../src/e2ee/desktop-crypto-store';
@@ -57,7 +57,7 @@ export class Installation implements Device {
     return new type(this.runtime, this.userId, this.client.origin, this.services);
   }
 
-  run(op: string, input: StoreAnswer = {}): Promise<StoreAnswer> {
+  run(op: string, input: ServiceAnswer = {}): Promise<ServiceAnswer> {
     return this.#store.invoke(this.userId, op, input);
   }
 

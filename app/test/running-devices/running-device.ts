@@ -6,7 +6,7 @@ import { PASSWORD, TestClient } from '../../../packages/local-service/test/clien
 import { readSessionClaims } from '../../renderer/core/access-token';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
-import type { StoreAnswer } from '../../renderer/e2ee/transport-services';
+import type { ServiceAnswer } from '../../renderer/e2ee/transport-services';
 import { type Device, type Remote, type StepWatcher, textsOf } from '../protected-chats/device';
 import { Installation, type RunningApplication, workspaceMenu } from '../support/application';
 import { type Interest, type Outcome, type PageSide, pack, type TestSide, unpack } from './between';
@@ -124,8 +124,8 @@ export class RunningDevice implements Device {
     });
   }
 
-  run(op: string, input: StoreAnswer = {}): Promise<StoreAnswer> {
-    return this.application.api('invokeCrypto', this.userId, op, input) as Promise<StoreAnswer>;
+  run(op: string, input: ServiceAnswer = {}): Promise<ServiceAnswer> {
+    return this.application.api('invokeCrypto', this.userId, op, input) as Promise<ServiceAnswer>;
   }
 
   /** Texts of the chat as this device has them, after catching up. */

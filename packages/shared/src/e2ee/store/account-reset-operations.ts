@@ -1,7 +1,8 @@
 import { observeContact } from '../contact-trust';
 import type { AccountResetState, CryptoRecord } from '../crypto-record';
 import { type DeviceRoster, verifyRoster } from '../roster-trust';
-import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
+import type { StoreAnswer } from './store-operations';
 
 /** What the account gives up with its old identity. */
 const OLD_IDENTITY_FIELDS = [
@@ -43,7 +44,11 @@ function requireReset({ accountReset }: CryptoRecord, operationId: unknown): Acc
 }
 
 /** Switches to the fresh identity, and only on the service's proof that the reset has happened. */
-async function acknowledgeReset({ userId, record, input }: HandoffCall): Promise<HandoffResult> {
+async function acknowledgeReset({
+  userId,
+  record,
+  input,
+}: HandoffCall<'account_reset_ack'>): Promise<StoreAnswer<'account_reset_ack'>> {
   const reset = record.accountReset;
   const receipt = input.receipt as Record<string, unknown> | undefined;
   const roster = input.roster as DeviceRoster | undefined;

@@ -1,10 +1,10 @@
-import { prepareRotation } from '../credential-rotation';
+import { type CredentialRotation, prepareRotation } from '../credential-rotation';
 import type { PendingKeyPackage } from '../crypto-record';
 import {
   changeCore,
   requireAccepted,
   type StoreCall,
-  type StoreOperations,
+  type StoreFamily,
   type StoreOutcome,
 } from './store-operation';
 
@@ -77,9 +77,14 @@ export const credentialOperations = {
     const { state } = await changeCore(callCore, request, 'Credential retirement failed');
     return { result: { completed: true }, next: { ...record, state, credentialRotation: undefined } };
   },
-} satisfies StoreOperations;
+} satisfies StoreFamily;
 
-async function rotate({ userId, record, input, callCore }: StoreCall): Promise<StoreOutcome> {
+async function rotate({
+  userId,
+  record,
+  input,
+  callCore,
+}: StoreCall<'prepare_credential_rotation'>): Promise<StoreOutcome<{ pending: CredentialRotation }>> {
   if (record.pendingSend || record.pendingCommit || record.pendingKeyPackage || record.deferredSend) {
     throw new Error('Pending operation must be resolved');
   }

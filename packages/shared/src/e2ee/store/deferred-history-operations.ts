@@ -2,7 +2,6 @@ import { ownEntry } from '../../values';
 import { attachmentObjectIds, validateAttachments } from '../attachment-envelope';
 import type { CryptoRecord, DeferredHistoryCursor, RecoveryDeviceKey } from '../crypto-record';
 import {
-  type DeferredContext,
   type DeferredEnvelope,
   deferredAuthorCredentials,
   deferredEventDigest,
@@ -11,50 +10,25 @@ import {
 } from '../deferred-history';
 import {
   DEFERRED_HISTORY_POLICY,
-  type GroupPolicyState,
   type MembershipPolicyProof,
   verifyMembershipPolicy,
 } from '../group-membership-policy';
 import { isVersion } from '../identifiers';
-import {
-  type ApplicationPayload,
-  type ApplicationRouting,
-  assertApplicationBinding,
-  recordApplication,
-} from '../message-actions';
-import { type DeviceRoster, verifyRoster } from '../roster-trust';
-import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import { type ApplicationPayload, assertApplicationBinding, recordApplication } from '../message-actions';
+import { verifyRoster } from '../roster-trust';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { PinnedGroupPolicy } from './record-merge';
-
-/** The roster of a member or former member of a chat. */
-type ChatRoster = DeviceRoster & { canRead?: boolean };
-
-/** What the service keeps of the group event that a copy accompanies. */
-interface DeferredEvent extends ApplicationRouting {
-  kind: string;
-  sequence: number;
-  epoch: number;
-  clientEventId: string;
-  senderDeviceId: string;
-  bytes: string;
-  createdAt: string;
-  attachmentObjectIds?: string[] | null;
-}
-
-interface DeferredInput {
-  chatId: string;
-  context: DeferredContext;
-  envelope: DeferredEnvelope;
-  event: DeferredEvent;
-  state: GroupPolicyState & { admissionSequences?: Record<string, unknown> };
-  rosters: ChatRoster[];
-}
+import type { DeferredImport, StoreAnswer } from './store-operations';
 
 const isPosition = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
 
 /** Everything must speak of the same event, group and recipient. */
-async function requireContext({ userId, record, input }: HandoffCall): Promise<DeferredInput> {
-  const { chatId, context, envelope, event, state, rosters } = input as unknown as Partial<DeferredInput>;
+async function requireContext({
+  userId,
+  record,
+  input,
+}: HandoffCall<'deferred_import'>): Promise<DeferredImport> {
+  const { chatId, context, envelope, event, state, rosters } = input as Partial<DeferredImport>;
   const device = record.recoveryDevice;
   const fits =
     context &&
@@ -83,7 +57,7 @@ async function requireContext({ userId, record, input }: HandoffCall): Promise<D
   return { chatId: context.chatId, context, envelope, event, state, rosters };
 }
 
-async function requireTrusted(record: CryptoRecord, rosters: readonly ChatRoster[]): Promise<void> {
+async function requireTrusted(record: CryptoRecord, rosters: DeferredImport['rosters']): Promise<void> {
   if (new Set(rosters.map(({ userId }) => userId)).size !== rosters.length) {
     throw new Error('SECURITY_DEFERRED_TRUST');
   }
@@ -99,7 +73,7 @@ async function requireTrusted(record: CryptoRecord, rosters: readonly ChatRoster
 /** The group's signed word that it passes history on this way, and this device must have accepted it before. */
 async function requirePolicy(
   record: CryptoRecord,
-  { chatId, context, state, rosters }: DeferredInput,
+  { chatId, context, state, rosters }: DeferredImport,
 ): Promise<MembershipPolicyProof> {
   const proof = await verifyMembershipPolicy(chatId, state, rosters);
   if (proof.policy !== DEFERRED_HISTORY_POLICY) throw new Error('SECURITY_DEFERRED_POLICY');
@@ -118,7 +92,7 @@ async function requirePolicy(
 async function requireDevices(
   userId: string,
   { recoveryDevice }: CryptoRecord,
-  { context, envelope, rosters }: DeferredInput,
+  { context, envelope, rosters }: DeferredImport,
 ): Promise<{ authorKeys: string[]; recipient: RecoveryDeviceKey }> {
   const author = rosters.find((roster) => roster.userId === context.senderUserId);
   const own = rosters.find((roster) => roster.userId === userId);
@@ -138,7 +112,7 @@ async function requireDevices(
 
 /** Copies serve the time before the device's own admission; from then on it reads the group itself. */
 function requireMembershipPeriod(
-  { context, envelope, state }: DeferredInput,
+  { context, envelope, state }: DeferredImport,
   proof: MembershipPolicyProof,
 ): void {
   const admission = ownEntry(state.admissionSequences, envelope.recipientDeviceId);
@@ -149,7 +123,7 @@ function requireMembershipPeriod(
   }
 }
 
-function requirePayload({ chatId, context, event }: DeferredInput, payload: ApplicationPayload): void {
+function requirePayload({ chatId, context, event }: DeferredImport, payload: ApplicationPayload): void {
   const fits =
     payload?.chatId === context.chatId &&
     payload.senderUserId === context.senderUserId &&
@@ -164,7 +138,7 @@ function requirePayload({ chatId, context, event }: DeferredInput, payload: Appl
 }
 
 /** Takes one copy into the local history, as if the device had been in the group then. */
-async function importCopy(call: HandoffCall): Promise<HandoffResult> {
+async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreAnswer<'deferred_import'>> {
   const { userId, record, input } = call;
   const copy = await requireContext(call);
   const { chatId, context, envelope, event } = copy;
@@ -201,7 +175,7 @@ async function importCopy(call: HandoffCall): Promise<HandoffResult> {
 }
 
 /** The chat's cursor if it belongs to the group that the input names. */
-function cursorOf({ record, input }: HandoffCall): DeferredHistoryCursor | undefined {
+function cursorOf({ record, input }: HandoffCall<'deferred_ack_pending'>): DeferredHistoryCursor | undefined {
   const cursor = ownEntry(record.deferredHistoryCursors, String(input.chatId));
   return cursor?.groupId === input.groupId && cursor?.generation === input.generation ? cursor : undefined;
 }

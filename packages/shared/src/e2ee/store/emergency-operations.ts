@@ -1,9 +1,14 @@
 import type { CryptoRecord, EmergencyCodesState } from '../crypto-record';
 import { createEmergencyCodes, type EmergencyCodeSet, openEmergencyCode } from '../emergency-codes';
-import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { stageRestore } from './restore-operations';
+import type { StoreAnswer } from './store-operations';
 
-async function prepareCodes({ userId, record, input }: HandoffCall): Promise<HandoffResult> {
+async function prepareCodes({
+  userId,
+  record,
+  input,
+}: HandoffCall<'emergency_prepare'>): Promise<StoreAnswer<'emergency_prepare'>> {
   const { recovery, emergencyCodes: known } = record;
   if (!recovery?.confirmed || record.transferPending || record.ownBootstrap) {
     throw new Error('SECURITY_EMERGENCY_TRUST_REQUIRED');

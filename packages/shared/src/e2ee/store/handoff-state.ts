@@ -6,7 +6,7 @@ import { bootstrapOperations } from './bootstrap-operations';
 import { contactOperations } from './contact-operations';
 import { deferredHistoryOperations } from './deferred-history-operations';
 import { emergencyOperations } from './emergency-operations';
-import type { HandoffFamily, HandoffResult } from './handoff-operation';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { qrInvitationOperations } from './qr-invitation-operations';
 import { recoveryOperations } from './recovery-operations';
 import { restoreOperations } from './restore-operations';
@@ -119,7 +119,9 @@ const families: HandoffFamily[] = [
 ];
 
 /** "account_reset_identity" and "account_reset_sign" need the MLS core and are the store's own. */
-const handlers = new Map(families.flatMap((family) => Object.entries(family)));
+const handlers = new Map<string, (call: HandoffCall) => object | Promise<object>>(
+  families.flatMap((family) => Object.entries(family)),
+);
 
 /** Runs one operation on the given record, which is to be dropped when this fails. */
 export async function handleHandoff(
@@ -128,7 +130,7 @@ export async function handleHandoff(
   op: string,
   input: Record<string, unknown>,
   storage?: ArchiveStorage,
-): Promise<HandoffResult> {
+): Promise<object> {
   const handler = handlers.get(op);
   if (!handler) throw new Error('Invalid handoff operation');
   return handler({ userId, record, input, storage });

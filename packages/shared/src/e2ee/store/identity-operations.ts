@@ -3,7 +3,7 @@ import {
   type CallCore,
   changeCore,
   type StoreCall,
-  type StoreOperations,
+  type StoreFamily,
   type StoreOutcome,
 } from './store-operation';
 
@@ -54,4 +54,4 @@ export const resetIdentityOperations = {
     const signature = await sign(callCore, identity.state, input.bytes, 'Reset signature failed');
     return { result: { signature } };
   },
-} satisfies StoreOperations;
+} satisfies StoreFamily;

@@ -6,7 +6,7 @@ import type { ContentFormat, HistoryMessage } from '../message-actions';
 import type { RosterCheckpoint } from '../roster-trust';
 import { historyChanges } from './history-revisions';
 import { RESET_ADMISSION_KEY } from './record-merge';
-import type { StoreOperations } from './store-operation';
+import type { StoreFamily } from './store-operation';
 
 /** Always the same list, so that an empty history has one revision. */
 const NO_ROWS: HistoryMessage[] = [];
@@ -78,7 +78,7 @@ export const localOperations = {
   },
 
   set_draft_journal() {
-    return { result: { allowed: true } };
+    return { result: { saved: true } };
   },
 
   get_trust({ record, input }) {
@@ -100,7 +100,7 @@ export const localOperations = {
       : { trustedRosters: { ...record.trustedRosters, [key]: checkpoint } };
     return { result: { saved: true }, next: { ...record, ...next } };
   },
-} satisfies StoreOperations;
+} satisfies StoreFamily;
 
 function createInitialSend(input: Record<string, unknown>): InitialSend {
   const { textSource, contentFormat, messageData, messageId } = input;

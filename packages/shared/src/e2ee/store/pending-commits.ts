@@ -1,7 +1,7 @@
 import { ownEntry } from '../../values';
 import type { CryptoRecord, PendingCommit } from '../crypto-record';
 import { checkpointRequest } from './pending-sends';
-import { changeCore, requireAccepted, type StoreOperations, withoutState } from './store-operation';
+import { changeCore, requireAccepted, type StoreFamily, withoutState } from './store-operation';
 
 const CORE_OPERATIONS: Record<string, string> = {
   add: 'add_member',
@@ -56,7 +56,10 @@ export const pendingCommitOperations = {
       checkpointRequest(record, input),
       'Crypto checkpoint failed',
     );
-    return { result: { sequence: input.sequence }, next: { ...record, state, pendingCommit: undefined } };
+    return {
+      result: { sequence: input.sequence as number },
+      next: { ...record, state, pendingCommit: undefined },
+    };
   },
 
   abort_commit({ record, input }) {
@@ -74,7 +77,7 @@ export const pendingCommitOperations = {
     requireAccepted(reply);
     return { result: withoutState(reply) };
   },
-} satisfies StoreOperations;
+} satisfies StoreFamily;
 
 const publicPart = ({ beforeState: _, ...commit }: PendingCommit) => commit;
 

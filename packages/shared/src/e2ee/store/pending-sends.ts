@@ -1,10 +1,10 @@
 import { ownEntry } from '../../values';
 import { attachmentObjectIds } from '../attachment-envelope';
 import { type ContactTrustApplication, recordContactApplication } from '../contact-trust';
-import type { CryptoRecord, DeferredSend, PendingSend } from '../crypto-record';
+import type { CryptoRecord, DeferredSend, PendingAttachmentUpload, PendingSend } from '../crypto-record';
 import { type ApplicationPayload, assertApplicationFits } from '../message-actions';
 import { withApplication } from './application-record';
-import { changeCore, type StoreCall, type StoreOperations } from './store-operation';
+import { changeCore, type StoreCall, type StoreFamily } from './store-operation';
 
 const REMEMBERED_RECEIPTS = 100;
 const REMEMBERED_CANCELLATIONS = 100;
@@ -31,7 +31,7 @@ export const pendingSendOperations = {
     const forChat = chatId.startsWith('self:')
       ? {}
       : {
-          draftVersion: payload.draftVersion,
+          draftVersion: payload.draftVersion as PendingAttachmentUpload['draftVersion'],
           attachmentObjectIds: attachmentObjectIds(payload.attachments),
         };
     return { result: { pending: { ...publicPart(pendingSend), payload, ...forChat } } };
@@ -133,7 +133,7 @@ export const pendingSendOperations = {
     };
     return { result: { cancelled: true }, next };
   },
-} satisfies StoreOperations;
+} satisfies StoreFamily;
 
 async function encrypt(
   { record, input, callCore }: StoreCall,

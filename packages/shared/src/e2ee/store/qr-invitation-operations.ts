@@ -1,22 +1,24 @@
 import { ownEntry } from '../../values';
 import type { CryptoRecord, QrInvitationState } from '../crypto-record';
 import { b64, randomBytes } from '../encoding';
-import { type QrInvitation, type QrRequest, verifyQrRequest } from '../recovery-qr';
+import { type QrInvitation, verifyQrRequest } from '../recovery-qr';
 import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import { transferText } from '../transfer-package';
-import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
+import type { ListedRequest, StoreAnswer } from './store-operations';
 import { approveTransfer } from './transfer-operations';
 
 const INVITATION_LIFETIME_MS = 540_000;
 const SECRET_BYTES = 32;
 
-/** A transfer request as the service lists it. */
-type ListedRequest = QrRequest & { nonce: string; qrLoginRequestId?: string | null };
-
 const isActive = (state: QrInvitationState | undefined): state is QrInvitationState =>
   !!state && Date.parse(state.invitation.expiresAt) > Date.now();
 
-async function createInvitation({ userId, record, input }: HandoffCall): Promise<HandoffResult> {
+async function createInvitation({
+  userId,
+  record,
+  input,
+}: HandoffCall<'qr_invitation_create'>): Promise<StoreAnswer<'qr_invitation_create'>> {
   const loginRequestId = input.loginRequestId == null ? undefined : String(input.loginRequestId);
   const saved = isActive(record.qrInvitation) ? record.qrInvitation : undefined;
   if (record.transferPending || record.ownBootstrap || !record.recovery?.confirmed) {

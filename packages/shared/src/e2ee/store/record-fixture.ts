@@ -1,5 +1,4 @@
 import type { CryptoRecord } from '../crypto-record';
-import type { HandoffResult } from './handoff-operation';
 import { handleHandoff } from './handoff-state';
 
 /** Keeps a record as the stores do: a failed operation leaves it as it was. */
@@ -9,7 +8,8 @@ export class TestRecord {
     public record: CryptoRecord = { id: 'device', publicKey: 'key', state: 'state' },
   ) {}
 
-  async run(op: string, input: Record<string, unknown> = {}): Promise<HandoffResult> {
+  // biome-ignore lint/suspicious/noExplicitAny: the results differ from operation to operation
+  async run(op: string, input: Record<string, unknown> = {}): Promise<any> {
     const record = structuredClone(this.record);
     const result = await handleHandoff(this.userId, record, op, structuredClone(input));
     this.record = JSON.parse(JSON.stringify(record));

@@ -9,6 +9,7 @@ import { localOperations } from './local-operations';
 import { pendingCommitOperations } from './pending-commits';
 import { pendingSendOperations } from './pending-sends';
 import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation';
+import type { StoreAnswer } from './store-operations';
 import { assertTransferReady } from './transfer-gate';
 
 /** Answered whatever else is pending. */
@@ -73,15 +74,14 @@ async function handOff(op: string, call: RecordCall): Promise<StoreOutcome> {
     throw new Error('SECURITY_RECOVERY_DEVICE');
   const next = await call.openRecord();
   const result = await handleHandoff(userId, next, op, input, storage);
-  if (op === 'account_reset_ack' && result.identity) {
-    const { id, publicKey } = result.identity as Record<string, unknown>;
-    next.id = String(id);
-    next.publicKey = String(publicKey);
+  if (op === 'account_reset_ack') {
+    const { identity } = result as StoreAnswer<'account_reset_ack'>;
+    Object.assign(next, identity);
   }
   const isUnchanged =
     HANDOFF_READ_OPS.has(op) ||
     op === 'attachment_upload_get' ||
     (op === 'contact_observe' && observedContactState(next) === observedContactState(record)) ||
-    (op === 'transfer_cleanup' && Array.isArray(result.removed) && result.removed.length === 0);
+    (op === 'transfer_cleanup' && !(result as StoreAnswer<'transfer_cleanup'>).removed.length);
   return isUnchanged ? { result } : { result, next };
 }

@@ -15,18 +15,12 @@ import {
   sealRecovery,
   verifyRecoverySnapshot,
 } from '../recovery-crypto';
-import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge, mergeCheckpoints, packageOf } from './record-merge';
-import {
-  adoptedRecovery,
-  openSnapshot,
-  readSnapshot,
-  type SealedSnapshot,
-  type SnapshotInput,
-} from './recovery-snapshot';
+import { adoptedRecovery, openSnapshot, readSnapshot, type SealedSnapshot } from './recovery-snapshot';
+import type { ListedDraft, SnapshotInput, StoreAnswer } from './store-operations';
 
 type PendingUpload = NonNullable<RecoveryState['pending']>;
-type DraftRow = { chatId: string; value?: unknown };
 
 function requireRecovery({ recovery }: CryptoRecord): RecoveryState {
   if (!recovery) throw new Error('Recovery missing');
@@ -35,7 +29,10 @@ function requireRecovery({ recovery }: CryptoRecord): RecoveryState {
 
 const withoutHash = ({ contentHash: _, ...upload }: PendingUpload): RecoverySnapshotUpload => upload;
 
-async function initialize({ userId, record }: HandoffCall): Promise<HandoffResult> {
+async function initialize({
+  userId,
+  record,
+}: HandoffCall<'recovery_init'>): Promise<StoreAnswer<'recovery_init'>> {
   const { recovery } = record;
   if (recovery?.confirmed) return { created: false };
   if (recovery) return { created: true, code: recovery.onboardingCode };
@@ -51,7 +48,12 @@ async function initialize({ userId, record }: HandoffCall): Promise<HandoffResul
   return { created: true, code, verifier: keys.verifier, salt: keys.salt };
 }
 
-async function prepareBackup({ userId, record, input, storage }: HandoffCall): Promise<HandoffResult> {
+async function prepareBackup({
+  userId,
+  record,
+  input,
+  storage,
+}: HandoffCall<'recovery_prepare'>): Promise<StoreAnswer<'recovery_prepare'>> {
   const recovery = requireRecovery(record);
   const recipientRosterVersion = Number(input.recipientRosterVersion);
   const { pending } = recovery;
@@ -99,7 +101,7 @@ async function prepareBackup({ userId, record, input, storage }: HandoffCall): P
 }
 
 /** Drafts that were cleared elsewhere must not come back from a backup. */
-function forgetClearedDrafts(record: CryptoRecord, rows: readonly DraftRow[]): void {
+function forgetClearedDrafts(record: CryptoRecord, rows: readonly ListedDraft[]): void {
   for (const { chatId, value } of rows) if (!value) delete record.draftPayloads?.[chatId];
 }
 
@@ -109,7 +111,12 @@ function requirePending(record: CryptoRecord, mutationId: unknown): PendingUploa
   return pending;
 }
 
-async function mergeBackup({ userId, record, input, storage }: HandoffCall): Promise<HandoffResult> {
+async function mergeBackup({
+  userId,
+  record,
+  input,
+  storage,
+}: HandoffCall<'recovery_merge'>): Promise<StoreAnswer<'recovery_merge'>> {
   const snapshot = input as unknown as SnapshotInput;
   const { recovery } = record;
   if (!recovery || !(snapshot.version >= recovery.version)) throw new Error('SECURITY_RECOVERY_ROLLBACK');

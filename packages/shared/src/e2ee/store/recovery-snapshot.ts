@@ -8,10 +8,6 @@ import {
   type RecoveryPackage,
   type RecoverySnapshot,
 } from '../recovery-crypto';
-import type { DeviceRoster } from '../roster-trust';
-
-/** A backup as the page hands it over, with the account's roster to judge it by. */
-export type SnapshotInput = RecoverySnapshot & { roster: DeviceRoster };
 
 export type SealedSnapshot = RecoveryPackage | ChunkedRecoveryPackage;
 

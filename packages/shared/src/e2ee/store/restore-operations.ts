@@ -1,14 +1,18 @@
 import { ownEntry } from '../../values';
 import type { CryptoRecord, RestorePending } from '../crypto-record';
 import { RECOVERY_RECIPIENT, recoveryKeys, recoverySign, verifyRecoverySnapshot } from '../recovery-crypto';
-import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge } from './record-merge';
-import { adoptedRecovery, openSnapshot, readSnapshot, type SnapshotInput } from './recovery-snapshot';
-
-type DraftRow = { chatId: string; revision: number; value?: unknown };
+import { adoptedRecovery, openSnapshot, readSnapshot } from './recovery-snapshot';
+import type { ListedDraft, SnapshotInput, StoreAnswer } from './store-operations';
 
 /** Opens the backup and puts it aside: it counts only once the service has accepted the restore. */
-export async function stageRestore({ userId, record, input, storage }: HandoffCall): Promise<HandoffResult> {
+export async function stageRestore({
+  userId,
+  record,
+  input,
+  storage,
+}: HandoffCall<'recovery_decrypt'>): Promise<StoreAnswer<'recovery_decrypt'>> {
   const snapshot = input as unknown as SnapshotInput;
   const keys = await recoveryKeys(String(input.code), snapshot.salt, userId);
   if (keys.verifier !== snapshot.verifier || keys.encryptionPublicKey !== snapshot.encryptionPublicKey) {
@@ -29,7 +33,11 @@ function requireRestore({ restorePending }: CryptoRecord, operationId: unknown):
   return restorePending;
 }
 
-function completeRestore({ userId, record, input }: HandoffCall): HandoffResult {
+function completeRestore({
+  userId,
+  record,
+  input,
+}: HandoffCall<'restore_complete'>): StoreAnswer<'restore_complete'> {
   const restore = requireRestore(record, input.operationId);
   if (restore.phase === 'imported') return { restored: true };
   merge(userId, record, restore.content);
@@ -43,10 +51,10 @@ function completeRestore({ userId, record, input }: HandoffCall): HandoffResult 
 }
 
 /** Planned once, so that repeated writes of a draft are one write to the service. */
-function planDrafts({ record, input }: HandoffCall): HandoffResult {
+function planDrafts({ record, input }: HandoffCall<'restore_draft_plan'>): StoreAnswer<'restore_draft_plan'> {
   const restore = record.restorePending;
   if (restore?.phase !== 'imported') throw new Error('SECURITY_RECOVERY_OPERATION');
-  restore.draftPlan ??= (input.rows as DraftRow[])
+  restore.draftPlan ??= (input.rows as ListedDraft[])
     .filter(({ chatId, value }) => value && ownEntry(record.draftPayloads, chatId)?.payload.value)
     .map(({ chatId, revision }) => ({ chatId, revision, mutationId: crypto.randomUUID() }));
   return { plan: restore.draftPlan };

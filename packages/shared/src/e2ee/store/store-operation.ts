@@ -1,4 +1,5 @@
 import type { CryptoRecord } from '../crypto-record';
+import type { StoreAnswer, StoreOp, UncheckedInput } from './store-operations';
 
 /** One request to the MLS core; `state` is the device's opaque state. */
 export interface CoreRequest {
@@ -26,24 +27,28 @@ export const coreReadOps: readonly string[] = [
 ];
 
 /** One operation on an account's record that may need the MLS core. */
-export interface StoreCall {
+export interface StoreCall<Op extends StoreOp = StoreOp> {
   readonly userId: string;
   /** As it is stored. Never changed: a changed record is a new one. */
   readonly record: CryptoRecord;
-  /** As the page sent it. */
-  readonly input: Record<string, unknown>;
+  readonly input: UncheckedInput<Op>;
   readonly callCore: CallCore;
 }
 
-export interface StoreOutcome {
-  result: Record<string, unknown>;
+export interface StoreOutcome<Result = object> {
+  result: Result;
   /** The record to store before the result is given; absent when nothing changed. */
   next?: CryptoRecord;
 }
 
 export type StoreOperation = (call: StoreCall) => StoreOutcome | Promise<StoreOutcome>;
 
-export type StoreOperations = Readonly<Record<string, StoreOperation>>;
+/** Some of the store's operations, by name. */
+export type StoreFamily = {
+  readonly [Op in StoreOp]?: (
+    call: StoreCall<Op>,
+  ) => StoreOutcome<StoreAnswer<Op>> | Promise<StoreOutcome<StoreAnswer<Op>>>;
+};
 
 /** Runs a request that changes the core's state and must answer with the named texts, or fails with the given one. */
 export async function changeCore<Field extends string = never>(

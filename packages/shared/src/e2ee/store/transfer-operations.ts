@@ -13,9 +13,10 @@ import {
   transferOfferText,
   transferText,
 } from '../transfer-package';
-import type { HandoffCall, HandoffFamily, HandoffResult } from './handoff-operation';
+import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge, packageOf } from './record-merge';
 import { adoptedRecovery, publicRecoveryKeys } from './recovery-snapshot';
+import type { StoreAnswer } from './store-operations';
 
 /** Half a minute less than the service allows, since clocks differ. */
 const REQUEST_LIFETIME_MS = 570_000;
@@ -25,7 +26,11 @@ const BINDING_LINES = 8;
 const withoutPrivateKey = ({ privateKey: _, ...request }: TransferPending) => request;
 
 /** On the new device: asks once, until the request is discarded or completed. */
-async function createTransfer({ userId, record, input }: HandoffCall): Promise<HandoffResult> {
+async function createTransfer({
+  userId,
+  record,
+  input,
+}: HandoffCall<'transfer_create'>): Promise<StoreAnswer<'transfer_create'>> {
   const invitation = input.qrInvitation ? parseRecoveryInvitation(input.qrInvitation, userId) : undefined;
   if (record.transferPending) {
     if (invitation && JSON.stringify(invitation) !== JSON.stringify(record.transferQr?.invitation)) {
@@ -55,7 +60,11 @@ async function createTransfer({ userId, record, input }: HandoffCall): Promise<H
 }
 
 /** The binding of the request that the input names; it must be the one of this very account, id and key. */
-function requireBinding({ userId, input }: HandoffCall): { id: string; binding: string; expiry: number } {
+function requireBinding({ userId, input }: HandoffCall<'transfer_approve'>): {
+  id: string;
+  binding: string;
+  expiry: number;
+} {
   const id = String(input.id);
   const binding = String(input.binding);
   const lines = binding.split('\n');
@@ -71,7 +80,7 @@ function requireBinding({ userId, input }: HandoffCall): { id: string; binding: 
 }
 
 /** On the trusted device. An approval once given holds, also when it is repeated after the request's end. */
-export function approveTransfer(call: HandoffCall): HandoffResult {
+export function approveTransfer(call: HandoffCall<'transfer_approve'>): StoreAnswer<'transfer_approve'> {
   const { record } = call;
   const { id, binding, expiry } = requireBinding(call);
   const approved = ownEntry(record.transferApproved, id);
@@ -81,7 +90,7 @@ export function approveTransfer(call: HandoffCall): HandoffResult {
   return { approved: true };
 }
 
-function checkTransfer(call: HandoffCall): HandoffResult {
+function checkTransfer(call: HandoffCall<'transfer_check'>): StoreAnswer<'transfer_check'> {
   const { record } = call;
   const { id, binding } = requireBinding(call);
   if (ownEntry(record.transferApproved, id) !== binding) {
@@ -91,7 +100,7 @@ function checkTransfer(call: HandoffCall): HandoffResult {
 }
 
 /** Sealed once for each request: the other device may have begun to download. */
-async function sealForDevice(call: HandoffCall): Promise<HandoffResult> {
+async function sealForDevice(call: HandoffCall<'transfer_seal'>): Promise<StoreAnswer<'transfer_seal'>> {
   checkTransfer(call);
   const { userId, record, input, storage } = call;
   const id = String(input.id);
@@ -109,7 +118,10 @@ async function sealForDevice(call: HandoffCall): Promise<HandoffResult> {
 }
 
 /** On a device that has scanned a code: the offer must come from the device that showed it. */
-async function verifyQrOffer({ record, input }: HandoffCall): Promise<HandoffResult> {
+async function verifyQrOffer({
+  record,
+  input,
+}: HandoffCall<'qr_offer_verify'>): Promise<StoreAnswer<'qr_offer_verify'>> {
   const { transferQr, transferPending } = record;
   if (!transferQr || transferPending?.id !== input.id) throw new Error('SECURITY_QR_TRANSFER');
   const binding = transferQr.requestBinding;
@@ -128,7 +140,12 @@ async function verifyQrOffer({ record, input }: HandoffCall): Promise<HandoffRes
   return { verified: true };
 }
 
-async function openOffer({ userId, record, input, storage }: HandoffCall): Promise<HandoffResult> {
+async function openOffer({
+  userId,
+  record,
+  input,
+  storage,
+}: HandoffCall<'transfer_open'>): Promise<StoreAnswer<'transfer_open'>> {
   const id = String(input.id);
   if (record.restoredTransfer === id) return { restored: true };
   const { transferPending, transferQr } = record;
@@ -159,7 +176,10 @@ function adoptRecovery(
   record.recovery = adoptedRecovery(received.keys, received.version);
 }
 
-function completeTransfer({ record, input }: HandoffCall): HandoffResult {
+function completeTransfer({
+  record,
+  input,
+}: HandoffCall<'transfer_complete'>): StoreAnswer<'transfer_complete'> {
   const id = String(input.id);
   if (record.restoredTransfer === id) {
     delete record.transferPending;
@@ -173,7 +193,10 @@ function completeTransfer({ record, input }: HandoffCall): HandoffResult {
 }
 
 /** Forgets the offers whose requests the service no longer lists. */
-function cleanUpTransfers({ record, input }: HandoffCall): HandoffResult {
+function cleanUpTransfers({
+  record,
+  input,
+}: HandoffCall<'transfer_cleanup'>): StoreAnswer<'transfer_cleanup'> {
   const { activeIds } = input;
   if (!Array.isArray(activeIds) || !activeIds.every(isLooseId)) {
     throw new Error('SECURITY_TRANSFER_OPERATION');

@@ -1,0 +1,552 @@
+import type { DraftJournalEntry } from '../../chat/draft-journal-state';
+import type { OutboxItem } from '../../chat/outbox-state';
+import type { ArchiveChunkDescriptor } from '../chunked-archive';
+import type { ContactPin, ContactView, SafetyNumber } from '../contact-trust';
+import type { CredentialRotation } from '../credential-rotation';
+import type {
+  AccountResetState,
+  ByChat,
+  CryptoRecord,
+  DeviceIdentity,
+  InitialSend,
+  OwnBootstrap,
+  PendingAttachmentUpload,
+  PendingCommit,
+  PendingKeyPackage,
+  PendingSend,
+  RecoveryChatCheckpoint,
+  RecoverySnapshotUpload,
+  RestorePending,
+  TransferPending,
+} from '../crypto-record';
+import type { DeferredContext, DeferredEnvelope } from '../deferred-history';
+import type { ResetAdmission } from '../device-trust-texts';
+import type { EmergencyCodeSet } from '../emergency-codes';
+import type { GroupPolicyState } from '../group-membership-policy';
+import type { ApplicationPayload, ApplicationRouting, HistoryMessage } from '../history-types';
+import type { RecoveryPublicKeys, RecoverySnapshot } from '../recovery-crypto';
+import type { QrInvitation } from '../recovery-qr';
+import type { DeviceRoster, RosterCheckpoint } from '../roster-trust';
+import type { TransferOffer, TransferRequestFields } from '../transfer-package';
+import type { HistoryChanges } from './history-revisions';
+import type { PinnedGroupPolicy } from './record-merge';
+
+/** The credential keys that members of a group may carry, by device. */
+export type AllowedDevices = Record<string, string[]>;
+
+/** The device's own position in a group. */
+export interface LocalCheckpoint {
+  /** Absent as long as the device is not in the chat's group. */
+  groupId?: string;
+  sequence: number;
+  epoch: number;
+  rotationRequired?: boolean;
+}
+
+export interface GroupMemberKey {
+  deviceId: string;
+  publicKey: string;
+}
+
+export interface LeafRefresh {
+  deviceId: string;
+  expired: boolean;
+}
+
+/** An encrypted event with all that the service says of it, which must be what its author has encrypted. */
+export interface ReceivedEvent {
+  chatId: string;
+  bytes: string;
+  sequence: number;
+  expectedEpoch: number;
+  expectedSenderDeviceId: string;
+  expectedClientEventId: string;
+  createdAt?: string;
+  senderUserId?: string;
+  routing?: ApplicationRouting;
+  expectedAttachmentObjectIds?: readonly string[];
+  /** An event that no history can take counts as read, with no payload, instead of being refused. */
+  skipInvalid?: boolean;
+}
+
+/** A message set aside until its chat is up to date. */
+export interface HeldSend {
+  chatId: string;
+  messageId: string;
+  clientEventId: string;
+}
+
+/** An encrypted message that waits for the service to take it. */
+export interface OfferedSend extends Omit<PendingSend, 'beforeState' | 'deferredEnvelopes' | 'firstEventId'> {
+  draftVersion?: PendingAttachmentUpload['draftVersion'];
+  attachmentObjectIds?: string[];
+}
+
+export type OfferedCommit = Omit<PendingCommit, 'beforeState'>;
+
+/** The place of the next event in a roster. */
+export interface RosterPlace {
+  version: number;
+  previousHash: string;
+}
+
+/** This device's request for the account's trust and history. */
+export type LocalTransferRequest = Omit<TransferPending, 'privateKey'>;
+
+export interface TransferState {
+  pending: LocalTransferRequest | null;
+  /** The transfer whose history has been taken over though the service doesn't know yet. */
+  restored: string | null;
+  /** Asked for with a scanned code: nothing is typed. */
+  qr?: true;
+}
+
+interface TransferBinding {
+  id: string;
+  binding: string;
+  ephemeralPublicKey: string;
+}
+
+/** A transfer request as the service lists it. */
+export type ListedRequest = TransferRequestFields & { qrLoginRequestId?: string | null };
+
+export interface RecoveryStatus {
+  configured: boolean;
+  /** The user has written the code down. */
+  confirmed: boolean;
+  /** Of the last backup that this device has made or merged. */
+  version: number;
+  dirty: boolean;
+  pending: RecoverySnapshotUpload | null;
+  chatIds: string[];
+  checkpoints: ByChat<RecoveryChatCheckpoint>;
+}
+
+/** A backup as the page hands it over, with the account's roster to judge it by. */
+export type SnapshotInput = RecoverySnapshot & { roster: DeviceRoster };
+
+/** A draft as the service lists it. */
+export interface ListedDraft {
+  chatId: string;
+  revision: number;
+  value?: unknown;
+}
+
+/** What the service keeps of the group event that a copy accompanies. */
+export interface DeferredEvent extends ApplicationRouting {
+  kind: string;
+  sequence: number;
+  epoch: number;
+  clientEventId: string;
+  senderDeviceId: string;
+  bytes: string;
+  createdAt: string;
+  attachmentObjectIds?: string[] | null;
+}
+
+export interface DeferredImport {
+  chatId: string;
+  context: DeferredContext;
+  envelope: DeferredEnvelope;
+  event: DeferredEvent;
+  state: GroupPolicyState & { admissionSequences?: Record<string, unknown> };
+  rosters: readonly (DeviceRoster & { canRead?: boolean })[];
+  /** As for `ReceivedEvent`. */
+  skipInvalid?: boolean;
+}
+
+interface GroupPlace {
+  chatId: string;
+  groupId: string;
+  generation: number;
+}
+
+/**
+ * Everything that the page may ask of an account's protected store: keys, messages, trust and all that is under way.
+ * What was answered is stored. Operations of one account run one after another, and refuse by failing with a code.
+ */
+export interface StoreOperations {
+  // This device
+
+  /** The account's first request makes the device's identity. */
+  identity(): Promise<DeviceIdentity>;
+  /** Signs a request to the service; the ids only tell the measurements what it is about. */
+  device_proof(input: {
+    bytes: string;
+    expectedDeviceId?: string;
+    expectedPublicKey?: string;
+    messageId?: string;
+    clientEventId?: string;
+  }): Promise<{ id: string; signature: string }>;
+  /** Takes and gives base64. */
+  sign(input: { bytes: string }): Promise<{ signature: string }>;
+  bootstrap_bind(input: OwnBootstrap): Promise<{ bound: true }>;
+  bootstrap_status(): Promise<{ pending: OwnBootstrap | null }>;
+  bootstrap_confirm(input: { eventHash: string }): Promise<{ confirmed: true }>;
+  /** A new identity for a device that was revoked. */
+  prepare_reenrollment(input: {
+    expectedId: string;
+    expectedPublicKey: string;
+    roster: DeviceRoster;
+  }): Promise<DeviceIdentity>;
+
+  // Keys by which others can add this device, and its signing key
+
+  key_package_refs(): Promise<{ refs: string[] }>;
+  key_package(input: {
+    identity: string;
+    ttlSeconds: number;
+    retainedRefs?: string[];
+  }): Promise<{ keyPackage: string }>;
+  pending_key_package(): Promise<{ pending: PendingKeyPackage | null }>;
+  prepare_key_package(input: {
+    ttlSeconds: number;
+    retainedRefs: string[];
+  }): Promise<{ pending: PendingKeyPackage }>;
+  ack_key_package(input: { id: string }): Promise<{ acknowledged: true }>;
+  credential_rotation(): Promise<{ pending: CredentialRotation | null }>;
+  prepare_credential_rotation(input: RosterPlace): Promise<{ pending: CredentialRotation }>;
+  rebase_credential_rotation(input: RosterPlace): Promise<{ pending: CredentialRotation }>;
+  activate_credential_rotation(input: { eventHash: string; publicKey: string }): Promise<{ activated: true }>;
+  finish_credential_rotation(): Promise<{ completed: true }>;
+
+  // Groups
+
+  create_group(input: { chatId: string; identity: string }): Promise<{ groupId: string }>;
+  add_member(input: {
+    chatId: string;
+    keyPackage: string;
+    targetDeviceId: string;
+    expectedEpoch?: number;
+  }): Promise<{ commit: string; welcome: string }>;
+  remove_member(input: {
+    chatId: string;
+    targetDeviceId: string;
+    expectedEpoch?: number;
+  }): Promise<{ commit: string }>;
+  join(input: {
+    chatId: string;
+    welcome: string;
+    sequence: number;
+    expectedEpoch: number;
+    allowedMembers: AllowedDevices;
+  }): Promise<object>;
+  inspect_commit(input: {
+    chatId: string;
+    commit: string;
+    sequence: number;
+    expectedEpoch: number;
+  }): Promise<{ senderDeviceId: string }>;
+  apply_commit(input: {
+    chatId: string;
+    commit: string;
+    sequence: number;
+    expectedEpoch: number;
+    allowedMembers: AllowedDevices;
+    expectedSenderDeviceId: string;
+  }): Promise<{ senderDeviceId: string }>;
+  get_checkpoint(input: { chatId: string }): Promise<LocalCheckpoint>;
+  checkpoint(input: {
+    chatId: string;
+    sequence: number;
+    expectedEpoch?: number;
+    recoveryBootstrap?: boolean;
+  }): Promise<object>;
+  group_status(input: { chatId: string }): Promise<{ epoch: number; leafRefresh: LeafRefresh[] }>;
+  members(input: { chatId: string }): Promise<{ members: GroupMemberKey[] }>;
+  /** The membership as the service has accepted it. */
+  get_committed_members(input: { chatId: string }): Promise<{ members?: GroupMemberKey[] }>;
+  prepare_commit(input: {
+    chatId: string;
+    membershipAction: PendingCommit['membershipAction'];
+    targetDeviceId: string;
+    keyPackage?: string;
+    keyPackageId?: string;
+    refreshWelcomeId?: string;
+    clientEventId: string;
+    expectedSequence: number;
+    expectedEpoch: number;
+    expectedRosterVersions: Record<string, number>;
+  }): Promise<{ pending: OfferedCommit }>;
+  pending_commit(): Promise<{ pending: OfferedCommit | null }>;
+  ack_commit(input: {
+    chatId: string;
+    clientEventId: string;
+    sequence: number;
+    epoch: number;
+    createdAt?: string;
+  }): Promise<{ sequence: number }>;
+  abort_commit(input: { chatId: string; clientEventId: string }): Promise<{ aborted: true }>;
+
+  // Messages on their way in
+
+  receive(input: ReceivedEvent): Promise<{ payload: ApplicationPayload | null; senderDeviceId: string }>;
+  /** Where each step writes the whole record: one write for several messages. */
+  receive_batch(input: {
+    chatId: string;
+    events: readonly ReceivedEvent[];
+  }): Promise<{ payloads: (ApplicationPayload | null)[] }>;
+  bind_history_owners(input: { chatId: string; owners: Record<string, string> }): Promise<{ bound: true }>;
+  /** The rows that have changed since a revision answered before; all of them for null. */
+  get_history(input: { chatId: string; since: string | null }): Promise<HistoryChanges>;
+  get_history(input: {
+    previewChatIds: readonly string[];
+  }): Promise<{ previews: Record<string, HistoryMessage | null> }>;
+  get_history(input: { chatId: string; messageId?: string }): Promise<{ messages: HistoryMessage[] }>;
+  get_history(input: {
+    chatId?: string;
+    messageId?: string;
+    since?: string | null;
+    previewChatIds?: readonly string[];
+  }): Promise<
+    HistoryChanges | { previews: Record<string, HistoryMessage | null> } | { messages: HistoryMessage[] }
+  >;
+
+  // Messages on their way out
+
+  /** Encrypts without keeping anything of it. */
+  send(input: {
+    chatId: string;
+    payload: ApplicationPayload;
+    expectedEpoch?: number;
+  }): Promise<{ bytes: string }>;
+  prepare_send(input: {
+    chatId: string;
+    payload: ApplicationPayload;
+    messageId: string;
+    clientEventId: string;
+    expectedSequence: number;
+    expectedEpoch: number;
+  }): Promise<{ pending: Omit<OfferedSend, 'payload'> }>;
+  pending_send(): Promise<{ pending: OfferedSend | null }>;
+  ack_send(input: {
+    chatId: string;
+    clientEventId: string;
+    sequence: number;
+    createdAt?: string;
+  }): Promise<{ sequence: number }>;
+  /** Sets the message aside, to be encrypted anew. */
+  abort_send(input: { chatId: string; clientEventId: string }): Promise<{ deferred: true }>;
+  /** For drafts alone: nothing of it is kept. */
+  drop_send(input: { chatId: string; clientEventId: string }): Promise<{ dropped: true }>;
+  deferred_send(): Promise<{ deferred: HeldSend | null }>;
+  prepare_deferred_send(input: {
+    chatId: string;
+    clientEventId: string;
+    expectedSequence: number;
+    expectedEpoch: number;
+  }): Promise<{ pending: Omit<OfferedSend, 'payload'> }>;
+  cancel_local_send(input: { chatId: string; clientEventId: string }): Promise<{ cancelled: true }>;
+  get_initial_send(input: { chatId: string }): Promise<{ initial: InitialSend | null }>;
+  save_initial_send(
+    input: { chatId: string } & Omit<InitialSend, 'messageId'> & { messageId?: string },
+  ): Promise<{ initial: InitialSend }>;
+  clear_initial_send(input: { chatId: string; messageId: string }): Promise<{ cleared: true }>;
+
+  attachment_upload_status(): Promise<{
+    pending: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'> | null;
+  }>;
+  attachment_upload_bind(input: {
+    messageId: string;
+    clientEventId: string;
+  }): Promise<{ clientEventId: string }>;
+  /** With the ciphertext of every object. */
+  attachment_upload_get(): Promise<{ pending: PendingAttachmentUpload | null }>;
+  attachment_upload_set(input: {
+    pending: PendingAttachmentUpload;
+  }): Promise<{ pending: Pick<PendingAttachmentUpload, 'messageId'> }>;
+  attachment_upload_clear(input: { messageId: string }): Promise<{ cleared: true }>;
+
+  outbox_list(): Promise<{ items: OutboxItem[] }>;
+  outbox_put(input: { item: Omit<OutboxItem, 'order' | 'state'> }): Promise<{ item: OutboxItem }>;
+  outbox_patch(input: { id: string; patch: Partial<OutboxItem> }): Promise<{ item: OutboxItem }>;
+  outbox_remove(input: { id: string }): Promise<{ removed: boolean }>;
+
+  // Drafts
+
+  get_draft_payload(input: {
+    chatId: string;
+  }): Promise<{ saved: NonNullable<CryptoRecord['draftPayloads']>[string] | null }>;
+  get_draft_journal(): Promise<{ journal: Record<string, unknown> }>;
+  set_draft_journal(input: { chatId: string; entry: DraftJournalEntry }): Promise<{ saved: true }>;
+
+  // History from the time before this device was in a group
+
+  deferred_cursor(input: {
+    chatId: string;
+    groupId?: string;
+    generation?: number;
+  }): Promise<{ sequence: number }>;
+  deferred_import(input: DeferredImport): Promise<{ sequence: number }>;
+  deferred_send_read(input: { clientEventId: string }): Promise<{ envelopes?: DeferredEnvelope[] }>;
+  deferred_send_bind(input: {
+    chatId: string;
+    clientEventId: string;
+    bytes: string;
+    envelopes: DeferredEnvelope[];
+  }): Promise<{ envelopes: DeferredEnvelope[] }>;
+  deferred_ack_pending(input: GroupPlace): Promise<{
+    pending: Omit<GroupPlace & { sequence: number }, 'chatId'> | null;
+  }>;
+  deferred_ack(input: GroupPlace & { sequence: number }): Promise<{ acknowledgedSequence: number }>;
+
+  // Trust in others
+
+  /** What this device has accepted: of a user's devices, of a chat's group, and of who was taken back after a reset. */
+  get_trust(input: {
+    peerUserId: `group-policy:${string}`;
+  }): Promise<{ checkpoint: PinnedGroupPolicy | null }>;
+  get_trust(input: {
+    peerUserId: `reset-admission:${string}`;
+  }): Promise<{ checkpoint: ResetAdmission | null }>;
+  get_trust(input: { peerUserId: string }): Promise<{ checkpoint: RosterCheckpoint | null }>;
+  set_trust(input: {
+    peerUserId: string;
+    checkpoint: RosterCheckpoint | PinnedGroupPolicy | ResetAdmission;
+  }): Promise<{ saved: true }>;
+  contact_observe(input: { roster: DeviceRoster }): Promise<ContactView & { checkpoint: RosterCheckpoint }>;
+  contact_view(input: { targetUserId: string }): Promise<ContactView & Partial<SafetyNumber>>;
+  contact_accept_unverified(input: {
+    roster: DeviceRoster;
+    targetUserId: string;
+    payload: string;
+  }): Promise<{ accepted: true; verified: false }>;
+  contact_payload(input: {
+    roster: DeviceRoster;
+    targetUserId: string;
+    payload: string;
+    revision: number;
+  }): Promise<{ pins: Record<string, ContactPin> }>;
+  contact_pins(): Promise<{
+    pins: Record<string, ContactPin>;
+    published: { groupId: string; epoch: number; pins: string } | null;
+  }>;
+
+  // Backups
+
+  /** The code is given as long as the user has not confirmed it. */
+  recovery_init(): Promise<{ created: boolean; code?: string; verifier?: string; salt?: string }>;
+  recovery_public_setup(input: RecoveryPublicKeys): Promise<{ configured: true }>;
+  recovery_confirm(): Promise<{ confirmed: true }>;
+  recovery_status(): Promise<RecoveryStatus>;
+  recovery_device_key(input: { deviceId: string }): Promise<{ publicKey: string }>;
+  recovery_certify(input: { identityFingerprint: string }): Promise<{ certified: true }>;
+  /** Null when nothing has changed since the last backup. */
+  recovery_prepare(input: {
+    checkpoints?: ByChat<RecoveryChatCheckpoint>;
+    draftRows?: readonly ListedDraft[];
+    deviceKeys: Record<string, string>;
+    recipientRosterVersion: number;
+  }): Promise<{ pending: RecoverySnapshotUpload | null }>;
+  recovery_attest(
+    input: Pick<
+      RecoverySnapshotUpload,
+      'mutationId' | 'snapshotSignature' | 'authorizerDeviceId' | 'bindSignature'
+    >,
+  ): Promise<{ pending: RecoverySnapshotUpload }>;
+  recovery_ack(input: { mutationId: string; digest: string; version: number }): Promise<{ saved: true }>;
+  recovery_merge(input: SnapshotInput): Promise<{ merged: true; historyChanged: boolean }>;
+  archive_chunk_get(input: {
+    archiveId: string;
+    chunk: ArchiveChunkDescriptor;
+  }): Promise<{ ciphertext: string }>;
+  archive_chunk_put(input: {
+    archiveId: string;
+    chunk: ArchiveChunkDescriptor;
+    ciphertext: string;
+  }): Promise<{ stored: true }>;
+  archive_chunk_clear(input: { archiveId: string }): Promise<{ cleared: true }>;
+
+  // The way back with a code
+
+  recovery_decrypt(input: SnapshotInput & { code: string }): Promise<{ decrypted: true }>;
+  recovery_sign(input: { message: string }): Promise<{ signature: string }>;
+  restore_pending(): Promise<{ pending: Omit<RestorePending, 'keys' | 'content'> | null }>;
+  restore_set_pending(input: { operationId: string; body: object }): Promise<{ saved: true }>;
+  restore_complete(input: { operationId: string }): Promise<{ restored: true; chatIds?: string[] }>;
+  restore_draft_plan(input: {
+    rows: readonly ListedDraft[];
+  }): Promise<{ plan: NonNullable<RestorePending['draftPlan']> }>;
+  restore_finish(input: { operationId: string }): Promise<{ completed: true }>;
+  emergency_prepare(input: {
+    code?: string;
+    replace?: boolean;
+    previousId?: string;
+  }): Promise<{ set: EmergencyCodeSet; previousId?: string }>;
+  emergency_pending(): Promise<{ set: EmergencyCodeSet | null; previousId?: string }>;
+  emergency_ack(input: { id: string }): Promise<{ saved: true }>;
+  emergency_codes(): Promise<{ codes: string[] | null }>;
+  emergency_open(input: {
+    code: string;
+    set: EmergencyCodeSet;
+    envelope: SnapshotInput;
+  }): Promise<{ decrypted: true }>;
+  emergency_discard(input: { id: string }): Promise<{ discarded: true }>;
+
+  // A new identity for the account
+
+  account_reset_prepare(): Promise<{ pending: AccountResetState }>;
+  account_reset_identity(): Promise<DeviceIdentity>;
+  account_reset_sign(input: { bytes: string }): Promise<{ signature: string }>;
+  account_reset_challenge(input: {
+    challenge: { operationId: string; rosterVersion: number; previousHash: string };
+  }): Promise<{ saved: true }>;
+  account_reset_confirm(input: { body: NonNullable<AccountResetState['body']> }): Promise<{ saved: true }>;
+  account_reset_status(): Promise<{ pending: AccountResetState | null }>;
+  account_reset_ack(input: {
+    receipt: object;
+    roster: DeviceRoster;
+  }): Promise<{ completed: true; identity?: DeviceIdentity }>;
+  account_reset_finish(input: { operationId: string }): Promise<{ completed: true }>;
+  account_reset_restart(input: { operationId: string; status: string }): Promise<{ cleared: true }>;
+
+  // The history's way to a new device
+
+  transfer_create(input: {
+    deviceId: string;
+    publicKey: string;
+    qrInvitation?: QrInvitation;
+  }): Promise<{ pending: LocalTransferRequest }>;
+  transfer_pending(): Promise<TransferState>;
+  transfer_discard(input: { id: string }): Promise<{ discarded: true }>;
+  transfer_approve(input: TransferBinding): Promise<{ approved: true }>;
+  transfer_check(input: TransferBinding): Promise<{ approved: true; qr?: true }>;
+  transfer_seal(input: TransferBinding): Promise<TransferOffer>;
+  transfer_open(input: { id: string; ciphertext: string; binding: string }): Promise<{ restored: true }>;
+  transfer_complete(input: { id: string }): Promise<{ completed: true }>;
+  transfer_cleanup(input: { activeIds: string[] }): Promise<{ removed: string[] }>;
+  qr_invitation_create(input: {
+    roster: DeviceRoster;
+    deviceId: string;
+    publicKey: string;
+    loginRequestId?: string;
+  }): Promise<{ invitation: QrInvitation }>;
+  qr_invitation_read(): Promise<{ invitation: QrInvitation | null }>;
+  qr_invitation_cancel(): Promise<{ cancelled: true }>;
+  qr_invitation_progress(): Promise<{ requestId: string | null }>;
+  qr_request_check(input: { request: ListedRequest }): Promise<{ matched: true }>;
+  qr_request_approve(input: TransferBinding & { request: ListedRequest }): Promise<{ matched: true }>;
+  qr_offer_verify(input: {
+    id: string;
+    binding: string;
+    roster: DeviceRoster;
+    authorizerDeviceId: string;
+    payload: string;
+    signature: string;
+  }): Promise<{ verified: true }>;
+  qr_login_status(): Promise<{ completedTransfer: string | null; confirmed: boolean }>;
+  qr_login_invitation_cancel(input: { loginRequestId: string }): Promise<{ cancelled: true }>;
+}
+
+export type StoreOp = keyof StoreOperations;
+
+/** What the operation answers; of several forms, the last one. */
+export type StoreAnswer<Op extends StoreOp> = Awaited<ReturnType<StoreOperations[Op]>>;
+
+type InputOf<Op extends StoreOp> = Parameters<StoreOperations[Op]> extends [infer Input] ? Input : object;
+type FieldsOf<Input> = Input extends unknown ? keyof Input : never;
+
+/** The input as the store gets it: the page may be wrong, so that every value is the handler's to check. */
+export type UncheckedInput<Op extends StoreOp = StoreOp> = StoreOp extends Op
+  ? Readonly<Record<string, unknown>>
+  : { readonly [Field in FieldsOf<InputOf<Op>>]?: unknown };
