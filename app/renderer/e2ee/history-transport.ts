@@ -54,7 +54,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
 
   /** The newest messages alone, which are there long before the whole of a long history. */
   async recentHistory(chatId: string, last: number): Promise<ChatHistory> {
-    const { messages } = await this.core<{ messages: HistoryMessage[] }>('get_history', { chatId, last });
+    const { messages } = await this.store.get_history({ chatId, last });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 

@@ -292,10 +292,16 @@ export interface StoreOperations {
   get_history(input: {
     previewChatIds: readonly string[];
   }): Promise<{ previews: Record<string, HistoryMessage | null> }>;
-  get_history(input: { chatId: string; messageId?: string }): Promise<{ messages: HistoryMessage[] }>;
+  /** The whole history, one message of it, or the newest messages alone. */
+  get_history(input: {
+    chatId: string;
+    messageId?: string;
+    last?: number;
+  }): Promise<{ messages: HistoryMessage[] }>;
   get_history(input: {
     chatId?: string;
     messageId?: string;
+    last?: number;
     since?: string | null;
     previewChatIds?: readonly string[];
   }): Promise<
