@@ -2,25 +2,43 @@ import { decryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
 import { attachmentRegistry, isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { serviceFetch } from '../core/service-fetch';
 
+/** Fetches from the service with whatever it takes to be let in. */
+export type ServiceFetch = (url: string, init: RequestInit) => Promise<Response>;
+
 /** Downloads an attachment; one of a protected chat is decrypted with its registered key. */
+export async function readAttachmentBlob(
+  url: string,
+  fetchFromService: ServiceFetch,
+  signal?: AbortSignal,
+): Promise<Blob> {
+  const encrypted = isCryptoAttachmentUrl(url);
+  const envelope = encrypted ? attachmentRegistry.get(url) : undefined;
+  if (encrypted && !envelope) throw new Error('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
+
+  const response = await fetchFromService(url, { credentials: 'include', cache: 'no-store', signal });
+  if (!response.ok) {
+    await response.body?.cancel().catch(() => {});
+    throw new Error(`Attachment download ${response.status}`);
+  }
+  if (!envelope) return response.blob();
+
+  const ciphertext = await readExpectedBody(response, envelope.ciphertextSize);
+  if (signal?.aborted) throw new Error('Attachment download cancelled');
+  return decryptAttachment(ciphertext, envelope);
+}
+
 export async function fetchAttachmentBlob(
   url: string,
   token: string | null | undefined,
   signal?: AbortSignal,
   serviceOrigin?: string,
 ): Promise<Blob> {
-  const encrypted = isCryptoAttachmentUrl(url);
-  const envelope = encrypted ? attachmentRegistry.get(url) : undefined;
-  if (encrypted && (!envelope || !token)) throw new Error('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
-
-  const request: RequestInit = { credentials: 'include', cache: 'no-store', signal };
-  const response = await serviceFetch(url, token, request, serviceOrigin);
-  if (!response.ok) throw new Error(`Attachment download ${response.status}`);
-  if (!envelope) return response.blob();
-
-  const ciphertext = await readExpectedBody(response, envelope.ciphertextSize);
-  if (signal?.aborted) throw new Error('Attachment download cancelled');
-  return decryptAttachment(ciphertext, envelope);
+  if (isCryptoAttachmentUrl(url) && !token) throw new Error('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
+  return readAttachmentBlob(
+    url,
+    (address, init) => serviceFetch(address, token, init, serviceOrigin),
+    signal,
+  );
 }
 
 /** Never holds more of the body than was announced. */

@@ -22,6 +22,10 @@ export const ContextMenuTrigger = ContextMenuParts.Trigger;
 
 interface MenuContentProps {
   className?: string;
+  /** Where a menu without a trigger opens, such as the place of a long press. */
+  point?: { readonly x: number; readonly y: number };
+  /** The name of a menu without a trigger. */
+  label?: string;
   /** Which end of the trigger the menu lines up with. */
   align?: 'start' | 'end';
   alignOffset?: number;
@@ -32,6 +36,8 @@ interface MenuContentProps {
 
 export function MenuContent({
   className,
+  point,
+  label,
   align = 'start',
   alignOffset,
   finalFocus,
@@ -41,13 +47,15 @@ export function MenuContent({
     <MenuParts.Portal>
       <MenuParts.Positioner
         className={styles.positioner}
+        anchor={point && { getBoundingClientRect: () => new DOMRect(point.x, point.y) }}
         align={align}
         alignOffset={alignOffset}
-        sideOffset={6}
+        sideOffset={point ? 0 : 6}
         collisionPadding={8}
       >
         <MenuParts.Popup
           {...{ [MODAL_GESTURE_BOUNDARY]: '' }}
+          aria-label={label}
           className={[styles.menu, className].filter(Boolean).join(' ')}
           finalFocus={finalFocus}
         >

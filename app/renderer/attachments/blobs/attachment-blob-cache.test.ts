@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AttachmentBlobCache } from './attachment-blob-cache';
+
+const nothing = () => {};
+const settled = () => vi.advanceTimersByTimeAsync(0);
+
+function makeCache(changes: Partial<ConstructorParameters<typeof AttachmentBlobCache>[0]> = {}) {
+  const load = vi.fn(async (_url: string, _signal: AbortSignal) => new Blob(['1234567890']));
+  return { load, cache: new AttachmentBlobCache({ load, ...changes }) };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  let count = 0;
+  vi.spyOn(URL, 'createObjectURL').mockImplementation(() => `blob:${++count}`);
+  vi.spyOn(URL, 'revokeObjectURL').mockImplementation(nothing);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('one download serves all who show a picture, and those who show it again soon', async () => {
+  const { cache, load } = makeCache({ ttlMs: 1000 });
+  const changed = vi.fn();
+  const release = cache.hold('/a', changed);
+  const releaseOther = cache.hold('/a', changed);
+  await settled();
+  expect(cache.peek('/a')).toEqual({ blobUrl: 'blob:1', error: false });
+  expect(changed).toHaveBeenCalledTimes(2);
+
+  release();
+  release();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(cache.peek('/a')?.blobUrl).toBe('blob:1');
+  releaseOther();
+  await vi.advanceTimersByTimeAsync(900);
+  cache.hold('/a', nothing)();
+  await vi.advanceTimersByTimeAsync(999);
+  expect(cache.size).toBe(1);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([cache.size, load.mock.calls.length]).toEqual([0, 1]);
+  expect(URL.revokeObjectURL).toHaveBeenCalledWith('blob:1');
+});
+
+test('a failed picture is loaded again for everybody, when somebody asks or the connection is back', async () => {
+  const { cache, load } = makeCache();
+  load.mockRejectedValueOnce(new Error('offline')).mockRejectedValueOnce(new Error('offline'));
+  const changed = vi.fn();
+  cache.hold('/a', changed);
+  await settled();
+  expect(cache.peek('/a')?.error).toBe(true);
+  cache.hold('/a', nothing);
+  await settled();
+  expect(cache.peek('/a')?.error).toBe(true);
+  cache.retryFailed();
+  await settled();
+  expect(cache.peek('/a')?.blobUrl).toBe('blob:1');
+  cache.retryFailed();
+  expect(load).toHaveBeenCalledTimes(3);
+});
+
+test('limits evict what was released longest ago, never what is on the screen', async () => {
+  const { cache } = makeCache({ maxEntries: 2 });
+  const releases = ['/a', '/b', '/c'].map((url) => cache.hold(url, nothing));
+  await settled();
+  expect(cache.size).toBe(3);
+  releases[1]?.();
+  expect(cache.peek('/b')).toBeUndefined();
+  releases[2]?.();
+  releases[0]?.();
+  cache.hold('/d', nothing);
+  await settled();
+  expect(cache.peek('/c')).toBeUndefined();
+  expect(cache.peek('/a')).toBeDefined();
+
+  const { cache: heavy } = makeCache({ maxBytes: 15 });
+  heavy.hold('/a', nothing)();
+  heavy.hold('/b', nothing);
+  await settled();
+  expect([heavy.peek('/a'), heavy.peek('/b')?.blobUrl]).toEqual([undefined, expect.any(String)]);
+});
+
+test('a download ends soon after its picture was scrolled away, and leaves nothing behind', async () => {
+  const { cache, load } = makeCache({ abandonMs: 100 });
+  let finish = (_: Blob) => {};
+  load.mockImplementation(() => new Promise((resolve) => (finish = resolve)));
+  cache.hold('/a', nothing)();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(load.mock.calls[0]?.[1].aborted).toBe(true);
+  finish(new Blob());
+  await settled();
+  expect([cache.size, vi.mocked(URL.createObjectURL).mock.calls.length]).toEqual([0, 0]);
+});
+
+test('encrypted pictures stay when the plain chats go', async () => {
+  const { cache } = makeCache();
+  const encrypted = 'http://api/crypto/chats/a1/attachments/b2';
+  cache.hold(encrypted, nothing);
+  cache.hold('/attachments/1', nothing);
+  await settled();
+  expect(cache.isEncryptedSource(cache.peek(encrypted)?.blobUrl ?? '')).toBe(true);
+  expect(cache.isEncryptedSource(cache.peek('/attachments/1')?.blobUrl ?? '')).toBe(false);
+  cache.clearLegacy();
+  expect([cache.peek(encrypted)?.error, cache.size]).toEqual([false, 1]);
+});

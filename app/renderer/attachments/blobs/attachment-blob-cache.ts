@@ -1,0 +1,158 @@
+import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
+
+const MIB = 1024 * 1024;
+const MINUTE_MS = 60_000;
+
+export interface AttachmentBlobCacheOptions {
+  load(url: string, signal: AbortSignal): Promise<Blob>;
+  maxEntries?: number;
+  maxBytes?: number;
+  /** How long something that nobody shows is kept. */
+  ttlMs?: number;
+  /** How long a download goes on after its picture was scrolled away. */
+  abandonMs?: number;
+}
+
+/** What there is of a source; a changed state is a new object. */
+export interface BlobView {
+  readonly blobUrl: string | null;
+  readonly error: boolean;
+}
+
+interface Entry {
+  download: AbortController;
+  view: BlobView;
+  bytes: number;
+  /** Those who show it. */
+  readonly holders: Set<() => void>;
+  expiry: ReturnType<typeof setTimeout> | undefined;
+}
+
+const LOADING: BlobView = { blobUrl: null, error: false };
+
+/** Downloads and decrypts each picture once, for everybody who shows it, and keeps those last shown. */
+export class AttachmentBlobCache {
+  /** Those released longest ago first. */
+  private readonly entries = new Map<string, Entry>();
+  private readonly options: Required<AttachmentBlobCacheOptions>;
+
+  constructor(options: AttachmentBlobCacheOptions) {
+    this.options = {
+      maxEntries: 256,
+      maxBytes: 128 * MIB,
+      ttlMs: 5 * MINUTE_MS,
+      abandonMs: 2000,
+      ...options,
+    };
+  }
+
+  get size(): number {
+    return this.entries.size;
+  }
+
+  /** Loads the source and keeps it until the returned function is called. */
+  hold(url: string, changed: () => void): () => void {
+    let entry = this.entries.get(url);
+    if (!entry) {
+      entry = {
+        download: new AbortController(),
+        view: LOADING,
+        bytes: 0,
+        holders: new Set(),
+        expiry: undefined,
+      };
+      this.entries.set(url, entry);
+      void this.load(url, entry);
+    } else if (entry.view.error) {
+      this.loadAgain(url, entry);
+    }
+    clearTimeout(entry.expiry);
+    const held = entry;
+    // Each holder counts, also when two pass the same function.
+    const holder = () => changed();
+    held.holders.add(holder);
+    return () => {
+      if (!held.holders.delete(holder) || held.holders.size > 0 || this.entries.get(url) !== held) return;
+      this.entries.delete(url);
+      this.entries.set(url, held);
+      const { ttlMs, abandonMs } = this.options;
+      held.expiry = setTimeout(() => this.evict(url), held.view === LOADING ? abandonMs : ttlMs);
+      this.enforceLimits();
+    };
+  }
+
+  /** Looks without loading anything. */
+  peek(url: string): BlobView | undefined {
+    return this.entries.get(url)?.view;
+  }
+
+  /** For when the connection is back: what is on the screen and failed is tried once more. */
+  retryFailed(): void {
+    for (const [url, entry] of this.entries) {
+      if (entry.view.error && entry.holders.size > 0) this.loadAgain(url, entry);
+    }
+  }
+
+  /** True for an encrypted source, and for the object URL made of one. */
+  isEncryptedSource(url: string): boolean {
+    if (isCryptoAttachmentUrl(url)) return true;
+    return [...this.entries].some(([key, { view }]) => view.blobUrl === url && isCryptoAttachmentUrl(key));
+  }
+
+  clear(): void {
+    for (const url of [...this.entries.keys()]) this.evict(url);
+  }
+
+  /** Forgets everything of plain chats. */
+  clearLegacy(): void {
+    for (const url of [...this.entries.keys()]) if (!isCryptoAttachmentUrl(url)) this.evict(url);
+  }
+
+  private loadAgain(url: string, entry: Entry): void {
+    entry.download = new AbortController();
+    this.change(entry, LOADING);
+    void this.load(url, entry);
+  }
+
+  private async load(url: string, entry: Entry): Promise<void> {
+    const { signal } = entry.download;
+    try {
+      const blob = await this.options.load(url, signal);
+      if (signal.aborted) return;
+      entry.bytes = blob.size;
+      this.change(entry, { blobUrl: URL.createObjectURL(blob), error: false });
+      this.enforceLimits();
+    } catch {
+      if (!signal.aborted) this.change(entry, { blobUrl: null, error: true });
+    }
+  }
+
+  private change(entry: Entry, view: BlobView): void {
+    entry.view = view;
+    for (const changed of [...entry.holders]) changed();
+  }
+
+  /** What is on the screen stays, however much it is. */
+  private enforceLimits(): void {
+    const { maxEntries, maxBytes } = this.options;
+    let bytes = 0;
+    for (const entry of this.entries.values()) bytes += entry.bytes;
+    for (const [url, entry] of [...this.entries]) {
+      if (this.entries.size <= maxEntries && bytes <= maxBytes) return;
+      if (entry.holders.size > 0) continue;
+      bytes -= entry.bytes;
+      this.evict(url);
+    }
+  }
+
+  private evict(url: string): void {
+    const entry = this.entries.get(url);
+    if (!entry) return;
+    this.entries.delete(url);
+    clearTimeout(entry.expiry);
+    entry.download.abort();
+    const { blobUrl } = entry.view;
+    if (blobUrl) URL.revokeObjectURL(blobUrl);
+    this.change(entry, LOADING);
+  }
+}

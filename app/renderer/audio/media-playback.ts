@@ -1,0 +1,35 @@
+/** Lets only one of the page's players play at a time. */
+export class MediaPlaybackCoordinator {
+  private readonly registered = new Map<HTMLMediaElement, () => void>();
+  private active: HTMLMediaElement | null = null;
+
+  /** `pause` is called when another medium starts. Returns a function that unregisters the element. */
+  register(element: HTMLMediaElement, pause: () => void): () => void {
+    this.registered.set(element, pause);
+    return () => {
+      if (this.registered.get(element) !== pause) return;
+      this.registered.delete(element);
+      if (this.active === element) this.active = null;
+    };
+  }
+
+  /** To be called before the element starts. */
+  activate(element: HTMLMediaElement): void {
+    const { active } = this;
+    this.active = element;
+    for (const [other, pause] of [...this.registered]) {
+      if (other !== element && (other === active || !other.paused)) pause();
+    }
+  }
+}
+
+const mediaPlayback = new MediaPlaybackCoordinator();
+
+export const registerExclusiveMedia = (element: HTMLMediaElement, pause: () => void): (() => void) =>
+  mediaPlayback.register(element, pause);
+
+/** Pauses everything else. Rejects when the page may not play yet. */
+export function playExclusive(element: HTMLMediaElement): Promise<void> {
+  mediaPlayback.activate(element);
+  return element.play();
+}
