@@ -1,15 +1,14 @@
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
 import { shownFileName } from '../content/file-name';
 import type { MessageAttachment } from '../content/register-encrypted-attachment';
+import { absoluteApiUrl } from '../core/service-url';
 import { userErrorMessage } from '../core/user-error-message';
 import { platformAdapter } from '../platform/platform-adapter';
 import { Button } from '../ui/button';
 import { FileCard } from '../ui/file-card';
 import styles from './attachment-file-cards.module.css';
 import type { AttachmentViewProps } from './attachment-view';
-import { resolveAttachmentUrl } from './attachment-view-utilities';
 
 export function AttachmentFileCards({ attachments }: AttachmentViewProps) {
   return attachments.map((attachment) => <AttachmentFileCard key={attachment.id} attachment={attachment} />);
@@ -34,7 +33,7 @@ function AttachmentFileCard({ attachment }: { attachment: MessageAttachment }) {
     setSaving(true);
     setFailure(null);
     try {
-      await platformAdapter.saveAttachment(resolveAttachmentUrl(url, API_ORIGIN), name);
+      await platformAdapter.saveAttachment(absoluteApiUrl(url)!, name);
     } catch (error) {
       setFailure(userErrorMessage(error));
     }

@@ -1,6 +1,5 @@
 import { useSortable } from '@dnd-kit/sortable';
 import { File as FileIcon, FileImage, FileMusic, FileVideo } from 'lucide-react';
-import { platformAdapter } from '../platform/platform-adapter';
 
 interface MediaInfo {
   file: File;
@@ -31,12 +30,4 @@ export function attachmentKindIcon(file: { readonly type: string }) {
   if (file.type.startsWith('audio/')) return <FileMusic aria-hidden="true" />;
   if (file.type.startsWith('image/')) return <FileImage aria-hidden="true" />;
   return <FileIcon aria-hidden="true" />;
-}
-
-export function resolveAttachmentUrl(url: string, base: string): string {
-  return url.startsWith('http') ? url : base + url;
-}
-
-export function canUseSeparateImageViewer(): boolean {
-  return typeof window !== 'undefined' && platformAdapter.capabilities.separateImageViewer;
 }

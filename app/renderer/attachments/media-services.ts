@@ -6,7 +6,6 @@ import type { VideoElementPool } from './video/video-element-pool';
 
 /** What pictures and videos are loaded, saved and opened with; one for each account, and one for the viewer window. */
 export interface MediaServices {
-  readonly baseUrl: string;
   readonly blobs: AttachmentBlobCache;
   readonly videos: VideoElementPool;
   readonly fetch: ServiceFetch;

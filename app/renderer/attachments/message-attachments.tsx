@@ -1,3 +1,4 @@
+import { AttachmentAlbum } from './album/attachment-album';
 import { AttachmentFileCards } from './attachment-file-cards';
 import {
   ATTACHMENT_KINDS,
@@ -9,7 +10,7 @@ import {
 
 /** What can't be shown in the message can still be saved. */
 const VIEWS: Record<AttachmentKind, AttachmentView> = {
-  album: AttachmentFileCards,
+  album: AttachmentAlbum,
   voice: AttachmentFileCards,
   audio: AttachmentFileCards,
   file: AttachmentFileCards,

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
+import { AccountMedia } from '../attachments/account-media';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
@@ -96,13 +97,15 @@ function MainArea({ view, account }: { view: SessionView; account: Account | nul
     return <AuthScreen onAuthSuccess={session.handleAuthSuccess} sessionMessage={view.sessionMessage} />;
   }
   return (
-    <Workspace
-      view={view}
-      user={view.currentUser}
-      account={account}
-      features={features}
-      onLogout={() => session.logout()}
-      onResendVerificationEmail={session.handleResendVerificationEmail}
-    />
+    <AccountMedia services={account.attachments}>
+      <Workspace
+        view={view}
+        user={view.currentUser}
+        account={account}
+        features={features}
+        onLogout={() => session.logout()}
+        onResendVerificationEmail={session.handleResendVerificationEmail}
+      />
+    </AccountMedia>
   );
 }

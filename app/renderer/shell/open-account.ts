@@ -1,4 +1,5 @@
 import type { User } from '@nadri/api-client';
+import { AccountAttachments } from '../attachments/account-attachments';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
@@ -25,6 +26,7 @@ export interface Account extends AccountPart {
   readonly chats: AccountChats;
   readonly navigation: Navigation;
   readonly invitation: Invitation;
+  readonly attachments: AccountAttachments;
   forget(): Promise<void>;
 }
 
@@ -68,7 +70,9 @@ export function openAccount(
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({ usersApi, chatsApi, platform, navigation, openInvite: invitation.open });
 
-  const parts: AccountPart[] = [people, chats, navigation, links];
+  const attachments = new AccountAttachments({ services, platform, realtime });
+
+  const parts: AccountPart[] = [people, chats, attachments, navigation, links];
   return {
     userId,
     services,
@@ -77,6 +81,7 @@ export function openAccount(
     chats,
     navigation,
     invitation,
+    attachments,
     start() {
       const stops = parts.map((part) => part.start());
       return () => {

@@ -1,4 +1,5 @@
 import { parseArgs } from 'node:util';
+import { SECOND } from './core/time';
 import { seatConversation } from './demonstration/communities';
 import { DEMONSTRATION_EMAILS, fillWithDemonstration } from './demonstration/demonstration';
 import { DEMONSTRATION_PASSWORD } from './demonstration/players';
@@ -9,6 +10,7 @@ const USAGE = `Локальный сервис Nadri
   --data ПАПКА           где хранить данные (по умолчанию .run/service)
   --port ПОРТ            порт на этой машине (по умолчанию 3000)
   --seed                 заполнить пустую папку данными для показа
+  --video-preparation СЕКУНДЫ  сколько готовить новое видео к просмотру (по умолчанию 0)
   --retire-plain-chats   навсегда удалить обычную переписку и перевести все чаты на защищённые`;
 
 const { values: options } = parseArgs({
@@ -18,6 +20,7 @@ const { values: options } = parseArgs({
     seed: { type: 'boolean', default: false },
     'retire-plain-chats': { type: 'boolean', default: false },
     faults: { type: 'boolean', default: false },
+    'video-preparation': { type: 'string', default: '0' },
     help: { type: 'boolean', default: false },
   },
 });
@@ -31,6 +34,7 @@ const service = await startLocalService({
   dataFolder: options.data,
   port: Number(options.port),
   faults: options.faults,
+  videoPreparationMs: Number(options['video-preparation']) * SECOND,
 });
 if (options.seed) seatConversation(service);
 if (options['retire-plain-chats']) service.service.retirement.retirePlainChats(Date.now());

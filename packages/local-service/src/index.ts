@@ -71,6 +71,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     accessTokenSeconds: options.accessTokenSeconds ?? (15 * MINUTE) / SECOND,
     iceServers: options.iceServers ?? [],
     previewFetcher: options.previewFetcher,
+    videoPreparationMs: options.videoPreparationMs ?? 0,
   };
 
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
@@ -92,7 +93,11 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const people = new People(database);
   const chats = new ChatDirectory(database, clock, people, realtime);
   const objects = new ObjectStore(join(dataFolder, 'objects'));
-  const retirement = new Retirement(database, new AttachmentStore(database, objects, clock), realtime);
+  const retirement = new Retirement(
+    database,
+    new AttachmentStore(database, objects, clock, settings.videoPreparationMs),
+    realtime,
+  );
   retirement.install(http);
   const service: Service = {
     settings,

@@ -26,6 +26,8 @@ export interface ServiceSettings {
   iceServers: readonly object[];
   /** Fetches pages for link previews; the network when absent. */
   previewFetcher?: PreviewFetcher;
+  /** How long a new video can't be played yet, as where it is converted first. */
+  videoPreparationMs: number;
 }
 
 /** What every family of routes builds on. */

@@ -1,4 +1,6 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
 import type { DesktopImageViewerOpenPayload } from '../../../src/bridge/types';
+import { absoluteApiUrl } from '../../core/service-url';
 import type { MediaServices } from '../media-services';
 
 const FIRST_WAIT_MS = 1500;
@@ -17,19 +19,15 @@ export interface VideoPlaybackStatus {
   readonly height?: number;
 }
 
-type StatusServices = Pick<MediaServices, 'baseUrl' | 'fetch'>;
-
-/** Resolves a video's address; undefined for none, and for one that is no address. */
-export function resolveAttachmentUrl(url: string | null | undefined, baseUrl: string): string | undefined {
-  const base = `${baseUrl.replace(/\/$/, '')}/`;
-  return url && URL.canParse(url, base) ? new URL(url, base).href : undefined;
-}
+type StatusServices = Pick<MediaServices, 'fetch'>;
 
 /** Only such an address may be asked for a status, with the account's token. */
-export function isServiceAttachment(url: string | undefined, baseUrl: string): boolean {
+export function isServiceAttachment(url: string | undefined): boolean {
   if (!url || !URL.canParse(url)) return false;
   const { origin, username, password, pathname } = new URL(url);
-  return origin === new URL(baseUrl).origin && !username && !password && pathname.startsWith('/attachments/');
+  return (
+    origin === new URL(API_ORIGIN).origin && !username && !password && pathname.startsWith('/attachments/')
+  );
 }
 
 async function askStatus(url: string, { fetch }: StatusServices, signal: AbortSignal) {
@@ -78,11 +76,11 @@ export async function refreshVideos(
   const signal = AbortSignal.timeout(REFRESH_LIMIT_MS);
   const others = images.filter(({ kind }, index) => kind === 'video' && index !== activeIndex);
   const answers = others.map(async (video) => {
-    if (!isServiceAttachment(video.url, services.baseUrl)) return;
+    if (!isServiceAttachment(video.url)) return;
     const { status, playbackUrl, posterUrl } = await askStatus(video.url, services, signal);
     if (status !== 'ready' || signal.aborted) return;
-    video.playbackUrl = resolveAttachmentUrl(playbackUrl, services.baseUrl) ?? video.playbackUrl;
-    video.posterUrl = resolveAttachmentUrl(posterUrl, services.baseUrl) ?? video.posterUrl;
+    video.playbackUrl = absoluteApiUrl(playbackUrl) ?? video.playbackUrl;
+    video.posterUrl = absoluteApiUrl(posterUrl) ?? video.posterUrl;
   });
   await Promise.allSettled(answers);
 }

@@ -1,6 +1,8 @@
 import type { DesktopImageViewerOpenPayload, DesktopViewerImage } from '../../../src/bridge/types';
+import { shownFileName } from '../../content/file-name';
 import { isImageMimeType } from '../../content/media-files';
 import type { MessageAttachment } from '../../content/register-encrypted-attachment';
+import { absoluteApiUrl } from '../../core/service-url';
 import type { AttachmentBlobCache } from '../blobs/attachment-blob-cache';
 import { type MaybeSize, validMediaSize } from '../media-sizes';
 
@@ -21,22 +23,16 @@ export interface ViewerMediaItem extends MaybeSize {
   readonly mimeType?: string;
 }
 
-/** Joined, never resolved: "//host/x" begins with a slash, too. */
-function withApiBase(url: string | null | undefined, apiBaseUrl: string): string | undefined {
-  if (!url) return undefined;
-  return url.startsWith('http') ? url : apiBaseUrl + url;
-}
-
-export function toViewerMedia(attachment: MessageAttachment, apiBaseUrl: string): ViewerMediaItem {
-  const { id, url, originalName: alt, mimeType, width, height, playbackUrl, posterUrl } = attachment;
-  const originalUrl = withApiBase(url, apiBaseUrl) ?? '';
-  const item = { id, originalUrl, alt, mimeType, width, height };
+export function toViewerMedia(attachment: MessageAttachment): ViewerMediaItem {
+  const { id, url, originalName, mimeType, width, height, playbackUrl, posterUrl } = attachment;
+  const originalUrl = absoluteApiUrl(url) ?? '';
+  const item = { id, originalUrl, alt: shownFileName(originalName), mimeType, width, height };
   if (isImageMimeType(mimeType)) return { ...item, kind: 'image' };
   return {
     ...item,
     kind: 'video',
-    playbackUrl: withApiBase(playbackUrl, apiBaseUrl) ?? originalUrl,
-    posterUrl: withApiBase(posterUrl, apiBaseUrl),
+    playbackUrl: absoluteApiUrl(playbackUrl) ?? originalUrl,
+    posterUrl: absoluteApiUrl(posterUrl),
   };
 }
 

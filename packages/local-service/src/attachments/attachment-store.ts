@@ -35,6 +35,18 @@ export type NewAttachment = Pick<
   'chatId' | 'uploaderId' | 'objectName' | 'posterName' | 'originalName' | 'mimeType' | 'size' | 'displayMode'
 > & { isVoice?: boolean; measures: Measures };
 
+/** An attachment as clients see it. */
+export interface PresentedAttachment
+  extends Pick<AttachmentRow, 'id' | 'originalName' | 'mimeType' | 'size' | 'type' | 'displayMode'>,
+    Measures {
+  fileName: string;
+  url: string;
+  posterUrl?: string;
+  playbackUrl?: string;
+  processingStatus?: 'processing' | 'ready';
+  missingAt?: string;
+}
+
 export const attachmentSchema = [
   `CREATE TABLE attachments (
     id TEXT PRIMARY KEY, chatId TEXT NOT NULL, uploaderId TEXT NOT NULL, messageId TEXT,
@@ -57,6 +69,7 @@ export class AttachmentStore {
     private readonly database: Database,
     private readonly objects: ObjectStore,
     private readonly clock: Clock,
+    private readonly videoPreparationMs: number,
   ) {}
 
   find(id: string): AttachmentRow | undefined {
@@ -169,10 +182,11 @@ export class AttachmentStore {
   }
 
   /** The attachment as clients see it. */
-  present(row: AttachmentRow) {
+  present(row: AttachmentRow): PresentedAttachment {
     const url = `/attachments/${row.id}`;
     const isMissing = row.objectName === null || this.objects.size(row.objectName) === null;
     const isPlayable = row.type === 'video' || row.type === 'audio' || row.type === 'voice';
+    const isPrepared = row.type !== 'video' || this.clock() >= row.createdAt + this.videoPreparationMs;
     return {
       id: row.id,
       fileName: row.originalName,
@@ -184,7 +198,8 @@ export class AttachmentStore {
       url,
       ...(JSON.parse(row.measures) as Measures),
       ...(row.posterName ? { posterUrl: `${url}/poster` } : {}),
-      ...(isPlayable ? { playbackUrl: url, processingStatus: 'ready' } : {}),
+      ...(isPlayable && !isPrepared ? { processingStatus: 'processing' } : {}),
+      ...(isPlayable && isPrepared ? { playbackUrl: url, processingStatus: 'ready' } : {}),
       ...(isMissing ? { missingAt: isoTime(this.clock()) } : {}),
     };
   }

@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import { attachmentSizeLimit } from '@nadri/shared/attachments/upload-limits';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { FastifyRequest } from 'fastify';
@@ -10,6 +11,7 @@ import { sendObject } from '../core/send-object';
 import { DAY, HOUR, MINUTE } from '../core/time';
 import type { Family } from '../service';
 import { type AttachmentRow, AttachmentStore, attachmentSchema } from './attachment-store';
+import { PICTURE_HEAD_LENGTH, pictureSize } from './picture-size';
 import { cleanFileName, cleanMediaType, readMeasures, receiveUpload } from './upload-form';
 
 /** The most that the desktop passes on in one piece. */
@@ -29,8 +31,8 @@ export const attachments: Family = {
   name: 'attachments',
   schema: attachmentSchema,
   start(service) {
-    const { http, database, objects, chats, clock, sessions } = service;
-    const store = new AttachmentStore(database, objects, clock);
+    const { http, database, objects, chats, clock, sessions, settings } = service;
+    const store = new AttachmentStore(database, objects, clock, settings.videoPreparationMs);
 
     const requireUploadChat = (request: FastifyRequest) => {
       const { userId } = callerOf(request);
@@ -56,11 +58,18 @@ export const attachments: Family = {
         id,
       );
 
+    const measurePicture = async (name: string, mimeType: string) => {
+      if (!mimeType.startsWith('image/')) return {};
+      const head = await buffer(objects.read(name, { start: 0, end: PICTURE_HEAD_LENGTH - 1 }));
+      return pictureSize(head) ?? {};
+    };
+
     http.post('/chats/:chatId/attachments', async (request) => {
       const { userId, chatId } = requireUploadChat(request);
       const { file, poster, ...description } = await receiveUpload(request, objects);
       const attachment = store.create({
         ...description,
+        measures: { ...(await measurePicture(file.name, description.mimeType)), ...description.measures },
         chatId,
         uploaderId: userId,
         objectName: file.name,
@@ -214,8 +223,8 @@ export const attachments: Family = {
       });
     }
     http.get('/attachments/:id/playback-status', async (request) => {
-      const { url, width, height, posterUrl } = store.present(readable(request)) as Record<string, unknown>;
-      return { status: 'ready', playbackUrl: url, posterUrl, width, height };
+      const { processingStatus, playbackUrl, posterUrl, width, height } = store.present(readable(request));
+      return { status: processingStatus ?? 'ready', playbackUrl, posterUrl, width, height };
     });
     http.get('/attachments/:id/playback-authorization', async (request) => ({
       playbackUrl: signedLink(`/attachments/${readable(request).id}/playback`),

@@ -17,7 +17,7 @@ export const chats: Family = {
   schema: [...messageSchema, ...inviteSchema],
   start(service) {
     const { database, clock, people, realtime, timeline, objects, retirement } = service;
-    const attachments = new AttachmentStore(database, objects, clock);
+    const attachments = new AttachmentStore(database, objects, clock, service.settings.videoPreparationMs);
     const messages = new MessageStore(database, clock, timeline, attachments);
     const messageViews = new MessageViews(database, people, messages, attachments);
     const sender = new MessageSender(service, messages, messageViews, attachments);

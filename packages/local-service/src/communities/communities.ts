@@ -20,7 +20,10 @@ export const communities: Family = {
   schema: communitySchema,
   start(service) {
     const { database, clock, objects, chats } = service;
-    const directory = new CommunityDirectory(service, new AttachmentStore(database, objects, clock));
+    const directory = new CommunityDirectory(
+      service,
+      new AttachmentStore(database, objects, clock, service.settings.videoPreparationMs),
+    );
     const views = new CommunityViews(service, directory);
     chats.channels = channelRules(database, clock, directory);
     registerCommunityRoutes(service, directory, views);

@@ -1,4 +1,5 @@
-import { type Landscape, paintAvatar, paintLandscape } from './pictures';
+import { LAKE_VIDEO, photo, ROUTE, type SentFile, SONG, VOICE_NOTE } from './media';
+import { type Landscape, type PictureShape, paintAvatar, paintLandscape } from './pictures';
 
 export interface Person {
   username: string;
@@ -48,6 +49,7 @@ export interface Upload {
   type: string;
   bytes: () => Buffer;
   fields?: Record<string, string>;
+  poster?: () => Buffer;
 }
 
 export interface Line<Name extends string = PersonName> {
@@ -91,6 +93,26 @@ const DUSK: Landscape = {
   sun: [0.24, 0.44],
   hasLake: true,
 };
+
+const SHAPES: PictureShape[] = [
+  { width: 300, height: 200 },
+  { width: 200, height: 300 },
+  { width: 240, height: 240 },
+  { width: 480, height: 180 },
+  { width: 320, height: 180 },
+];
+
+/** Many small pictures, none like another. */
+const WALKS: Line[] = Array.from({ length: 13 }, (_, walk) => ({
+  from: walk % 3 === 0 ? 'anna' : 'gleb',
+  text: `Прогулка ${walk + 1}`,
+  after: 1 * DAYS,
+  files: SHAPES.map((shape, index) => {
+    const view = [DAWN, NOON, DUSK][(walk + index) % 3] ?? NOON;
+    const sun = [((walk * 5 + index) * 0.13) % 1, view.sun[1]] as const;
+    return photo(`Прогулка ${walk + 1}-${index + 1}.png`, { ...view, sun }, shape);
+  }),
+}));
 
 export const GROUP = {
   title: 'Поход на Ладогу',
@@ -188,6 +210,19 @@ export const GROUP = {
       picture: { name: 'Вид с холма.png', view: NOON },
     },
     { from: 'dasha', text: 'Поставлю на заставку' },
+    {
+      from: 'boris',
+      text: 'И остальные, подряд',
+      files: [
+        photo('Панорама.png', { ...NOON, hasLake: true }, { width: 1200, height: 400 }),
+        photo('Сосна.png', DAWN, { width: 400, height: 640 }),
+        photo('Берег.png', { ...NOON, sun: [0.8, 0.2] }),
+        photo('Вечер.png', { ...DUSK, sun: [0.6, 0.42] }, { width: 480, height: 480 }),
+      ],
+      reactions: { anna: '🔥' },
+    },
+    { from: 'gleb', text: 'Снял минуту тишины', files: [LAKE_VIDEO] },
+    { from: 'gleb', text: 'Маршрут, если кто-то захочет повторить', files: [ROUTE], isPinned: true },
     { from: 'anna', text: 'Все дома?', after: 1 * DAYS },
     { from: 'boris', text: 'Мы да' },
     { from: 'gleb', text: 'Да! Палатки сушатся на балконе.' },
@@ -200,7 +235,11 @@ export const GROUP = {
     { from: 'gleb', text: 'Перевёл' },
     { from: 'vera', text: 'И я' },
     { from: 'boris', text: 'Куда едем в следующий раз?', after: 20 * HOURS },
-    { from: 'gleb', text: 'Карелия! Там есть маршрут на три дня.' },
+    {
+      from: 'gleb',
+      text: 'Карелия! Там есть маршрут на три дня: https://example.org/karelia',
+      isPinned: true,
+    },
     { from: 'dasha', text: 'Я за. Анна, что скажешь?' },
   ] as Line[],
 };
@@ -237,6 +276,10 @@ export const DIRECT: { between: [PersonName, PersonName]; lines: Line[] }[] = [
       },
       { from: 'vera', text: 'Спасибо, распечатаю для мамы.' },
     ],
+  },
+  {
+    between: ['anna', 'gleb'],
+    lines: [{ from: 'gleb', text: 'Складываю сюда все фотографии с прогулок.' }, ...WALKS],
   },
   {
     between: ['boris', 'dasha'],

@@ -24,8 +24,16 @@ export interface Landscape {
   hasLake?: boolean;
 }
 
+export interface PictureShape {
+  width: number;
+  height: number;
+}
+
 /** Hills under a low sun, perhaps with a lake that mirrors them. */
-export function paintLandscape({ sky, horizon, hills, sun, hasLake }: Landscape): Buffer {
+export function paintLandscape(
+  { sky, horizon, hills, sun, hasLake }: Landscape,
+  { width, height }: PictureShape = { width: 960, height: 640 },
+): Buffer {
   const [sunX, sunY] = sun;
   const ridge = (x: number, layer: number) =>
     0.5 +
@@ -39,7 +47,7 @@ export function paintLandscape({ sky, horizon, hills, sun, hasLake }: Landscape)
     const air = mix(sky, horizon, Math.min(1, y * 1.9));
     return distance < 0.05 ? [255, 244, 214] : mix(air, [255, 226, 170], Math.max(0, 0.5 - distance) * 0.9);
   };
-  return paint(960, 640, (x, y) => {
+  return paint(width, height, (x, y) => {
     if (!hasLake || y < shore) return view(x, y);
     const ripple = 0.006 * Math.sin(y * 260 + 6 * Math.sin(x * 9));
     return mix(view(x + ripple, shore - (y - shore) * 1.9), sky, 0.35);

@@ -132,11 +132,12 @@ export function pictureUpload({ name, view }: NonNullable<Line['picture']>): Upl
   return { name, type: 'image/png', bytes: () => paintLandscape(view), fields };
 }
 
-function uploadForm({ name, type, bytes, fields = {} }: Upload): FormData {
+function uploadForm({ name, type, bytes, fields = {}, poster }: Upload): FormData {
   const form = new FormData();
   form.append('originalName', name);
   for (const [field, value] of Object.entries(fields)) form.append(field, value);
   form.append('file', new Blob([new Uint8Array(bytes())], { type }), name);
+  if (poster) form.append('poster', new Blob([new Uint8Array(poster())]), 'poster.jpg');
   return form;
 }
 

@@ -1,0 +1,73 @@
+import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
+import { readAttachmentBlob } from '../content/fetch-attachment-blob';
+import type { AccountPart } from '../core/account-part';
+import type { AccountServices } from '../core/account-services';
+import { uploadPartThroughPlatform } from '../core/page-services';
+import type { RealtimeClient } from '../core/realtime-client';
+import type { RealtimeEvents } from '../core/realtime-events';
+import type { PlatformAdapter } from '../platform/platform-adapter';
+import { AttachmentBlobCache } from './blobs/attachment-blob-cache';
+import type { MediaServices } from './media-services';
+import { AttachmentUploadQueue } from './uploads/attachment-upload-queue';
+import { VideoElementPool } from './video/video-element-pool';
+
+interface Surroundings {
+  readonly services: AccountServices;
+  readonly platform: PlatformAdapter;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
+}
+
+/** The files of one account: those being shown, and those on their way to the service. */
+export class AccountAttachments implements AccountPart, MediaServices {
+  readonly blobs: AttachmentBlobCache;
+  readonly videos = new VideoElementPool();
+  readonly uploads: AttachmentUploadQueue;
+  readonly fetch: MediaServices['fetch'];
+  readonly openViewerWindow: MediaServices['openViewerWindow'];
+
+  constructor(private readonly surroundings: Surroundings) {
+    const { services, platform } = surroundings;
+    this.fetch = services.fetch;
+    this.blobs = new AttachmentBlobCache({
+      load: (url, signal) => readAttachmentBlob(url, services.fetch, signal),
+    });
+    this.uploads = new AttachmentUploadQueue({
+      chatsApi: services.chatsApi,
+      uploadPart: uploadPartThroughPlatform,
+    });
+    this.openViewerWindow = platform.capabilities.separateImageViewer
+      ? (payload) => platform.openImageViewer(payload)
+      : null;
+  }
+
+  readonly save = async (url: string, name: string): Promise<boolean> =>
+    (await this.surroundings.platform.saveAttachment(url, name)).saved;
+
+  start(): () => void {
+    const { realtime } = this.surroundings;
+    const connected = () => this.blobs.retryFailed();
+    const arrived = ({ clientMessageId }: RealtimeEvents['message:new']) => {
+      if (clientMessageId) this.uploads.acknowledge(clientMessageId);
+    };
+    realtime.on('realtime:ready', connected);
+    realtime.on('message:new', arrived);
+    return () => {
+      realtime.off('realtime:ready', connected);
+      realtime.off('message:new', arrived);
+    };
+  }
+
+  /** The plain chats are gone for good. */
+  forgetPlainHistory(): void {
+    this.uploads.cancelAll();
+    // Before the pictures, which tell what is encrypted.
+    this.videos.clear((source) => isCryptoAttachmentUrl(source) || this.blobs.isEncryptedSource(source));
+    this.blobs.clearLegacy();
+  }
+
+  async forget(): Promise<void> {
+    this.uploads.cancelAll();
+    this.videos.clear();
+    this.blobs.clear();
+  }
+}

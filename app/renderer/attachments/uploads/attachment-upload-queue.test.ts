@@ -1,0 +1,132 @@
+import { ATTACHMENT_SIZE_LIMIT_TEXT } from '@nadri/shared/attachments/upload-limits';
+import { expect, test, vi } from 'vitest';
+import { AttachmentUploadQueue, type AttachmentUploadRequest } from './attachment-upload-queue';
+
+const fileOf = (name: string, type = 'image/png') => new File([name], name, { type });
+const version = { revision: 3, mutationId: 'm' };
+
+/** A service whose answers are given by hand, under the names of the files. */
+function world() {
+  const uploads = new Map<string, { resolve(): void; reject(error: Error): void; signal: AbortSignal }>();
+  const sends: { resolve(): void; reject(error: Error): void; options: { attachmentIds: string[] } }[] = [];
+  const progress = new Map<string, (percent: number) => void>();
+  const chatsApi = {
+    uploadAttachment: vi.fn((_chatId, file: File, { signal, onProgress }) => {
+      progress.set(file.name, onProgress);
+      return new Promise((resolve, reject) => {
+        const answer = () => resolve({ attachment: { id: `id-${file.name}` } });
+        uploads.set(file.name, { resolve: answer, reject, signal });
+      });
+    }),
+    sendMessage: vi.fn(
+      (_chatId, _text, options) =>
+        new Promise((resolve, reject) => {
+          sends.push({ resolve: () => resolve({ messageId: 'message' }), reject, options });
+        }),
+    ),
+    deleteAttachment: vi.fn(async () => {}),
+  };
+  const queue = new AttachmentUploadQueue({ chatsApi: chatsApi as never, uploadPart: vi.fn() });
+  const completed = vi.fn();
+  queue.onCompleted(completed);
+  const enqueue = (names: string[], changes: Partial<AttachmentUploadRequest> = {}) =>
+    queue.enqueue({
+      chatId: 'chat',
+      senderId: 'me',
+      caption: 'Подпись',
+      linkPreviewDisabled: false,
+      files: names.map((name) => ({ file: fileOf(name), displayMode: 'media' })),
+      ...changes,
+    });
+  const finish = async (...names: string[]) => {
+    for (const name of names) {
+      await vi.waitFor(() => expect(uploads.has(name)).toBe(true));
+      uploads.get(name)!.resolve();
+    }
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+  const statuses = () => queue.state.getState().jobs[0]?.files.map(({ status }) => status);
+  return { queue, enqueue, finish, uploads, sends, progress, chatsApi, completed, statuses };
+}
+
+test('a failed file holds the message back until it is removed; the others keep their order', async () => {
+  const { queue, enqueue, finish, uploads, sends, chatsApi, statuses, completed } = world();
+  const id = enqueue(['a', 'b', 'c', 'd']);
+  await finish();
+  expect([...uploads.keys()]).toEqual(['a', 'b', 'c']);
+  uploads.get('b')?.reject(new TypeError('fetch failed'));
+  await finish('c', 'd', 'a');
+  expect(statuses()).toEqual(['uploaded', 'error', 'uploaded', 'uploaded']);
+  expect(sends).toHaveLength(0);
+  queue.removeFile(id, `${id}-1`);
+  await finish();
+  expect(sends[0]?.options.attachmentIds).toEqual(['id-a', 'id-c', 'id-d']);
+  queue.cancel(id);
+  expect(queue.state.getState().jobs).toHaveLength(1);
+  sends[0]?.resolve();
+  await finish();
+  expect(completed).toHaveBeenCalledOnce();
+  expect([queue.state.getState().jobs, chatsApi.deleteAttachment.mock.calls]).toEqual([[], []]);
+});
+
+test('a message that failed is sent again under the same id, without uploading and preparing anew', async () => {
+  const { queue, enqueue, finish, sends, chatsApi, statuses } = world();
+  const prepareDraft = vi.fn(async () => version);
+  const onDraftSent = vi.fn();
+  const id = enqueue(['a', 'b'], { prepareDraft, onDraftSent });
+  await finish('a', 'b');
+  sends[0]?.reject(new TypeError('fetch failed'));
+  await finish();
+  expect(statuses()).toEqual(['error', 'uploaded']);
+  queue.retryFile(id, `${id}-0`);
+  await finish();
+  expect(sends[1]?.options).toEqual(sends[0]?.options);
+  const { clientMessageId } = queue.state.getState().jobs[0]!;
+  queue.acknowledge(clientMessageId);
+  sends[1]?.resolve();
+  await finish();
+  expect(onDraftSent.mock.calls).toEqual([[version]]);
+  expect([prepareDraft.mock.calls.length, chatsApi.uploadAttachment.mock.calls.length]).toEqual([1, 2]);
+});
+
+test('a cancelled message leaves nothing at the service', async () => {
+  const { queue, enqueue, finish, uploads, sends, chatsApi } = world();
+  const id = enqueue(['a', 'b']);
+  await finish('a');
+  queue.cancel(id);
+  expect(uploads.get('b')?.signal.aborted).toBe(true);
+  await finish('b');
+  expect(chatsApi.deleteAttachment.mock.calls).toEqual([['id-a'], ['id-b']]);
+  expect(sends).toHaveLength(0);
+});
+
+test('after a sign-out nothing is sent, completed or shown, wherever it was', async () => {
+  const { queue, enqueue, finish, sends, completed } = world();
+  let prepared = (_: typeof version) => {};
+  enqueue(['a'], { prepareDraft: () => new Promise((resolve) => (prepared = resolve)) });
+  enqueue(['b']);
+  await finish('a', 'b');
+  expect(sends).toHaveLength(1);
+  queue.cancelAll();
+  prepared(version);
+  sends[0]?.reject(new Error('closed'));
+  await finish();
+  expect([sends.length, completed.mock.calls, queue.state.getState().jobs]).toEqual([1, [], []]);
+});
+
+test('a file that is too large is never uploaded, and what did not change stays the same', async () => {
+  const { queue, enqueue, finish, progress, chatsApi } = world();
+  const large = Object.defineProperty(fileOf('large'), 'size', { value: 25 * 1024 * 1024 + 1 });
+  const id = enqueue([], { files: [{ file: large, displayMode: 'file' }] });
+  queue.retryFile(id, `${id}-0`);
+  await finish();
+  expect(chatsApi.uploadAttachment).not.toHaveBeenCalled();
+  expect(queue.state.getState().jobs[0]?.files[0]?.error).toBe(ATTACHMENT_SIZE_LIMIT_TEXT);
+
+  enqueue(['a', 'b']);
+  await finish();
+  const [before] = queue.state.getState().jobs;
+  progress.get('a')?.(51);
+  await vi.waitFor(() => expect(queue.state.getState().jobs[1]?.progress).toBe(26));
+  expect(queue.state.getState().jobs[0]).toBe(before);
+});

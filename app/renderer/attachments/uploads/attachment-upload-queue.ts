@@ -1,0 +1,355 @@
+import {
+  ApiError,
+  type ChatsClient,
+  type ContentFormat,
+  type DraftVersion,
+  type Mention,
+  type PartUploader,
+  type SendMessageOptions,
+  type UploadAnswer,
+} from '@nadri/api-client';
+import {
+  ATTACHMENT_SIZE_LIMIT_TEXT,
+  exceedsAttachmentSizeLimit,
+  usesMultipartUpload,
+} from '@nadri/shared/attachments/upload-limits';
+import { createStore } from 'zustand/vanilla';
+import { userErrorMessage } from '../../core/user-error-message';
+
+const UPLOADS_AT_ONCE = 3;
+/** Mere progress is told no more often than anybody could see. */
+const PROGRESS_PAUSE_MS = 50;
+
+export const AUDIO_MULTIPART_UNAVAILABLE_TEXT =
+  'Сервис загрузки аудио больше 25 МБ пока недоступен. Повторите попытку позже.';
+
+/** One message with files for a plain chat. */
+export interface AttachmentUploadRequest {
+  chatId: string;
+  senderId: string;
+  /** May be empty. */
+  caption: string;
+  contentFormat?: ContentFormat;
+  linkPreviewDisabled: boolean;
+  replyToMessageId?: string | undefined;
+  mentions?: Mention[];
+  /** Awaited once, before the message is sent. */
+  prepareDraft?: () => Promise<DraftVersion | undefined>;
+  onDraftSent?: (version: DraftVersion) => void;
+  /** In the order in which the message will show them. */
+  files: { file: File; displayMode: 'media' | 'file' }[];
+}
+
+export interface AttachmentUploadFile {
+  readonly id: string;
+  readonly file: File;
+  readonly displayMode: 'media' | 'file';
+  /** From 0 to 100. */
+  readonly progress: number;
+  readonly status: 'queued' | 'uploading' | 'uploaded' | 'error';
+  readonly error?: string | undefined;
+}
+
+/** A message on its way, as the chat shows it. What did not change stays the same object. */
+export interface AttachmentUploadJob
+  extends Readonly<
+    Pick<
+      AttachmentUploadRequest,
+      'chatId' | 'senderId' | 'caption' | 'contentFormat' | 'linkPreviewDisabled' | 'replyToMessageId'
+    >
+  > {
+  readonly id: string;
+  readonly clientMessageId: string;
+  readonly queuedAt: number;
+  readonly files: readonly AttachmentUploadFile[];
+  readonly progress: number;
+  readonly status: 'uploading' | 'error';
+}
+
+type Attachment = UploadAnswer['attachment'];
+
+export interface AttachmentUploadCompletion {
+  readonly job: AttachmentUploadJob;
+  readonly messageId: string;
+  readonly attachments: readonly Attachment[];
+  readonly answer: Awaited<ReturnType<ChatsClient['sendMessage']>>;
+}
+
+interface QueueServices {
+  readonly chatsApi: Pick<ChatsClient, 'uploadAttachment' | 'sendMessage' | 'deleteAttachment'>;
+  readonly uploadPart: PartUploader;
+}
+
+interface FileWork {
+  view: AttachmentUploadFile;
+  /** Of the upload under way; another one means that this one counts no more. */
+  upload: AbortController | null;
+  attachment: Attachment | null;
+}
+
+interface Job {
+  readonly id: string;
+  readonly request: AttachmentUploadRequest;
+  readonly queuedAt: number;
+  files: FileWork[];
+  isRunning: boolean;
+  /** The message may be at the service already, so nothing can be taken back. */
+  isSending: boolean;
+  draftVersion: DraftVersion | undefined;
+  view: AttachmentUploadJob | null;
+}
+
+/** Uploads the files of one account's plain chats, then sends each message; chats may be left meanwhile. */
+export class AttachmentUploadQueue {
+  /** Oldest first. */
+  readonly state = createStore<{ readonly jobs: readonly AttachmentUploadJob[] }>(() => ({ jobs: [] }));
+  private readonly jobs = new Map<string, Job>();
+  private readonly listeners = new Set<(completion: AttachmentUploadCompletion) => void>();
+  private progressTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly services: QueueServices) {}
+
+  enqueue(request: AttachmentUploadRequest): string {
+    const id = crypto.randomUUID();
+    const files = request.files.map(({ file, displayMode }, index): FileWork => {
+      const isTooLarge = exceedsAttachmentSizeLimit(file);
+      const view: AttachmentUploadFile = {
+        id: `${id}-${index}`,
+        file,
+        displayMode,
+        progress: 0,
+        ...(isTooLarge ? { status: 'error', error: ATTACHMENT_SIZE_LIMIT_TEXT } : { status: 'queued' }),
+      };
+      return { view, upload: null, attachment: null };
+    });
+    const job: Job = {
+      id,
+      request,
+      queuedAt: Date.now(),
+      files,
+      isRunning: false,
+      isSending: false,
+      draftVersion: undefined,
+      view: null,
+    };
+    this.jobs.set(id, job);
+    this.publish(job);
+    void this.run(job);
+    return id;
+  }
+
+  /** Listeners show the message before its upload disappears. Returns a function that unsubscribes. */
+  onCompleted(listener: (completion: AttachmentUploadCompletion) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  cancel(jobId: string): void {
+    const job = this.jobs.get(jobId);
+    if (!job || job.isSending) return;
+    this.drop(job);
+    for (const file of job.files) this.discard(file);
+  }
+
+  retryFile(jobId: string, fileId: string): void {
+    const job = this.jobs.get(jobId);
+    const file = job?.files.find(({ view }) => view.id === fileId);
+    if (!job || file?.view.status !== 'error' || exceedsAttachmentSizeLimit(file.view.file)) return;
+    const isUploaded = file.attachment !== null;
+    this.change(job, file, {
+      error: undefined,
+      progress: isUploaded ? 100 : 0,
+      status: isUploaded ? 'uploaded' : 'queued',
+    });
+    void this.run(job);
+  }
+
+  removeFile(jobId: string, fileId: string): void {
+    const job = this.jobs.get(jobId);
+    const file = job?.files.find(({ view }) => view.id === fileId);
+    if (!job || !file || job.isSending) return;
+    if (job.files.length === 1) {
+      this.cancel(jobId);
+      return;
+    }
+    job.files = job.files.filter((other) => other !== file);
+    this.discard(file);
+    this.publish(job);
+    void this.run(job);
+  }
+
+  /** The service has told of the message before it answered. */
+  acknowledge(clientMessageId: string): void {
+    const job = [...this.jobs.values()].find(({ id }) => clientMessageIdOf(id) === clientMessageId);
+    if (!job) return;
+    this.draftSent(job);
+    this.drop(job);
+  }
+
+  /** Ends everything, also what is being sent: whatever is still answered changes nothing. */
+  cancelAll(): void {
+    for (const job of [...this.jobs.values()]) {
+      job.isSending = false;
+      this.cancel(job.id);
+    }
+  }
+
+  private isCurrent(job: Job): boolean {
+    return this.jobs.get(job.id) === job;
+  }
+
+  private async run(job: Job): Promise<void> {
+    if (!this.isCurrent(job) || job.isSending || job.isRunning) return;
+    job.isRunning = true;
+    const queued = job.files.filter(({ view }) => view.status === 'queued').values();
+    const work = async () => {
+      for (const file of queued) {
+        if (!this.isCurrent(job)) return;
+        if (file.view.status === 'queued' && job.files.includes(file)) await this.upload(job, file);
+      }
+    };
+    await Promise.all(Array.from({ length: UPLOADS_AT_ONCE }, work));
+    if (this.isCurrent(job) && job.files.every(({ view }) => view.status === 'uploaded'))
+      await this.send(job);
+    job.isRunning = false;
+    // Tried again meanwhile.
+    if (job.files.some(({ view }) => view.status === 'queued')) void this.run(job);
+  }
+
+  private async upload(job: Job, file: FileWork): Promise<void> {
+    const { chatsApi, uploadPart } = this.services;
+    const { file: source, displayMode } = file.view;
+    const upload = new AbortController();
+    file.upload = upload;
+    const isWanted = () => file.upload === upload && this.isCurrent(job);
+    this.change(job, file, { status: 'uploading' });
+    try {
+      const { attachment } = await chatsApi.uploadAttachment(job.request.chatId, source, {
+        displayMode,
+        signal: upload.signal,
+        partUploader: usesMultipartUpload(source) ? uploadPart : undefined,
+        onProgress: (progress) => {
+          if (isWanted()) this.progressed(job, file, progress);
+        },
+      });
+      if (!isWanted()) {
+        this.deleteAttachment(attachment);
+        return;
+      }
+      file.attachment = attachment;
+      this.change(job, file, { status: 'uploaded', progress: 100 });
+    } catch (error) {
+      if (isWanted()) this.change(job, file, { status: 'error', error: uploadErrorMessage(error, source) });
+    }
+  }
+
+  private async send(job: Job): Promise<void> {
+    const { request } = job;
+    job.isSending = true;
+    try {
+      job.draftVersion ??= await request.prepareDraft?.();
+      if (!this.isCurrent(job)) return;
+      const attachments = job.files.map(({ attachment }) => attachment!);
+      const options: SendMessageOptions = {
+        clientMessageId: clientMessageIdOf(job.id),
+        attachmentIds: attachments.map(({ id }) => id),
+        linkPreviewDisabled: request.linkPreviewDisabled,
+        draftVersion: job.draftVersion,
+        contentFormat: request.contentFormat,
+        mentions: request.mentions,
+        replyToMessageId: request.replyToMessageId,
+      };
+      const answer = await this.services.chatsApi.sendMessage(
+        request.chatId,
+        request.caption || undefined,
+        options,
+      );
+      if (!this.isCurrent(job)) return;
+      this.draftSent(job);
+      const completion = { job: viewOf(job), messageId: answer.messageId, attachments, answer };
+      for (const listener of [...this.listeners]) listener(completion);
+      this.drop(job);
+    } catch (error) {
+      job.isSending = false;
+      const [first] = job.files;
+      if (this.isCurrent(job) && first) {
+        this.change(job, first, { status: 'error', error: userErrorMessage(error) });
+      }
+    }
+  }
+
+  private draftSent({ draftVersion, request }: Job): void {
+    if (draftVersion) request.onDraftSent?.(draftVersion);
+  }
+
+  private discard(file: FileWork): void {
+    const { upload, attachment } = file;
+    file.upload = null;
+    upload?.abort();
+    if (attachment) this.deleteAttachment(attachment);
+  }
+
+  /** Left behind, it would go by itself after a day. */
+  private deleteAttachment({ id }: Attachment): void {
+    this.services.chatsApi.deleteAttachment(id).catch(() => {});
+  }
+
+  private change(job: Job, file: FileWork, change: Partial<AttachmentUploadFile>): void {
+    file.view = { ...file.view, ...change };
+    this.publish(job);
+  }
+
+  private progressed(job: Job, file: FileWork, progress: number): void {
+    file.view = { ...file.view, progress };
+    job.view = null;
+    this.progressTimer ??= setTimeout(() => this.publish(), PROGRESS_PAUSE_MS);
+  }
+
+  private drop(job: Job): void {
+    this.jobs.delete(job.id);
+    this.publish();
+  }
+
+  private publish(changed?: Job): void {
+    clearTimeout(this.progressTimer);
+    this.progressTimer = undefined;
+    if (changed) changed.view = null;
+    this.state.setState({ jobs: [...this.jobs.values()].map(viewOf) });
+  }
+}
+
+const clientMessageIdOf = (jobId: string): string => `desktop-attachments-${jobId}`;
+
+function viewOf(job: Job): AttachmentUploadJob {
+  if (job.view) return job.view;
+  const { id, request, queuedAt } = job;
+  const files = job.files.map(({ view }) => view);
+  const total = files.reduce((sum, { progress }) => sum + progress, 0);
+  const { chatId, senderId, caption, contentFormat, linkPreviewDisabled, replyToMessageId } = request;
+  job.view = {
+    id,
+    clientMessageId: clientMessageIdOf(id),
+    queuedAt,
+    chatId,
+    senderId,
+    caption,
+    contentFormat,
+    linkPreviewDisabled,
+    replyToMessageId,
+    files,
+    progress: files.length > 0 ? Math.round(total / files.length) : 0,
+    status: files.some(({ status }) => status === 'error') ? 'error' : 'uploading',
+  };
+  return job.view;
+}
+
+/** Services that take no long recordings yet refuse them as an invalid request. */
+function uploadErrorMessage(error: unknown, file: File): string {
+  const isRefusedAudio =
+    error instanceof ApiError &&
+    error.status === 400 &&
+    file.type.startsWith('audio/') &&
+    usesMultipartUpload(file) &&
+    /^Request failed with status 400$|mimeType must be one of the following values/i.test(error.message);
+  return isRefusedAudio ? AUDIO_MULTIPART_UNAVAILABLE_TEXT : userErrorMessage(error);
+}
