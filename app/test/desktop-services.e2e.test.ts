@@ -71,6 +71,8 @@ describe('in one run of the application', () => {
 
   beforeAll(async () => {
     application = await startSignedIn((request, response) => {
+      response.setHeader('Access-Control-Allow-Origin', request.headers.origin ?? '');
+      response.setHeader('Access-Control-Allow-Credentials', 'true');
       if (request.headers.authorization !== 'Bearer access') response.statusCode = 401;
       response.end(PICTURE);
     }, shared);

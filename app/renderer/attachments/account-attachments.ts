@@ -1,8 +1,8 @@
+import type { PartUploader } from '@nadri/api-client';
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { readAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
-import { uploadPartThroughPlatform } from '../core/page-services';
 import type { RealtimeClient } from '../core/realtime-client';
 import type { RealtimeEvents } from '../core/realtime-events';
 import type { PlatformAdapter } from '../platform/platform-adapter';
@@ -15,6 +15,7 @@ interface Surroundings {
   readonly services: AccountServices;
   readonly platform: PlatformAdapter;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
+  readonly uploadPart: PartUploader;
 }
 
 /** The files of one account: those being shown, and those on their way to the service. */
@@ -33,7 +34,7 @@ export class AccountAttachments implements AccountPart, MediaServices {
     });
     this.uploads = new AttachmentUploadQueue({
       chatsApi: services.chatsApi,
-      uploadPart: uploadPartThroughPlatform,
+      uploadPart: surroundings.uploadPart,
     });
     this.openViewerWindow = platform.capabilities.separateImageViewer
       ? (payload) => platform.openImageViewer(payload)

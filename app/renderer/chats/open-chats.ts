@@ -37,6 +37,8 @@ export interface ChatsSurroundings {
   /** Brings the files of plain chats to the service. */
   readonly uploads: AttachmentUploads;
   readonly uploadPart: PartUploader;
+  /** Whatever else was kept of plain chats has to go, too. */
+  plainHistoryPurged(): void;
 }
 
 /** Everything that belongs to the account's chats. */
@@ -156,7 +158,10 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     ],
   });
 
-  legacyHistory.onPurged(() => list.forgetPlainHistory());
+  legacyHistory.onPurged(() => {
+    list.forgetPlainHistory();
+    surroundings.plainHistoryPurged();
+  });
   list.state.subscribe(({ chatCryptoModes }, before) => {
     if (chatCryptoModes === before.chatCryptoModes) return;
     for (const conversation of conversations.values()) conversation.followMode();

@@ -48,6 +48,12 @@ export function openAccount(
     () => new CryptoTransport(runtime, userId, baseUrl, transportServices),
   );
   const people = new People({ userId, realtime });
+  const attachments = new AccountAttachments({
+    services,
+    platform,
+    realtime,
+    uploadPart: uploadPartThroughPlatform,
+  });
 
   const chats = openChats({
     user,
@@ -58,19 +64,15 @@ export function openAccount(
     baseUrl,
     runtime,
     selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
-    uploads: {
-      enqueue() {
-        throw new Error('Files of plain chats cannot be sent yet');
-      },
-    },
+    uploads: attachments.uploads,
     uploadPart: uploadPartThroughPlatform,
+    plainHistoryPurged: () => attachments.forgetPlainHistory(),
   });
+  attachments.uploads.onCompleted(({ job }) => chats.conversation(job.chatId).refresh());
   const navigation = new Navigation({ chats, screen: pageScreen });
   const { communitiesApi, usersApi, chatsApi } = services;
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({ usersApi, chatsApi, platform, navigation, openInvite: invitation.open });
-
-  const attachments = new AccountAttachments({ services, platform, realtime });
 
   const parts: AccountPart[] = [people, chats, attachments, navigation, links];
   return {

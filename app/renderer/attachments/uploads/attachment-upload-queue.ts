@@ -72,8 +72,9 @@ export interface AttachmentUploadCompletion {
   readonly job: AttachmentUploadJob;
   readonly messageId: string;
   readonly attachments: readonly Attachment[];
-  readonly answer: Awaited<ReturnType<ChatsClient['sendMessage']>>;
 }
+
+type CompletionListener = (completion: AttachmentUploadCompletion) => unknown;
 
 interface QueueServices {
   readonly chatsApi: Pick<ChatsClient, 'uploadAttachment' | 'sendMessage' | 'deleteAttachment'>;
@@ -104,7 +105,7 @@ export class AttachmentUploadQueue {
   /** Oldest first. */
   readonly state = createStore<{ readonly jobs: readonly AttachmentUploadJob[] }>(() => ({ jobs: [] }));
   private readonly jobs = new Map<string, Job>();
-  private readonly listeners = new Set<(completion: AttachmentUploadCompletion) => void>();
+  private readonly listeners = new Set<CompletionListener>();
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly services: QueueServices) {}
@@ -138,8 +139,8 @@ export class AttachmentUploadQueue {
     return id;
   }
 
-  /** Listeners show the message before its upload disappears. Returns a function that unsubscribes. */
-  onCompleted(listener: (completion: AttachmentUploadCompletion) => void): () => void {
+  /** The upload is shown until the listeners have brought the message itself. Returns a function that unsubscribes. */
+  onCompleted(listener: CompletionListener): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
   }
@@ -266,9 +267,9 @@ export class AttachmentUploadQueue {
       );
       if (!this.isCurrent(job)) return;
       this.draftSent(job);
-      const completion = { job: viewOf(job), messageId: answer.messageId, attachments, answer };
-      for (const listener of [...this.listeners]) listener(completion);
-      this.drop(job);
+      const completion = { job: viewOf(job), messageId: answer.messageId, attachments };
+      await Promise.allSettled([...this.listeners].map(async (listener) => listener(completion)));
+      if (this.isCurrent(job)) this.drop(job);
     } catch (error) {
       job.isSending = false;
       const [first] = job.files;
@@ -278,7 +279,9 @@ export class AttachmentUploadQueue {
     }
   }
 
-  private draftSent({ draftVersion, request }: Job): void {
+  private draftSent(job: Job): void {
+    const { draftVersion, request } = job;
+    job.draftVersion = undefined;
     if (draftVersion) request.onDraftSent?.(draftVersion);
   }
 
