@@ -1,5 +1,5 @@
 import { Download, Pause, Play, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
-import { type ComponentProps, useCallback, useEffect, useRef, useState } from 'react';
+import { type ComponentProps, type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
 import { playExclusive, registerExclusiveMedia } from '../../audio/media-playback';
 import { Button } from '../../ui/button';
 import { useMediaServices } from '../media-services';
@@ -171,6 +171,9 @@ export function MediaSlide(props: MediaSlideProps) {
   );
 }
 
+/** How much of a slider is filled. */
+const doneStyle = (part: number) => ({ '--done': `${Math.min(1, part) * 100}%` }) as CSSProperties;
+
 function VideoControls({ video, playback }: { video: HTMLVideoElement; playback: Playback }) {
   const { time, duration, isMuted, volume } = playback;
   const end = Math.max(duration, 0.01);
@@ -181,6 +184,7 @@ function VideoControls({ video, playback }: { video: HTMLVideoElement; playback:
       <input
         type="range"
         className={styles.position}
+        style={doneStyle(time / end)}
         aria-label="Позиция видео"
         aria-valuetext={timeText}
         min={0}
@@ -215,6 +219,7 @@ function VideoControls({ video, playback }: { video: HTMLVideoElement; playback:
       <input
         type="range"
         className={styles.volume}
+        style={doneStyle(isMuted ? 0 : volume)}
         aria-label="Громкость видео"
         min={0}
         max={1}

@@ -43,7 +43,7 @@ export function paintLandscape(
   const shore = 0.78;
   const view = (x: number, y: number): Colour => {
     for (const layer of [2, 1, 0]) if (y > ridge(x, layer)) return mix(hills, horizon, 0.6 - layer * 0.28);
-    const distance = Math.hypot((x - sunX) * 1.5, y - sunY);
+    const distance = Math.hypot(((x - sunX) * width) / height, y - sunY);
     const air = mix(sky, horizon, Math.min(1, y * 1.9));
     return distance < 0.05 ? [255, 244, 214] : mix(air, [255, 226, 170], Math.max(0, 0.5 - distance) * 0.9);
   };
