@@ -1,4 +1,4 @@
-import { LAKE_VIDEO, photo, ROUTE, type SentFile, SONG, VOICE_NOTE } from './media';
+import { LAKE_VIDEO, photo, ROUTE } from './media';
 import { type Landscape, type PictureShape, paintAvatar, paintLandscape } from './pictures';
 
 export interface Person {
