@@ -78,6 +78,7 @@ export class ChatWindow {
       selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
       uploads: { enqueue: () => {} },
       uploadPart: async () => '',
+      plainHistoryPurged: () => {},
     });
     this.realtime.connect(accessToken);
     this.stop = this.chats.start();
