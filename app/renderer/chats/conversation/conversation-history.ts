@@ -117,6 +117,7 @@ export abstract class ConversationHistory {
   private completeUntil: string | null = null;
   /** Every new message has come as an event since then. */
   private isFollowing = false;
+  private areCallsRead = false;
   private followers = 0;
   private isAsked = false;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
@@ -210,6 +211,7 @@ export abstract class ConversationHistory {
   forget(): void {
     this.history = [];
     this.calls = [];
+    this.areCallsRead = false;
     this.known = { revision: null, rows: [] };
     this.rows = [];
     this.completeUntil = null;
@@ -349,7 +351,8 @@ export abstract class ConversationHistory {
 
   /** Calls are no part of a protected history. */
   private async readCalls(): Promise<void> {
-    if (this.chat?.type !== 'direct' || !this.services.isOnline()) return;
+    if (this.areCallsRead || this.chat?.type !== 'direct' || !this.services.isOnline()) return;
+    this.areCallsRead = true;
     try {
       const { messages } = await this.services.messagesApi.getCalls(this.chatId, { limit: PAGE_SIZE });
       this.addCalls(readMessagePage(messages).filter(({ call }) => call));
@@ -359,6 +362,7 @@ export abstract class ConversationHistory {
     } catch (error) {
       // An older service keeps no calls.
       if ((error as { status?: number }).status === 404) return;
+      this.areCallsRead = false;
       console.warn('[chats] failed to load calls', error);
       if (!this.state.getState().backgroundHistoryError) {
         this.state.setState({ backgroundHistoryError: CALLS_FAILED_TEXT });
@@ -433,6 +437,7 @@ export abstract class ConversationHistory {
   /** From now on events may be missing, until the history has been read again. */
   connectionLost(): void {
     this.isFollowing = false;
+    this.areCallsRead = false;
   }
 
   /** A message of a plain chat. A protected one takes messages from this device's own history only. */

@@ -31,6 +31,17 @@ test('a message that arrives while the page loads stays', async () => {
   expect(ids(conversation)).toEqual([1, 2, 3, 4]);
 });
 
+test('an own message is one message, whether it is told by the upload, an event or a page', async () => {
+  const { service, conversation } = await openPlain(1);
+  await conversation.load();
+  const own = { senderId: userId, clientMessageId: 'c1' };
+  conversation.receive(readPlainMessage(record(2, { ...own, id: 'local' }))!);
+  service.records.push(record(2, own));
+  await conversation.refresh();
+  arrive(conversation, 2);
+  expect(ids(conversation)).toEqual([1, 2]);
+});
+
 test('whoever reads far back keeps the place when the newest page is read again', async () => {
   const { service, conversation } = await openPlain(200);
   await conversation.load();

@@ -81,13 +81,13 @@ export class AccountChatList implements ChatList {
     this.changedWhileLoading.clear();
     this.removedWhileLoading.clear();
     this.raisedWhileLoading.clear();
-    this.state.setState({ chatsLoading: true, chatListError: null });
+    this.state.setState({ chatsLoading: true });
     try {
       const answer = await chatsApi.getChats();
       if (answer.legacyHistoryPurged) void legacyHistory.purge();
       this.takeList(answer.chats);
       await this.readLocalPreviews();
-      this.state.setState({ chatsLoading: false });
+      this.state.setState({ chatsLoading: false, chatListError: null });
     } catch (error) {
       this.state.setState({ chatsLoading: false, chatListError: userErrorMessage(error) });
     }

@@ -1,5 +1,4 @@
 import type { Chat } from '@nadri/api-client';
-import type { RealtimeEventName } from '../../core/realtime-events';
 
 export const chatHistoryCacheLimits = {
   maxChats: 12,
@@ -11,8 +10,6 @@ export const chatHistoryCacheLimits = {
 export const TYPING_START_RESEND_MS = 1_000;
 export const TYPING_IDLE_STOP_MS = 2_000;
 
-export const REALTIME_READY_EVENT = 'realtime:ready' satisfies RealtimeEventName;
-
 /** The first one is preselected. */
 export const muteDurationOptions = [
   { hours: 2, label: '2 часа' },
@@ -23,17 +20,6 @@ export const muteDurationOptions = [
   { hours: 72, label: '3 дня' },
   { hours: 168, label: '7 дней' },
 ] as const;
-
-/** Whether the user is looking at the chat, so that a new message needs neither count nor notification. */
-export function isChatVisibleNow(
-  chatId: string,
-  visibleChatId: string | null | undefined,
-  visibility: DocumentVisibilityState,
-  hasFocus: boolean,
-  rootInert = false,
-): boolean {
-  return chatId === visibleChatId && visibility === 'visible' && hasFocus && !rootInert;
-}
 
 export function totalUnreadCount(chats: readonly Pick<Chat, 'unreadCount'>[]): number {
   return chats.reduce((total, { unreadCount }) => total + Math.max(0, unreadCount), 0);
