@@ -1,7 +1,15 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Desk } from './desk';
 import type { Installation } from './installation';
+import { patiently } from './patience';
 import { World } from './world';
+
+// What a killed application had begun never ends in this process, so its successor would wait for it.
+vi.mock('../../renderer/e2ee/crypto-activity', () => ({
+  beginCryptoActivity: () => () => {},
+  markCryptoActivity: () => {},
+  waitForCryptoQuiet: async () => {},
+}));
 
 let world: World;
 let anna: Installation;
@@ -159,3 +167,67 @@ test('a first message survives a death in the middle, and the next words go on i
   await vi.waitFor(() => expect(desk.text(chatId)).toBe('а ещё'));
   expect(writeToDima().state.getState().text).toBe('');
 });
+
+test.each([
+  ['before the service has the file', /PUT .*\/attachments/, 'die before'],
+  ['before the message is out', /POST .*\/events/, 'die before'],
+  ['when the message is out', /POST .*\/events/, 'die after'],
+] as const)(
+  'a file with its caption arrives once although its application dies %s',
+  async (_, step, fate) => {
+    const before = await boris.read(safeId);
+    const caption = `подпись ${step} ${fate}`;
+    const composer = desk.composer(safeId);
+    composer.change({ text: caption });
+    composer.addFiles([new File(['содержимое'], 'заметка.txt')]);
+    void composer.sendAttachments(true);
+    let isCaptionSafe = false;
+    anna.watch = (name) => {
+      isCaptionSafe ||= /attachment_upload_set/.test(name);
+      return isCaptionSafe && step.test(name) ? fate : 'go on';
+    };
+    await anna.death;
+    desk = desk.restart();
+    const stopShowing = desk.composer(safeId).show();
+    // Opening the chat goes on with what was interrupted.
+    await vi.waitFor(async () => expect(await anna.read(safeId)).toEqual([...before, caption]));
+    expect(await boris.read(safeId)).toEqual([...before, caption]);
+    await vi.waitFor(() => {
+      desk.reconnect();
+      expect(desk.text(safeId)).toBe('');
+    });
+    stopShowing();
+  },
+);
+
+test.each(['plain', 'protected'])(
+  'a %s draft follows its user to another device, and ends there when it is sent',
+  async (kind) => {
+    const chatId = chatOf(kind);
+    const laptop = await world.addDevice(anna);
+    await patiently(() => anna.selfGroup.syncSelf());
+    await patiently(() => laptop.selfGroup.syncSelf());
+    const there = new Desk(laptop);
+    const leave = [desk, there].map((one) => one.composer(chatId).show());
+    const isOnBoth = async (text: string) => {
+      await vi.waitFor(() => {
+        for (const one of [desk, there]) one.reconnect();
+        expect([desk.text(chatId), there.text(chatId)]).toEqual([text, text]);
+      });
+    };
+    desk.composer(chatId).change({ text: 'начато здесь' });
+    await isOnBoth('начато здесь');
+    there.composer(chatId).change({ text: 'начато здесь, кончено там' });
+    await isOnBoth('начато здесь, кончено там');
+    await desk.composer(chatId).submit();
+    await isOnBoth('');
+    await vi.waitFor(async () =>
+      expect((await readByBoris(chatId)).at(-1)).toBe('начато здесь, кончено там'),
+    );
+    for (const one of [desk, there]) {
+      expect(one.composer(chatId).state.getState()).toMatchObject({ draftConflict: null, draftError: null });
+    }
+    for (const end of leave) end();
+    there.close();
+  },
+);

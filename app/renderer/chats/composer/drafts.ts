@@ -56,7 +56,8 @@ export class Drafts implements AccountPart {
     };
     this.legacyStore = new LegacyDraftStore(listener, services);
     this.secureStore = new SecureDraftStore(listener, services);
-    services.modes.state.subscribe(({ chatCryptoModes }) => {
+    services.modes.state.subscribe(({ chatCryptoModes }, before) => {
+      if (chatCryptoModes === before.chatCryptoModes) return;
       for (const chatId of [...this.plain]) {
         if (chatCryptoModes[chatId] === 'legacy_plain') continue;
         this.plain.delete(chatId);
