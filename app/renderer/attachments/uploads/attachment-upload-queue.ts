@@ -36,6 +36,8 @@ export interface AttachmentUploadRequest {
   /** Awaited once, before the message is sent. */
   prepareDraft?: () => Promise<DraftVersion | undefined>;
   onDraftSent?: (version: DraftVersion) => void;
+  /** The user has taken the message back. */
+  onCancelled?(): void;
   /** In the order in which the message will show them. */
   files: { file: File; displayMode: 'media' | 'file' }[];
 }
@@ -150,6 +152,7 @@ export class AttachmentUploadQueue {
     if (!job || job.isSending) return;
     this.drop(job);
     for (const file of job.files) this.discard(file);
+    job.request.onCancelled?.();
   }
 
   retryFile(jobId: string, fileId: string): void {

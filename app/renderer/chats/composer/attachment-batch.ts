@@ -30,6 +30,7 @@ export interface AttachmentUpload {
   /** Awaited before the message is sent; never fails. */
   prepareDraft(): Promise<DraftVersion | undefined>;
   onDraftSent(version: DraftVersion): void;
+  onCancelled(): void;
 }
 
 /** Uploads the files of plain chats and then sends their messages, whatever chat is open meanwhile. */
@@ -65,6 +66,8 @@ export interface AttachmentMessage {
   readonly reply: ComposerState['reply'];
   readonly mode: ChatCryptoMode;
   readonly store: DraftStore;
+  /** A message handed over has been cancelled: its caption may be written again. */
+  cancelled(): void;
 }
 
 interface Batch extends Pick<AttachmentMessage, 'files' | 'sendAsFile'> {
@@ -102,7 +105,7 @@ export class AttachmentSender {
     else await this.sendProtected(message, items);
   }
 
-  private handOver({ caption, reply, store }: AttachmentMessage, files: FileToSend[]): void {
+  private handOver({ caption, reply, store, cancelled }: AttachmentMessage, files: FileToSend[]): void {
     const { chatId } = this;
     const { local, mutationId } = store.entry(chatId);
     const preparing = local ? store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
@@ -120,6 +123,7 @@ export class AttachmentSender {
         if (local && !version) await store.releaseToOutbox(chatId, mutationId);
         return version;
       },
+      onCancelled: cancelled,
       onDraftSent: (version) => void store.releaseToOutbox(chatId, mutationId, version),
     });
   }

@@ -170,10 +170,16 @@ test('files of a plain chat are handed over at once, and the caption is kept unt
   expect(upload).toMatchObject({ chatId: PLAIN, caption: 'смотри', files: [{ displayMode: 'file' }] });
   await pause();
   expect([window.text(PLAIN), service.draft(PLAIN).value?.text]).toEqual(['', 'смотри']);
-  const version = await upload!.prepareDraft();
+  upload!.onCancelled();
+  expect(window.text(PLAIN)).toBe('смотри');
+
+  composer.addFiles([picture('a.jpg')]);
+  await composer.sendAttachments(true);
+  const [, again] = window.uploads;
+  const version = await again!.prepareDraft();
   void service.sendMessage(PLAIN, 'смотри', { draftVersion: version });
   await pause(5);
-  upload!.onDraftSent(version!);
+  again!.onDraftSent(version!);
   await pause();
   expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
 });

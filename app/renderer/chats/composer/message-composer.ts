@@ -459,7 +459,12 @@ export class MessageComposer implements Composer, DraftFollower {
       const store = await services.drafts.open(chatId);
       if (caption.mentions.length > 0 && mode !== 'legacy_plain') throw new Error(mentionsUnavailableText);
       const { mutationId } = store.entry(chatId);
-      await this.attachments.send({ files, sendAsFile, caption, reply, mode, store });
+      const cancelled = () => {
+        if (this.outgoingDraft !== mutationId) return;
+        this.outgoingDraft = null;
+        this.draftChanged();
+      };
+      await this.attachments.send({ files, sendAsFile, caption, reply, mode, store, cancelled });
       this.outgoingDraft = mutationId;
       if (this.state.getState().composerFiles === files) this.clearAttachments();
       if (this.state.getState().reply === reply) this.state.setState({ reply: null });
