@@ -3,6 +3,8 @@ import { createContext, useContext } from 'react';
 /** What the parts inside a message list may ask of it. */
 export interface MessageScrollerActions {
   scrollToEnd(options: { behavior: ScrollBehavior }): void;
+  /** Brings the message to the middle and mounts its row. False when the list doesn't have it. */
+  scrollToMessage(messageId: string): boolean;
 }
 
 export const MessageScrollerContext = createContext<MessageScrollerActions | null>(null);

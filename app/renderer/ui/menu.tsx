@@ -81,6 +81,19 @@ export function MenuItem({ icon, danger, children, ...item }: MenuItemProps) {
   );
 }
 
+/** A menu's first lines: many small choices side by side. */
+export function MenuGrid({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <MenuParts.Group aria-label={label} className={styles.grid}>
+      {children}
+    </MenuParts.Group>
+  );
+}
+
+export function MenuGridItem(item: Omit<ComponentProps<typeof MenuParts.Item>, 'className'>) {
+  return <MenuParts.Item className={styles.cell} {...item} />;
+}
+
 interface MenuCheckItemProps {
   checked: boolean;
   disabled?: boolean;

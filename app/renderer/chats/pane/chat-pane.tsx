@@ -1,9 +1,10 @@
-import { API_ORIGIN } from '@nadri/shared/configuration';
-import { ArrowLeft, MessageSquare } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { Chat } from '@nadri/api-client';
+import { ArrowLeft, MessageSquare, Search } from 'lucide-react';
+import { type ComponentType, type ReactNode, useState } from 'react';
 import { useStore } from 'zustand';
-import { profileAvatarUrl } from '../../content/profile-links';
+import { formatLastSeen } from '../../content/moment-texts';
 import type { PersonReference } from '../../core/page-actions';
+import { absoluteApiUrl } from '../../core/service-url';
 import { usePeople } from '../../people/people-context';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
@@ -11,19 +12,49 @@ import { UserAvatar } from '../../ui/user-avatar';
 import { ChatAvatar } from '../chat-avatar';
 import { useChats } from '../chats';
 import type { ComposerTarget } from '../composer/composer';
+import { participantCountLabel, typingLabel } from '../list/chat-summary';
 import { chatTitle } from '../list/entry-texts';
 import styles from './chat-pane.module.css';
+import { ConversationView } from './conversation-view';
+import { useParticipants } from './use-participants';
+
+/** What other folders add to the pane. Whatever is missing has no controls either. */
+export interface ChatPaneFeatures {
+  /** In the header: the chat's protection, a call, its files and links. */
+  readonly HeaderActions?: ComponentType<{ chat: Chat }>;
+  /** Makes the name in the header a button. */
+  readonly openDetails?: (chat: Chat) => void;
+  /** Between the header and the messages: questions about the device or the person. */
+  readonly Notices?: ComponentType<{ target: ComposerTarget }>;
+  /** Shows its children, the messages and the composer, unless something between the two people comes first. */
+  readonly Gate?: ComponentType<{ target: ComposerTarget; children: ReactNode }>;
+  readonly Composer?: ComponentType<{ target: ComposerTarget }>;
+}
 
 interface ChatPaneProps {
   /** The open chat, or a person there is no chat with yet. */
   target: ComposerTarget | null;
   /** Leads to the chat list where that isn't on the screen. */
   onBack?: (() => void) | undefined;
+  features?: ChatPaneFeatures;
 }
 
-export function ChatPane({ target, onBack }: ChatPaneProps) {
-  if (target?.chatId) return <OpenChat key={target.chatId} chatId={target.chatId} onBack={onBack} />;
-  if (target?.person) return <NewConversation person={target.person} onBack={onBack} />;
+const NO_FEATURES: ChatPaneFeatures = {};
+
+export function ChatPane({ target, onBack, features = NO_FEATURES }: ChatPaneProps) {
+  if (target?.chatId) {
+    return <OpenChat key={target.chatId} chatId={target.chatId} onBack={onBack} features={features} />;
+  }
+  if (target?.person) {
+    return (
+      <NewConversation
+        key={target.person.userId}
+        person={target.person}
+        onBack={onBack}
+        features={features}
+      />
+    );
+  }
   return (
     <EmptyState icon={<MessageSquare />} title="О чём поговорим?">
       Выберите чат слева, чтобы вернуться к обсуждению, или создайте новый разговор.
@@ -31,42 +62,111 @@ export function ChatPane({ target, onBack }: ChatPaneProps) {
   );
 }
 
-function OpenChat({ chatId, onBack }: { chatId: string; onBack: ChatPaneProps['onBack'] }) {
+interface PaneProps {
+  onBack: ChatPaneProps['onBack'];
+  features: ChatPaneFeatures;
+}
+
+const Through = ({ children }: { children: ReactNode }) => children;
+
+function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) {
+  const { HeaderActions, openDetails, Notices, Gate = Through, Composer } = features;
   const chat = useStore(useChats().list.state, ({ chats }) => chats.find(({ id }) => id === chatId));
-  const { state: people } = usePeople();
-  const online = useStore(people, ({ onlineUserIds }) => onlineUserIds.has(chat?.directUserId ?? ''));
-  const typing = useStore(people, ({ typingUsers }) => !!typingUsers[chatId]?.length);
+  const [isSearchOpen, setSearchOpen] = useState(false);
+  const isGroup = chat?.type === 'group';
+  const { participants, isKnown } = useParticipants(chatId, isGroup, chat?.title);
   const title = chatTitle(chat ?? { id: chatId, title: '' });
-  const isDirect = chat?.type === 'direct';
+  const target = { chatId };
   return (
-    <ChatHeader
-      title={title}
-      avatar={chat && <ChatAvatar chat={chat} />}
-      status={isDirect && (typing ? `${title} печатает…` : online ? 'Онлайн' : null)}
-      onBack={onBack}
-    />
+    <div className={styles.pane}>
+      <ChatHeader
+        title={title}
+        avatar={chat && <ChatAvatar chat={chat} />}
+        onBack={onBack}
+        detailsLabel={isGroup ? 'Открыть информацию о группе' : `Открыть профиль ${title}`}
+        onDetails={chat && openDetails && (() => openDetails(chat))}
+        status={
+          chat?.type === 'direct' ? (
+            <PartnerStatus chat={chat} name={title} />
+          ) : (
+            isKnown && <GroupStatus chatId={chatId} participants={participants} />
+          )
+        }
+      >
+        {chat && HeaderActions && <HeaderActions chat={chat} />}
+        <Button
+          look="icon"
+          aria-label="Поиск по сообщениям чата"
+          title="Поиск по сообщениям"
+          aria-pressed={isSearchOpen}
+          onClick={() => setSearchOpen((open) => !open)}
+        >
+          <Search size={18} aria-hidden="true" />
+        </Button>
+      </ChatHeader>
+      {Notices && <Notices target={target} />}
+      <Gate target={target}>
+        <ConversationView
+          chatId={chatId}
+          partnerName={chat?.type === 'direct' ? title : null}
+          participants={participants}
+          isSearchOpen={isSearchOpen}
+          onCloseSearch={() => setSearchOpen(false)}
+          composer={Composer && <Composer target={target} />}
+        />
+      </Gate>
+    </div>
   );
 }
 
-function NewConversation({ person, onBack }: { person: PersonReference; onBack: ChatPaneProps['onBack'] }) {
-  const { userId, displayName, avatarUrl = null } = person;
+function PartnerStatus({ chat, name }: { chat: Chat; name: string }) {
+  const { state: people } = usePeople();
+  const userId = chat.directUserId ?? '';
+  const online = useStore(people, ({ onlineUserIds }) => onlineUserIds.has(userId));
+  const typing = useStore(people, ({ typingUsers }) => !!typingUsers[chat.id]?.includes(userId));
+  if (typing) return <span className={styles.live}>{name} печатает…</span>;
+  if (online) return <span className={styles.live}>Онлайн</span>;
+  return formatLastSeen(chat.directUserLastSeen);
+}
+
+interface GroupStatusProps {
+  chatId: string;
+  participants: readonly { userId: string; displayName: string }[];
+}
+
+function GroupStatus({ chatId, participants }: GroupStatusProps) {
+  const typingIds = useStore(usePeople().state, ({ typingUsers }) => typingUsers[chatId]);
+  const names = (typingIds ?? []).flatMap(
+    (id) => participants.find(({ userId }) => userId === id)?.displayName ?? [],
+  );
+  const typing = typingLabel(names);
   return (
     <>
+      {participantCountLabel(participants.length)}
+      {typing && <span className={styles.live}> · {typing}</span>}
+    </>
+  );
+}
+
+function NewConversation({ person, onBack, features }: PaneProps & { person: PersonReference }) {
+  const { Notices, Gate = Through, Composer } = features;
+  const { userId, displayName, avatarUrl = null } = person;
+  const target = { person };
+  return (
+    <div className={styles.pane}>
       <ChatHeader
         title={displayName}
-        avatar={
-          <UserAvatar
-            userId={userId}
-            avatarUrl={profileAvatarUrl({ baseUrl: API_ORIGIN }, avatarUrl)}
-            label={displayName}
-          />
-        }
+        avatar={<UserAvatar userId={userId} avatarUrl={absoluteApiUrl(avatarUrl)} label={displayName} />}
         onBack={onBack}
       />
-      <EmptyState icon={<MessageSquare />} title={`Начните разговор с ${displayName}`}>
-        Чат появится в списке только после первого сообщения.
-      </EmptyState>
-    </>
+      {Notices && <Notices target={target} />}
+      <Gate target={target}>
+        <EmptyState icon={<MessageSquare />} title={`Начните разговор с ${displayName}`}>
+          Чат появится в списке только после первого сообщения.
+        </EmptyState>
+        {Composer && <Composer target={target} />}
+      </Gate>
+    </div>
   );
 }
 
@@ -75,9 +175,24 @@ interface ChatHeaderProps {
   avatar: ReactNode;
   status?: ReactNode;
   onBack: ChatPaneProps['onBack'];
+  detailsLabel?: string;
+  onDetails?: (() => void) | undefined;
+  /** Buttons at the right end. */
+  children?: ReactNode;
 }
 
-function ChatHeader({ title, avatar, status, onBack }: ChatHeaderProps) {
+function ChatHeader({ title, avatar, status, onBack, detailsLabel, onDetails, children }: ChatHeaderProps) {
+  const identity = (
+    <>
+      {avatar}
+      <span className={styles.text}>
+        <h2>
+          <bdi>{title}</bdi>
+        </h2>
+        <output>{status}</output>
+      </span>
+    </>
+  );
   return (
     <header className={styles.header}>
       {onBack && (
@@ -85,11 +200,14 @@ function ChatHeader({ title, avatar, status, onBack }: ChatHeaderProps) {
           <ArrowLeft size={19} aria-hidden="true" />
         </Button>
       )}
-      {avatar}
-      <div className={styles.text}>
-        <h2>{title}</h2>
-        <output>{status}</output>
-      </div>
+      {onDetails ? (
+        <button type="button" aria-label={detailsLabel} className={styles.identity} onClick={onDetails}>
+          {identity}
+        </button>
+      ) : (
+        <div className={styles.identity}>{identity}</div>
+      )}
+      <div className={styles.actions}>{children}</div>
     </header>
   );
 }

@@ -19,7 +19,7 @@ export interface CallRecord {
   status: string;
   startedAt: string;
   /** Absent while the call runs. */
-  endedAt?: string;
+  endedAt?: string | null;
   /** Talk time in whole seconds. */
   duration?: number;
   mediaConnected?: boolean;
@@ -52,4 +52,16 @@ export function callHistoryLabel(call: CallRecord, userId: string): string {
   if (call.status === 'missed' || call.status === 'unanswered') return 'Нет ответа';
   const direction = call.calleeId === userId ? 'Входящий аудиозвонок' : 'Исходящий аудиозвонок';
   return SAME_FOR_BOTH[call.status] ?? direction;
+}
+
+/** Minutes and seconds, however long it was. */
+export function formatCallDuration(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds));
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+}
+
+export function callDurationLabel(call: CallRecord): string | null {
+  if (call.duration === undefined) return null;
+  const duration = formatCallDuration(call.duration);
+  return isInterruptedCall(call) ? `Длительность сеанса: ${duration}` : duration;
 }

@@ -1,0 +1,105 @@
+import { memo, useCallback, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { type Message, messageKey } from '../../content/message';
+import { MessageScroller } from '../../messages/list/message-scroller';
+import { useMessageScroller } from '../../messages/message-scroller-context';
+import { MessageRow } from '../../messages/row/message-row';
+import { Button } from '../../ui/button';
+import type { Conversation, HistoryGap } from '../conversation/conversation';
+import { ScrollToLatest } from '../conversation/scroll-to-latest';
+import styles from './conversation-messages.module.css';
+
+const idOf = (message: Message) => message.id;
+
+/** The messages of a conversation that has some. */
+export function ConversationMessages({ conversation }: { conversation: Conversation }) {
+  const { state } = conversation;
+  const messages = useStore(state, (current) => current.messages);
+  const gaps = useStore(state, (current) => current.historyGaps);
+  const selectedIds = useStore(state, (current) => current.selectedMessageIds);
+  const highlightedId = useStore(state, (current) => current.highlightedMessageId);
+  const latestTarget = useStore(state, (current) => current.scrollToLatestTarget);
+  const selected = useMemo(() => new Set(selectedIds), [selectedIds]);
+
+  const loadOlder = useCallback(() => {
+    const { hasMoreHistory, loadingOlderHistory } = state.getState();
+    if (hasMoreHistory && !loadingOlderHistory) void conversation.loadOlder();
+  }, [conversation, state]);
+  const scrolled = useCallback((id: string) => conversation.scrolledToLatest(id), [conversation]);
+
+  return (
+    <MessageScroller
+      items={messages}
+      keyOf={messageKey}
+      idOf={idOf}
+      before={<HistoryStart conversation={conversation} />}
+      onNearStart={loadOlder}
+      renderItem={(message, index) => {
+        const previous = messages[index - 1];
+        const gap =
+          previous?.createdAt === message.createdAt
+            ? undefined
+            : gaps.find(({ before }) => before === message.createdAt);
+        return (
+          <>
+            {gap && <GapLoader conversation={conversation} gap={gap} />}
+            <MessageRow
+              message={message}
+              isNext={!gap && previous?.senderId === message.senderId && !previous.call && !message.call}
+              isSelected={selected.has(message.id)}
+              isSelecting={selected.size > 0}
+              isHighlighted={highlightedId === message.id}
+            />
+          </>
+        );
+      }}
+    >
+      <ScrollToLatest targetId={latestTarget} onScrolled={scrolled} />
+      <ScrollToJumpTarget conversation={conversation} />
+    </MessageScroller>
+  );
+}
+
+function ScrollToJumpTarget({ conversation }: { conversation: Conversation }) {
+  const targetId = useStore(conversation.state, (state) => state.jumpTargetMessageId);
+  const scroller = useMessageScroller();
+  useEffect(() => {
+    if (!targetId) return;
+    const frame = requestAnimationFrame(() =>
+      conversation.jumped(targetId, scroller.scrollToMessage(targetId)),
+    );
+    return () => cancelAnimationFrame(frame);
+  }, [targetId, conversation, scroller]);
+  return null;
+}
+
+function HistoryStart({ conversation }: { conversation: Conversation }) {
+  const hasMore = useStore(conversation.state, (state) => state.hasMoreHistory);
+  const loading = useStore(conversation.state, (state) => state.loadingOlderHistory);
+  if (!hasMore) return <small className={styles.start}>Начало истории</small>;
+  return (
+    <Button look="quiet" small busy={loading} onClick={() => void conversation.loadOlder()}>
+      {loading ? 'Загрузка...' : 'Загрузить ещё'}
+    </Button>
+  );
+}
+
+interface GapLoaderProps {
+  conversation: Conversation;
+  gap: HistoryGap;
+}
+
+/** Stands where messages between two loaded parts of the history are missing. */
+const GapLoader = memo(function GapLoader({ conversation, gap }: GapLoaderProps) {
+  const [loading, setLoading] = useState(false);
+  const load = async () => {
+    setLoading(true);
+    await conversation.fillGap(gap);
+    setLoading(false);
+  };
+  return (
+    <button type="button" disabled={loading} className={styles.gap} onClick={load}>
+      {loading ? 'Загрузка…' : 'Загрузить сообщения между этими датами'}
+    </button>
+  );
+});

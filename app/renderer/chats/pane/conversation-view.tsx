@@ -1,0 +1,317 @@
+import type { ChatParticipant, Reaction } from '@nadri/api-client';
+import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { MessageSquare, X } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { quickReactionList, recentReactions } from '../../content/emoji/recent-emojis';
+import { mentionDisplayNames } from '../../content/mention-typing';
+import type { Message } from '../../content/message';
+import { useSignedIn } from '../../core/account-context';
+import { MessageMenu } from '../../messages/message-menu';
+import { defaultQuickReactions } from '../../messages/message-text';
+import { type MessageView, MessageViewContext } from '../../messages/message-view';
+import { ReactionAuthorsDialog, ReactionPickerDialog } from '../../messages/reaction-dialogs';
+import { useReactionProfiles } from '../../people/use-reaction-profiles';
+import { Button } from '../../ui/button';
+import { EmptyState } from '../../ui/empty-state';
+import { Notice } from '../../ui/notice';
+import { useChats } from '../chats';
+import type { Conversation } from '../conversation/conversation';
+import { chatTitle } from '../list/entry-texts';
+import { ConversationMessages } from './conversation-messages';
+import styles from './conversation-view.module.css';
+import { DeleteMessagesDialog } from './delete-messages-dialog';
+import { ForwardMessagesDialog } from './forward-messages-dialog';
+import { LoadingMessages } from './loading-messages';
+import { MessageSearchBar } from './message-search-bar';
+import { PinnedMessagesBanner } from './pinned-messages-banner';
+import { SelectionBar } from './selection-bar';
+import { useMessageActions } from './use-message-actions';
+
+interface ConversationViewProps {
+  chatId: string;
+  /** The other person's name in a direct chat; null elsewhere. */
+  partnerName: string | null;
+  /** Of a group or channel. */
+  participants: readonly ChatParticipant[];
+  canSend?: boolean;
+  /** May pin, and delete what others wrote. */
+  canManage?: boolean;
+  isSearchOpen: boolean;
+  onCloseSearch: () => void;
+  /** Stands below the messages. */
+  composer?: ReactNode;
+}
+
+const isWritten = ({ isDeleted }: Message) => !isDeleted;
+
+/** The messages of one chat with all that can be done with them. Made anew for each chat. */
+export function ConversationView({
+  chatId,
+  partnerName,
+  participants,
+  canSend = true,
+  canManage = true,
+  isSearchOpen,
+  onCloseSearch,
+  composer,
+}: ConversationViewProps) {
+  const { list, conversation: conversationOf } = useChats();
+  const conversation = useMemo(() => conversationOf(chatId), [conversationOf, chatId]);
+  const { state } = conversation;
+  const { user, services } = useSignedIn();
+  const messages = useStore(state, (current) => current.messages);
+  const cryptoMode = useStore(state, (current) => current.cryptoMode);
+  const selectedIds = useStore(state, (current) => current.selectedMessageIds);
+  const pins = useStore(state, (current) => current.pinnedMessages);
+  const pinsError = useStore(state, (current) => current.pinsError);
+  const pinBusyMessageId = useStore(state, (current) => current.pinBusyMessageId);
+  const chats = useStore(list.state, (current) => current.chats);
+  const isProtected = cryptoMode !== null && cryptoMode !== 'legacy_plain';
+
+  useEffect(() => {
+    void (state.getState().loaded ? conversation.refresh() : conversation.load());
+  }, [conversation, state]);
+
+  const [reactingTo, setReactingTo] = useState<string | null>(null);
+  const [authors, setAuthors] = useState<{ messageId: string; reaction: Reaction } | null>(null);
+  const [deleting, setDeleting] = useState<readonly string[]>([]);
+  const [isForwarding, setForwarding] = useState(false);
+
+  const currentUser = useMemo(
+    () => ({
+      id: user.id,
+      displayName: user.displayName || user.name || user.email,
+      avatarUrl: user.avatarUrl ?? null,
+    }),
+    [user],
+  );
+  const showReactionAuthors = async (messageId: string, reaction: Reaction) => {
+    setAuthors({ messageId, reaction });
+    if (isProtected) return;
+    const answer = await services.chatsApi.getReactions(chatId, messageId).catch(() => null);
+    const current = answer?.reactions.find(({ emoji }) => emoji === reaction.emoji);
+    if (current)
+      setAuthors((shown) => (shown?.reaction === reaction ? { messageId, reaction: current } : shown));
+  };
+  const actions = useMessageActions(
+    conversation,
+    { currentUser, partnerName },
+    {
+      chooseReaction: setReactingTo,
+      showReactionAuthors: (id, reaction) => void showReactionAuthors(id, reaction),
+      askToDelete: setDeleting,
+    },
+  );
+  const knownProfiles = useMemo(
+    () => participants.map(({ userId, displayName, avatarUrl }) => ({ id: userId, displayName, avatarUrl })),
+    [participants],
+  );
+  const currentProfile = useReactionProfiles(
+    user.id,
+    isProtected ? chatId : null,
+    messages,
+    currentUser,
+    services.usersApi,
+    knownProfiles,
+  );
+  const view = useMemo<MessageView>(
+    () => ({
+      currentUser,
+      partnerName,
+      canSend,
+      canManage,
+      displayNames: mentionDisplayNames(participants, undefined, currentUser),
+      currentProfile,
+      profiles: services.usersApi,
+      actions,
+    }),
+    [currentUser, partnerName, canSend, canManage, participants, currentProfile, services, actions],
+  );
+
+  const otherChats = useMemo(() => chats.filter(({ id }) => id !== chatId), [chats, chatId]);
+  const selected = useMemo(() => {
+    const ids = new Set(selectedIds);
+    return ids.size === 0 ? [] : messages.filter((message) => ids.has(message.id)).filter(isWritten);
+  }, [selectedIds, messages]);
+  const deletableIds = selected
+    .filter(({ senderId }) => canManage || senderId === user.id)
+    .map(({ id }) => id);
+
+  const deleteMessages = async (ids: readonly string[]) => {
+    await conversation.deleteMessages(ids);
+    conversation.clearSelection();
+  };
+  const search = useCallback(
+    (query: string, cursor?: string) =>
+      services.messagesApi.searchMessages(chatId, query, cursor ? { cursor } : {}),
+    [services, chatId],
+  );
+  const localMessages = useMemo(
+    () =>
+      isProtected && isSearchOpen
+        ? messages.map((message) => ({
+            ...message,
+            text: message.text ?? '',
+            senderDisplayName:
+              message.senderId === user.id ? currentUser.displayName : (message.senderDisplayName ?? ''),
+          }))
+        : null,
+    [isProtected, isSearchOpen, messages, user, currentUser],
+  );
+
+  return (
+    <MessageViewContext value={view}>
+      {isSearchOpen && (
+        <MessageSearchBar
+          search={search}
+          localMessages={localMessages}
+          onSelect={(id) => conversation.jumpTo(id)}
+          onClose={onCloseSearch}
+        />
+      )}
+      {selectedIds.length > 0 && (
+        <SelectionBar
+          count={selectedIds.length}
+          deletableIds={deletableIds}
+          canForward={selected.length > 0 && otherChats.length > 0}
+          onDelete={setDeleting}
+          onForward={() => setForwarding(true)}
+          onClear={() => conversation.clearSelection()}
+        />
+      )}
+      {pins.length > 0 && (
+        <PinnedMessagesBanner
+          pins={pins}
+          currentUserId={user.id}
+          canUnpin={canManage}
+          onJump={(id) => void conversation.jumpTo(id)}
+          onUnpin={(id) => void conversation.togglePin(id)}
+        />
+      )}
+      {pinsError && (
+        <div className={styles.notice}>
+          <Notice tone="error" title="Не удалось обновить закрепы">
+            {pinsError}
+          </Notice>
+        </div>
+      )}
+      <MessageMenu
+        findMessage={(id) => messages.find((message) => message.id === id)}
+        isSelected={(id) => selectedIds.includes(id)}
+        isPinned={(id) => pins.some(({ messageId }) => messageId === id)}
+        pinBusyMessageId={pinBusyMessageId}
+        quickReactions={() => quickReactionList(recentReactions.read(user.id), defaultQuickReactions)}
+        forwardTargets={() => otherChats.map((chat) => ({ id: chat.id, title: chatTitle(chat) }))}
+      >
+        <MessageArea conversation={conversation} />
+      </MessageMenu>
+      <ActionError conversation={conversation} />
+      {composer}
+
+      <DeleteMessagesDialog messageIds={deleting} onDelete={deleteMessages} onClose={() => setDeleting([])} />
+      <ForwardMessagesDialog
+        open={isForwarding && selected.length > 0}
+        chats={otherChats}
+        messageCount={selected.length}
+        onForward={(target) =>
+          conversation.forward(
+            selected.map(({ id }) => id),
+            target,
+          )
+        }
+        onClose={() => setForwarding(false)}
+      />
+      <ReactionPickerDialog
+        open={reactingTo !== null}
+        recent={recentReactions.read(user.id)}
+        onSelect={(emoji) => {
+          if (reactingTo) actions.toggleReaction(reactingTo, emoji);
+          setReactingTo(null);
+        }}
+        onClose={() => setReactingTo(null)}
+      />
+      <ReactionAuthorsDialog
+        reaction={authors?.reaction ?? null}
+        onToggle={(emoji) => {
+          if (authors) actions.toggleReaction(authors.messageId, emoji);
+          setAuthors(null);
+        }}
+        onClose={() => setAuthors(null)}
+      />
+    </MessageViewContext>
+  );
+}
+
+/** The messages, or why there are none. */
+function MessageArea({ conversation }: { conversation: Conversation }) {
+  const { state } = conversation;
+  const isEmpty = useStore(state, ({ messages }) => messages.length === 0);
+  const isLoading = useStore(state, ({ messagesLoading, loaded }) => messagesLoading || !loaded);
+  const error = useStore(state, ({ messagesError }) => messagesError);
+  const isEnrolling = useStore(state, ({ cryptoMode }) => cryptoMode === 'e2ee_enrolling');
+  const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
+
+  // The composer tells what the chat is waiting for.
+  const isWaiting = isEnrolling && !!error && isEnrollmentKeyWaiting(new Error(error));
+  const failure = error && !isWaiting && (
+    <div className={styles.notice}>
+      <Notice
+        tone="error"
+        title={isEnrolling ? 'Подготовка защищённого чата' : 'Не удалось загрузить сообщения'}
+      >
+        {error}{' '}
+        <Button look="link" onClick={() => void conversation.load()}>
+          Повторить
+        </Button>
+      </Notice>
+    </div>
+  );
+  if (!isEmpty) {
+    return (
+      <>
+        {failure}
+        <ConversationMessages conversation={conversation} />
+      </>
+    );
+  }
+  if (failure) return <div className={styles.area}>{failure}</div>;
+  if (isLoading || isWaiting) {
+    return (
+      <LoadingMessages>
+        {isEnrolling ? 'Подготавливаем защищённый чат' : 'Загрузка сообщений'}
+      </LoadingMessages>
+    );
+  }
+  return (
+    <div className={styles.area}>
+      <EmptyState icon={<MessageSquare />}>
+        {isLocked ? 'Защищённая история ещё синхронизируется.' : 'Сообщений пока нет. Начните разговор.'}
+      </EmptyState>
+    </div>
+  );
+}
+
+/** What the user did to a message and did not work. */
+function ActionError({ conversation }: { conversation: Conversation }) {
+  const error = useStore(conversation.state, ({ actionError }) => actionError);
+  if (!error) return null;
+  return (
+    <div className={styles.notice}>
+      <Notice
+        tone="error"
+        title={error}
+        action={
+          <Button
+            look="icon"
+            small
+            aria-label="Закрыть ошибку"
+            onClick={() => conversation.clearActionError()}
+          >
+            <X aria-hidden="true" />
+          </Button>
+        }
+      />
+    </div>
+  );
+}

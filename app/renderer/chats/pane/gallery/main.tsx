@@ -1,0 +1,5 @@
+import '@fontsource-variable/inter';
+import { createRoot } from 'react-dom/client';
+import { Gallery } from './gallery';
+
+createRoot(document.getElementById('root')!).render(<Gallery />);

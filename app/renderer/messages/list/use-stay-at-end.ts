@@ -1,0 +1,84 @@
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+
+/** This close to the end counts as being there. */
+const EDGE_PX = 64;
+/** A scroll this soon after the user moved a wheel, a finger or a key is the user's. */
+const USER_SCROLL_MS = 400;
+
+const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Tab'];
+
+/**
+ * Keeps the newest message in view while messages arrive and pictures get their height, until the user scrolls away.
+ * Only the user's own movements leave the end: a scroll that the page caused proves nothing.
+ */
+export function useStayAtEnd(
+  viewport: RefObject<HTMLElement | null>,
+  content: RefObject<HTMLElement | null>,
+) {
+  const isHeld = useRef(true);
+  const userScrolledAt = useRef(Number.NEGATIVE_INFINITY);
+  const [isAway, setAway] = useState(false);
+
+  const hold = useCallback(() => {
+    const list = viewport.current;
+    if (list && isHeld.current) list.scrollTop = list.scrollHeight;
+  }, [viewport]);
+
+  useLayoutEffect(hold);
+
+  useEffect(() => {
+    const list = viewport.current;
+    const column = content.current;
+    if (!list || !column) return;
+    const end = new AbortController();
+    const options = { passive: true, signal: end.signal };
+    const distance = () => list.scrollHeight - list.clientHeight - list.scrollTop;
+    const note = () => {
+      userScrolledAt.current = performance.now();
+    };
+    let isDragging = false;
+    for (const name of ['wheel', 'touchmove']) list.addEventListener(name, note, options);
+    list.addEventListener('keydown', ({ key }) => SCROLL_KEYS.includes(key) && note(), options);
+    // The scroll bar, or a text selection that pulls the list along.
+    list.addEventListener('pointerdown', () => (isDragging = true), options);
+    for (const name of ['pointerup', 'pointercancel']) {
+      window.addEventListener(name, () => (isDragging = false), options);
+    }
+    list.addEventListener(
+      'scroll',
+      () => {
+        const isAtEnd = distance() <= EDGE_PX;
+        const isUser = isDragging || performance.now() - userScrolledAt.current < USER_SCROLL_MS;
+        if (isUser) {
+          isHeld.current = isAtEnd;
+          // Gliding on after the finger has left.
+          if (!isDragging) note();
+        }
+        setAway(!isAtEnd && !isHeld.current);
+      },
+      options,
+    );
+    const observer = new ResizeObserver(hold);
+    observer.observe(list);
+    observer.observe(column);
+    return () => {
+      end.abort();
+      observer.disconnect();
+    };
+  }, [viewport, content, hold]);
+
+  return {
+    isAway,
+    /** Goes to the end and stays there. */
+    stay: useCallback(() => {
+      userScrolledAt.current = Number.NEGATIVE_INFINITY;
+      isHeld.current = true;
+      hold();
+      setAway(false);
+    }, [hold]),
+    /** For a jump to somewhere else. */
+    leave: useCallback(() => {
+      isHeld.current = false;
+    }, []),
+  };
+}

@@ -1,0 +1,169 @@
+import {
+  CircleCheck,
+  Copy,
+  Forward,
+  MessageSquare,
+  Pencil,
+  Pin,
+  PinOff,
+  Reply,
+  SmilePlus,
+  Trash2,
+} from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
+import type { Message } from '../content/message';
+import {
+  ContextMenu,
+  ContextMenuTrigger,
+  MenuContent,
+  MenuGrid,
+  MenuGridItem,
+  MenuItem,
+  MenuSeparator,
+  SubMenu,
+} from '../ui/menu';
+import { EmojiGlyph } from './emoji/emoji-glyph';
+import styles from './message-menu.module.css';
+import { type ForwardTarget, useMessageView } from './message-view';
+
+interface MessageMenuProps {
+  /** Called when the menu opens. */
+  findMessage: (messageId: string) => Message | undefined;
+  isSelected: (messageId: string) => boolean;
+  isPinned: (messageId: string) => boolean;
+  /** Its pin is being changed. */
+  pinBusyMessageId: string | null;
+  quickReactions: () => readonly string[];
+  forwardTargets: () => readonly ForwardTarget[];
+  /** The message list. */
+  children: ReactNode;
+}
+
+const ID_PREFIX = 'message-';
+
+/** The row on which an event happened, when its message has a menu. */
+function menuMessageId({ target }: SyntheticEvent): string | undefined {
+  const row = target instanceof Element ? target.closest('[data-slot="message-scroller-item"]') : null;
+  return row?.querySelector('[data-slot="context-menu-trigger"]')
+    ? row.id.slice(ID_PREFIX.length)
+    : undefined;
+}
+
+/** One menu for all messages of a list, filled for the one on which it opens. */
+export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps) {
+  const [messageId, setMessageId] = useState<string>();
+  const row = useRef<HTMLElement | null>(null);
+  const message = messageId === undefined ? undefined : findMessage(messageId);
+
+  const aim = (event: SyntheticEvent & { preventBaseUIHandler?: () => void }) => {
+    const id = menuMessageId(event);
+    setMessageId(id);
+    row.current = id === undefined ? null : document.getElementById(ID_PREFIX + id);
+    if (id === undefined) event.preventBaseUIHandler?.();
+  };
+  const openByKey = (event: KeyboardEvent) => {
+    const target = event.target as HTMLElement;
+    if (event.key !== 'Enter' || target.dataset['slot'] !== 'message-scroller-item') return;
+    event.preventDefault();
+    const { left, top } = target.getBoundingClientRect();
+    const place = { clientX: left + 48, clientY: Math.max(0, top) + 24 };
+    target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...place }));
+  };
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger
+        className={styles.area}
+        onContextMenu={aim}
+        onTouchStart={aim}
+        onKeyDown={openByKey}
+      >
+        {children}
+      </ContextMenuTrigger>
+      <MenuContent className={styles.menu} finalFocus={row}>
+        {message && <Items message={message} {...menu} />}
+      </MenuContent>
+    </ContextMenu>
+  );
+}
+
+type ItemsProps = Omit<MessageMenuProps, 'children' | 'findMessage'> & { message: Message };
+
+function Items({
+  message,
+  isSelected,
+  isPinned,
+  pinBusyMessageId,
+  quickReactions,
+  forwardTargets,
+}: ItemsProps) {
+  const { currentUser, canSend, canManage, actions } = useMessageView();
+  const { id, text } = message;
+  const own = message.senderId === currentUser.id;
+  // The service doesn't know it yet.
+  const isUnsent = !!message.outbox;
+  const pinned = isPinned(id);
+  const targets = forwardTargets();
+  return (
+    <>
+      {!isUnsent && (
+        <>
+          <MenuGrid label="Быстрые реакции">
+            {quickReactions().map((emoji) => (
+              <MenuGridItem
+                key={emoji}
+                aria-label={`Реакция ${emoji}`}
+                onClick={() => actions.toggleReaction(id, emoji)}
+              >
+                <EmojiGlyph emoji={emoji} className={styles.emoji} />
+              </MenuGridItem>
+            ))}
+          </MenuGrid>
+          <MenuItem icon={<SmilePlus />} onClick={() => actions.chooseReaction(id)}>
+            Выбрать реакцию
+          </MenuItem>
+          <MenuSeparator />
+        </>
+      )}
+      <MenuItem icon={<CircleCheck />} disabled={isUnsent} onClick={() => actions.toggleSelection(id)}>
+        {isSelected(id) ? 'Снять выделение' : 'Выделить'}
+      </MenuItem>
+      <MenuItem icon={<Reply />} disabled={isUnsent || !canSend} onClick={() => actions.reply(message)}>
+        Ответить
+      </MenuItem>
+      <MenuItem
+        icon={<Pencil />}
+        disabled={isUnsent || !own || !canSend}
+        onClick={() => actions.edit(message)}
+      >
+        Изменить
+      </MenuItem>
+      <MenuItem icon={<Copy />} disabled={!text} onClick={() => void actions.copy(text ?? '')}>
+        Копировать текст
+      </MenuItem>
+      <MenuItem
+        icon={pinned ? <PinOff /> : <Pin />}
+        disabled={isUnsent || pinBusyMessageId === id || !canManage}
+        onClick={() => actions.togglePin(id)}
+      >
+        {pinned ? 'Открепить' : 'Закрепить'}
+      </MenuItem>
+      <MenuSeparator />
+      <SubMenu label="Переслать" icon={<Forward />} disabled={isUnsent || targets.length === 0}>
+        {targets.map((chat) => (
+          <MenuItem key={chat.id} icon={<MessageSquare />} onClick={() => actions.forward(id, chat.id)}>
+            {chat.title}
+          </MenuItem>
+        ))}
+      </SubMenu>
+      <MenuSeparator />
+      <MenuItem
+        danger
+        icon={<Trash2 />}
+        disabled={isUnsent || !(own || canManage)}
+        onClick={() => actions.askToDelete([id])}
+      >
+        Удалить
+      </MenuItem>
+    </>
+  );
+}

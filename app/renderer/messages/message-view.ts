@@ -1,0 +1,96 @@
+import type { Reaction, ReplyQuote } from '@nadri/api-client';
+import { createContext, useContext } from 'react';
+import type { ProfileLinkClient } from '../content/linked-profiles';
+import type { Message } from '../content/message';
+
+export interface ForwardTarget {
+  id: string;
+  title: string;
+}
+
+/** What a row may ask for. Failures are told by whoever carries it out. */
+export interface MessageActions {
+  toggleSelection(messageId: string): void;
+  reply(message: Message): void;
+  edit(message: Message): void;
+  copy(text: string): Promise<unknown>;
+  togglePin(messageId: string): void;
+  toggleReaction(messageId: string, emoji: string): void;
+  chooseReaction(messageId: string): void;
+  showReactionAuthors(messageId: string, reaction: Reaction): void;
+  forward(messageId: string, chatId: string): void;
+  askToDelete(messageIds: readonly string[]): void;
+  jumpToQuote(quote: ReplyQuote): void;
+  retry(message: Message): void;
+  openLink(url: string): Promise<unknown>;
+  /** Opens the chat with the person of a profile link. */
+  writeTo(username: string): Promise<unknown>;
+}
+
+/** What the rows of one conversation have in common. */
+export interface MessageView {
+  readonly currentUser: { id: string; displayName: string; avatarUrl: string | null };
+  /** The other person's name in a direct chat, where rows need no avatars; null elsewhere. */
+  readonly partnerName: string | null;
+  readonly canSend: boolean;
+  /** May pin, and delete what others wrote. */
+  readonly canManage: boolean;
+  /** Current names by user id. */
+  readonly displayNames: ReadonlyMap<string, string>;
+  /** Puts the newest name and picture on the author of a reaction. */
+  readonly currentProfile: (user: Reaction['users'][number]) => Reaction['users'][number];
+  readonly profiles: ProfileLinkClient;
+  readonly actions: MessageActions;
+}
+
+export const MessageViewContext = createContext<MessageView | null>(null);
+
+export function useMessageView(): MessageView {
+  const view = useContext(MessageViewContext);
+  if (!view) throw new Error('Rows belong inside a conversation');
+  return view;
+}
+
+/** A row that the service knows nothing of yet, or that says nothing any more. */
+export function isSettled(message: Message): boolean {
+  return (
+    !message.outbox &&
+    !message.isDeleted &&
+    message.eventType !== 'call' &&
+    message.status !== 'sending' &&
+    message.status !== 'error'
+  );
+}
+
+export function quoteOf(
+  message: Message,
+  view: Pick<MessageView, 'currentUser' | 'partnerName'>,
+): ReplyQuote {
+  const [attachment] = message.attachments ?? [];
+  const senderDisplayName = senderNameOf(message, view);
+  return {
+    id: message.id,
+    senderId: message.senderId,
+    ...(senderDisplayName && { senderDisplayName }),
+    text: message.text ?? '',
+    isDeleted: false,
+    ...(attachment && {
+      attachment: {
+        id: attachment.id,
+        originalName: attachment.originalName,
+        mimeType: attachment.mimeType,
+        type: attachment.type,
+        url: attachment.url,
+        missingAt: attachment.missingAt ?? null,
+      },
+    }),
+  };
+}
+
+export function senderNameOf(
+  { senderId, senderDisplayName }: Pick<Message, 'senderId' | 'senderDisplayName'>,
+  { currentUser, partnerName }: Pick<MessageView, 'currentUser' | 'partnerName'>,
+): string {
+  if (senderId === currentUser.id) return currentUser.displayName;
+  return partnerName ?? senderDisplayName ?? '';
+}

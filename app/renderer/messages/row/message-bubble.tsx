@@ -1,0 +1,152 @@
+import { EllipsisVertical, Forward } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { hasInlineMedia } from '../../attachments/attachment-view';
+import { MessageAttachments } from '../../attachments/message-attachments';
+import type { Message } from '../../content/message';
+import { formatMessageTimeLabel } from '../../content/moment-texts';
+import { containsProfileLink } from '../../content/profile-links';
+import { absoluteApiUrl } from '../../core/service-url';
+import { openContextMenuFrom } from '../../ui/open-context-menu';
+import { UserAvatar } from '../../ui/user-avatar';
+import { MessageMarkdown } from '../markdown/message-markdown';
+import { MessageFrame, MessageFrameAvatar, MessageFrameContent } from '../message-frame';
+import { MentionText } from '../message-text';
+import { senderNameOf, useMessageView } from '../message-view';
+import { MessageWithProfileCards } from '../profile-link-card';
+import { DeliveryMark } from './delivery-mark';
+import styles from './message-bubble.module.css';
+import { ReactionsStrip } from './reactions-strip';
+import { ReplyQuoteCard } from './reply-quote-card';
+import { SendFailureNotice } from './send-failure-notice';
+import { SwipeToReply } from './swipe-to-reply';
+
+/** A message that can be read, with all that belongs to it. */
+export function MessageBubble({ message, own }: { message: Message; own: boolean }) {
+  const view = useMessageView();
+  const { currentUser, partnerName, canSend, actions } = view;
+  const { attachments = [], replyQuote, forwardedFrom, reactions = [], outbox } = message;
+  const name = senderNameOf(message, view);
+  const hasMedia = hasInlineMedia(attachments);
+  const hasFailed = outbox?.state === 'error';
+
+  const files = attachments.length > 0 && (
+    <MessageAttachments attachments={attachments} messageId={message.id} own={own} />
+  );
+  const text = message.text && (
+    <div className={styles.text}>
+      <MessageText message={message} text={message.text} />
+    </div>
+  );
+  // Media come before their caption, files after the text.
+  const isCaption = hasMedia || !files;
+  return (
+    <div data-slot="context-menu-trigger" className={styles.trigger}>
+      <SwipeToReply enabled={canSend && !outbox} onReply={() => actions.reply(message)}>
+        <MessageFrame align={own ? 'end' : 'start'}>
+          {!own && partnerName === null && (
+            <MessageFrameAvatar>
+              <UserAvatar
+                userId={message.senderId}
+                avatarUrl={absoluteApiUrl(message.senderAvatarUrl)}
+                label={name || 'Пользователь'}
+                className={styles.avatar}
+              />
+            </MessageFrameAvatar>
+          )}
+          <MessageFrameContent>
+            <div
+              data-slot="bubble"
+              data-own={own || undefined}
+              data-media={hasMedia || undefined}
+              data-failed={hasFailed || undefined}
+              className={styles.bubble}
+            >
+              <div data-slot="bubble-content">
+                {!own && <bdi className={styles.sender}>{name || 'Пользователь Nadri'}</bdi>}
+                {forwardedFrom && (
+                  <p className={styles.forwarded}>
+                    <Forward size={15} aria-hidden="true" />
+                    <span>
+                      Переслано от <bdi>{forwardedFrom.senderDisplayName}</bdi>
+                    </span>
+                  </p>
+                )}
+                {replyQuote && (
+                  <ReplyQuoteCard
+                    quote={replyQuote}
+                    fallbackName={replyQuote.senderId === currentUser.id ? currentUser.displayName : name}
+                    onNavigate={replyQuote.isDeleted ? undefined : () => actions.jumpToQuote(replyQuote)}
+                  />
+                )}
+                {!isCaption && text}
+                {files}
+                <div className={styles.say}>
+                  {isCaption && text}
+                  <footer className={styles.footer}>
+                    <time dateTime={message.createdAt}>{formatMessageTimeLabel(message.createdAt)}</time>
+                    {message.isEdited && <em>изменено</em>}
+                    {own && <DeliveryMark message={message} />}
+                  </footer>
+                </div>
+                {hasFailed && (
+                  <SendFailureNotice
+                    error={outbox.error}
+                    code={outbox.failureCode}
+                    durable={outbox.durable}
+                    retry={() => actions.retry(message)}
+                  />
+                )}
+              </div>
+            </div>
+            {reactions.length > 0 && (
+              <ReactionsStrip messageId={message.id} reactions={reactions} own={own} />
+            )}
+          </MessageFrameContent>
+        </MessageFrame>
+      </SwipeToReply>
+      <button
+        type="button"
+        aria-label="Дополнительные действия сообщения"
+        data-own={own || undefined}
+        className={styles.more}
+        onClick={openContextMenuFrom}
+      >
+        <EllipsisVertical size={16} aria-hidden="true" />
+      </button>
+    </div>
+  );
+}
+
+function MessageText({ message, text }: { message: Message; text: string }): ReactNode {
+  const { displayNames, profiles, actions } = useMessageView();
+  const { contentFormat, mentions } = message;
+  if (contentFormat === 'markdown') {
+    return (
+      <MessageMarkdown
+        text={text}
+        copy={actions.copy}
+        openLink={actions.openLink}
+        mentions={mentions}
+        renderMention={(raw, mention) => (
+          <MentionText text={raw} mentions={[mention]} displayNames={displayNames} />
+        )}
+        profileClient={profiles}
+        onProfileWrite={actions.writeTo}
+      />
+    );
+  }
+  if (containsProfileLink(text)) {
+    return (
+      <MessageWithProfileCards
+        text={text}
+        mentions={mentions}
+        client={profiles}
+        onWrite={actions.writeTo}
+        renderText={(part, within) => (
+          <MentionText text={part} mentions={within} displayNames={displayNames} />
+        )}
+      />
+    );
+  }
+  return <MentionText text={text} mentions={mentions} displayNames={displayNames} />;
+}

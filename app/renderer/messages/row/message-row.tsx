@@ -1,0 +1,87 @@
+import { type MouseEvent, memo } from 'react';
+import type { Message } from '../../content/message';
+import { isInsideModalGestureBoundary } from '../../ui/gesture-boundary';
+import { isSettled, useMessageView } from '../message-view';
+import { CallRow } from './call-row';
+import { MessageBubble } from './message-bubble';
+import styles from './message-row.module.css';
+import { RowBoundary } from './row-boundary';
+
+interface MessageRowProps {
+  message: Message;
+  /** The same person wrote the message above. */
+  isNext?: boolean;
+  isSelected?: boolean;
+  /** Some message is selected, so that clicks select. */
+  isSelecting?: boolean;
+  /** The user has just jumped here. */
+  isHighlighted?: boolean;
+}
+
+/** One message, whatever it is: it fails alone. */
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { message, isNext, isSelected, isSelecting, isHighlighted } = props;
+  const { currentUser, actions } = useMessageView();
+  const own = message.senderId === currentUser.id;
+  const isSelectable = isSelecting && isSettled(message);
+
+  const select = (event: MouseEvent) => {
+    if (isInsideModalGestureBoundary(event.nativeEvent) || isInteractive(event)) return;
+    actions.toggleSelection(message.id);
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: its checkbox does the same
+    // biome-ignore lint/a11y/useKeyWithClickEvents: its checkbox does the same
+    <div
+      className={styles.row}
+      data-own={own || undefined}
+      data-next={isNext || undefined}
+      data-selected={isSelected || undefined}
+      data-selecting={isSelecting || undefined}
+      data-highlighted={isHighlighted || undefined}
+      onClick={isSelectable ? select : undefined}
+    >
+      {isSelectable && (
+        <input
+          type="checkbox"
+          checked={!!isSelected}
+          aria-label={isSelected ? 'Снять выделение с сообщения' : 'Выделить сообщение'}
+          className={styles.box}
+          onChange={() => actions.toggleSelection(message.id)}
+        />
+      )}
+      <RowBoundary message={message}>
+        <RowContent message={message} own={own} />
+      </RowBoundary>
+    </div>
+  );
+});
+
+function RowContent({ message, own }: { message: Message; own: boolean }) {
+  const { actions } = useMessageView();
+  if (message.eventType === 'call' && message.call) return <CallRow call={message.call} />;
+  if (message.isDeleted) return <p className={styles.ghost}>Сообщение удалено</p>;
+  if (message.status === 'sending') return <p className={styles.ghost}>Отправляется...</p>;
+  if (message.status === 'error') {
+    return (
+      <p className={styles.failed}>
+        Ошибка отправки
+        <button type="button" onClick={() => actions.retry(message)}>
+          Повторить
+        </button>
+      </p>
+    );
+  }
+  return <MessageBubble message={message} own={own} />;
+}
+
+const INTERACTIVE = [
+  'a, button, input, select, textarea, label, audio, video, img, iframe, summary',
+  '[contenteditable]:not([contenteditable="false"])',
+  ...['button', 'checkbox', 'link', 'menuitem', 'option', 'slider', 'switch', 'tab'].map(
+    (role) => `[role="${role}"]`,
+  ),
+  '[data-message-selection-interactive]',
+].join(', ');
+
+const isInteractive = ({ target }: MouseEvent) => target instanceof Element && !!target.closest(INTERACTIVE);

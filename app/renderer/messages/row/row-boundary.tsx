@@ -1,0 +1,35 @@
+import { Component, type ReactNode } from 'react';
+import type { Message } from '../../content/message';
+import styles from './message-row.module.css';
+
+interface RowBoundaryProps {
+  message: Message;
+  children: ReactNode;
+}
+
+interface RowBoundaryState {
+  message: Message;
+  failed: boolean;
+}
+
+/** A message that can't be drawn shows its bare text, and the others stay. Once it changes, it gets another try. */
+export class RowBoundary extends Component<RowBoundaryProps, RowBoundaryState> {
+  override state: RowBoundaryState = { message: this.props.message, failed: false };
+
+  static getDerivedStateFromError(): Partial<RowBoundaryState> {
+    return { failed: true };
+  }
+
+  static getDerivedStateFromProps(
+    { message }: RowBoundaryProps,
+    state: RowBoundaryState,
+  ): RowBoundaryState | null {
+    return message === state.message ? null : { message, failed: false };
+  }
+
+  override render(): ReactNode {
+    const { text } = this.props.message;
+    if (!this.state.failed) return this.props.children;
+    return <p className={styles.plain}>{typeof text === 'string' ? text : 'Сообщение'}</p>;
+  }
+}

@@ -1,0 +1,86 @@
+import { createStore } from 'zustand/vanilla';
+import type { Conversation, ConversationState } from '../chats/conversation/conversation';
+import type { Message } from '../content/message';
+
+export function aMessage(changes: Partial<Message> & Pick<Message, 'id'>): Message {
+  return {
+    senderId: 'anna',
+    senderDisplayName: 'Анна Орлова',
+    text: 'Привет',
+    contentFormat: 'plain',
+    createdAt: '2026-03-01T10:00:00.000Z',
+    status: 'sent',
+    ...changes,
+  };
+}
+
+/** Selects and jumps by itself, and notes everything else that it is asked to do. */
+export function fakeConversation(
+  state: Partial<ConversationState> = {},
+): Conversation & { asked: unknown[][] } {
+  const asked: unknown[][] = [];
+  const note =
+    <Answer>(name: string, answer: Answer) =>
+    async (...input: unknown[]) => {
+      asked.push([name, ...input]);
+      return answer;
+    };
+  const store = createStore<ConversationState>(() => ({
+    cryptoMode: 'legacy_plain',
+    messages: [],
+    loaded: true,
+    messagesLoading: false,
+    messagesError: null,
+    backgroundHistoryError: null,
+    historyCursor: null,
+    hasMoreHistory: false,
+    loadingOlderHistory: false,
+    historyGaps: [],
+    localHistoryState: null,
+    pinnedMessages: [],
+    pinsError: null,
+    pinBusyMessageId: null,
+    selectedMessageIds: [],
+    jumpTargetMessageId: null,
+    highlightedMessageId: null,
+    scrollToLatestTarget: null,
+    pendingSendActive: false,
+    actionError: null,
+    ...state,
+  }));
+  return {
+    asked,
+    chatId: 'chat',
+    state: store,
+    load: note('load', undefined),
+    refresh: note('refresh', undefined),
+    loadOlder: note('loadOlder', undefined),
+    fillGap: note('fillGap', undefined),
+    async jumpTo(messageId) {
+      store.setState({ jumpTargetMessageId: messageId });
+      return true;
+    },
+    async jumpToQuote({ id }) {
+      store.setState({ jumpTargetMessageId: id });
+    },
+    jumped(messageId, found) {
+      asked.push(['jumped', messageId, found]);
+      store.setState({ jumpTargetMessageId: null, highlightedMessageId: messageId });
+    },
+    scrolledToLatest: () => store.setState({ scrollToLatestTarget: null }),
+    markRead: note('markRead', undefined),
+    toggleSelection(messageId) {
+      const { selectedMessageIds: ids } = store.getState();
+      const others = ids.filter((id) => id !== messageId);
+      store.setState({ selectedMessageIds: others.length < ids.length ? others : [...ids, messageId] });
+    },
+    clearSelection: () => store.setState({ selectedMessageIds: [] }),
+    toggleReaction: note('toggleReaction', undefined),
+    togglePin: note('togglePin', undefined),
+    deleteMessages: note('deleteMessages', []),
+    forward: note('forward', undefined),
+    retrySend: note('retrySend', undefined),
+    cancelPendingSend: note('cancelPendingSend', undefined),
+    clearActionError: () => store.setState({ actionError: null }),
+  };
+}

@@ -1,0 +1,4 @@
+/** The smallest windows, which show one thing at a time and are used with a thumb. */
+export const PHONE_LAYOUT = '(max-width: 600px), (max-height: 479px) and (max-width: 900px)';
+
+export const isPhoneLayout = (): boolean => matchMedia(PHONE_LAYOUT).matches;
