@@ -1,0 +1,75 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Message } from '../content/message';
+import { aMessage } from '../testing/fake-conversation';
+import { aMessageView } from '../testing/message-view';
+import { MessageMenu } from './message-menu';
+import type { MessageView } from './message-view';
+import { MessageRow } from './row/message-row';
+
+afterEach(() => {
+  cleanup();
+  vi.clearAllMocks();
+});
+
+function show(messages: Message[], rights: Partial<MessageView> = {}, chats = [{ id: 'b', title: 'Борис' }]) {
+  const view = aMessageView(rights);
+  render(
+    <MessageMenu
+      findMessage={(id) => messages.find((message) => message.id === id)}
+      isSelected={() => false}
+      isPinned={(id) => id === 'pinned'}
+      pinBusyMessageId={null}
+      quickReactions={() => ['👍', '🔥']}
+      forwardTargets={() => chats}
+    >
+      {messages.map((message) => (
+        <div key={message.id} id={`message-${message.id}`} data-slot="message-scroller-item" tabIndex={-1}>
+          <MessageRow message={message} />
+        </div>
+      ))}
+    </MessageMenu>,
+    { wrapper: view.Surroundings },
+  );
+  return view;
+}
+
+const enabledItems = async () =>
+  (await screen.findAllByRole('menuitem'))
+    .filter((item) => item.getAttribute('aria-disabled') !== 'true')
+    .map((item) => item.getAttribute('aria-label') ?? item.textContent);
+
+test.each<[string, Partial<Message>, Partial<MessageView>, string]>([
+  ['a foreign message in a group', {}, {}, 'Выделить Ответить Копировать Закрепить Переслать Удалить'],
+  ['an own one', { senderId: 'me' }, {}, 'Выделить Ответить Изменить Копировать Закрепить Переслать Удалить'],
+  [
+    'a foreign one in a channel that only others may write to',
+    {},
+    { canSend: false, canManage: false },
+    'Выделить Копировать Переслать',
+  ],
+  [
+    'one on its way out',
+    { senderId: 'me', outbox: { id: 'o', state: 'waiting', error: '', durable: true } },
+    {},
+    'Копировать',
+  ],
+])('%s offers what can be done with it', async (_name, changes, rights, expected) => {
+  show([aMessage({ id: 'm', ...changes })], rights);
+  fireEvent.contextMenu(screen.getByText('Привет'));
+  const items = (await enabledItems()).filter((name) => !/реакци/i.test(name ?? ''));
+  expect(items.map((name) => name?.split(' ')[0]).join(' ')).toBe(expected);
+});
+
+test('the one menu is filled for the message on which it opens, by keyboard too', async () => {
+  const { actions } = show([aMessage({ id: 'm' }), aMessage({ id: 'pinned', text: 'Второе' })]);
+  fireEvent.keyDown(document.getElementById('message-pinned')!, { key: 'Enter' });
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Открепить' }));
+  expect(actions.togglePin).toHaveBeenCalledWith('pinned');
+});
+
+test('a placeholder has no menu', () => {
+  show([aMessage({ id: 'm', isDeleted: true })]);
+  fireEvent.contextMenu(screen.getByText('Сообщение удалено'));
+  expect(screen.queryByRole('menu')).toBeNull();
+});

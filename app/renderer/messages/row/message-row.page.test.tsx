@@ -1,0 +1,100 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Message } from '../../content/message';
+import { aMessage } from '../../testing/fake-conversation';
+import { aMessageView } from '../../testing/message-view';
+import { MessageRow } from './message-row';
+
+afterEach(() => {
+  cleanup();
+  vi.clearAllMocks();
+});
+
+function show(changes: Partial<Message>, row: Partial<Parameters<typeof MessageRow>[0]> = {}) {
+  const view = aMessageView();
+  const message = aMessage({ id: 'm', ...changes });
+  return {
+    ...view,
+    message,
+    ...render(<MessageRow message={message} {...row} />, { wrapper: view.Surroundings }),
+  };
+}
+
+const outbox = { id: 'o', state: 'waiting', error: '', durable: true } as const;
+
+test.each<[Partial<Message>, string]>([
+  [{ isDeleted: true, status: 'error', text: null }, 'Сообщение удалено'],
+  [{ status: 'sending', text: 'Привет' }, 'Отправляется...'],
+  [{ status: 'error' }, 'Ошибка отправки'],
+])('%j stands as a placeholder', (changes, text) => {
+  show({ senderId: 'me', ...changes });
+  expect(screen.getByText(text)).toBeDefined();
+  expect(screen.queryByText('Привет')).toBeNull();
+});
+
+test.each<[Partial<Message>, string | null]>([
+  [{ outbox }, 'Ожидает отправки'],
+  [{ outbox: { ...outbox, durable: false } }, 'Сохраняется на устройстве'],
+  [{ outbox: { ...outbox, state: 'accepted' }, status: 'sent' }, 'Принято сервером'],
+  [{ status: 'delivered' }, 'Доставлено'],
+  [{ status: 'read' }, 'Прочитано'],
+  [{ status: 'read', senderId: 'anna' }, null],
+])('%j is marked as far as it has come', (changes, label) => {
+  show({ senderId: 'me', ...changes });
+  expect(screen.queryAllByRole('img').map((mark) => mark.getAttribute('aria-label'))).toEqual(
+    label ? [label] : ['Анна Орлова'],
+  );
+});
+
+test('a message that cannot be drawn shows its text and spares the others; once changed it is drawn again', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { Surroundings } = aMessageView();
+  const foreign = { replyQuote: { id: 'q', senderId: 'x', text: {}, isDeleted: false } } as never;
+  const rows = (broken: Partial<Message>) => (
+    <Surroundings>
+      <MessageRow message={aMessage({ id: 'a', text: 'Первое', ...broken })} />
+      <MessageRow message={aMessage({ id: 'b', text: 'Второе' })} />
+    </Surroundings>
+  );
+  const { rerender } = render(rows(foreign));
+  expect(screen.getByText('Первое').tagName).toBe('P');
+  expect(screen.getByText('Второе')).toBeDefined();
+  rerender(rows({}));
+  expect(screen.getAllByText('Анна Орлова')).toHaveLength(2);
+});
+
+test('looking at a message asks nobody for anything, whatever addresses it names', () => {
+  const fetch = vi.spyOn(globalThis, 'fetch');
+  const spy = 'https://elsewhere.example/spy.png';
+  const image = { originalName: 'x.png', mimeType: 'image/png', url: spy } as const;
+  const { container } = show({
+    text: `![](${spy}) <img src="${spy}"> ${spy}`,
+    contentFormat: 'markdown',
+    replyQuote: {
+      id: 'q',
+      senderId: 'x',
+      text: null,
+      isDeleted: false,
+      attachment: { id: 'f', type: 'image', ...image },
+    },
+  });
+  expect(fetch).not.toHaveBeenCalled();
+  expect(container.querySelector('img, iframe, video, audio, source, link')).toBeNull();
+});
+
+test('while selecting, a click on the text selects and one on a control does not', () => {
+  const { actions } = show(
+    { reactions: [{ emoji: '🔥', count: 1, me: false, users: [] }] },
+    { isSelecting: true },
+  );
+  fireEvent.click(screen.getByRole('button', { name: /Показать участников/ }));
+  expect(actions.toggleSelection).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByText('Привет'));
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Выделить сообщение' }));
+  expect(actions.toggleSelection.mock.calls).toEqual([['m'], ['m']]);
+});
+
+test('a message on its way out cannot be selected', () => {
+  show({ senderId: 'me', outbox }, { isSelecting: true });
+  expect(screen.queryByRole('checkbox')).toBeNull();
+});

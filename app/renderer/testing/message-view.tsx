@@ -1,0 +1,45 @@
+import type { ReactNode } from 'react';
+import { vi } from 'vitest';
+import { SignedInContext } from '../core/account-context';
+import type { AccountServices } from '../core/account-services';
+import { type MessageActions, type MessageView, MessageViewContext } from '../messages/message-view';
+
+const actions = {
+  toggleSelection: vi.fn(),
+  reply: vi.fn(),
+  edit: vi.fn(),
+  copy: vi.fn(async () => undefined),
+  togglePin: vi.fn(),
+  toggleReaction: vi.fn(),
+  chooseReaction: vi.fn(),
+  showReactionAuthors: vi.fn(),
+  forward: vi.fn(),
+  askToDelete: vi.fn(),
+  jumpToQuote: vi.fn(),
+  retry: vi.fn(),
+  openLink: vi.fn(async () => undefined),
+  writeTo: vi.fn(async () => undefined),
+} satisfies MessageActions;
+
+/** What rows find around them, for the user "me" in a group. */
+export function aMessageView(changes: Partial<MessageView> = {}) {
+  const view: MessageView = {
+    currentUser: { id: 'me', displayName: 'Анна', avatarUrl: null },
+    partnerName: null,
+    canSend: true,
+    canManage: true,
+    displayNames: new Map(),
+    currentProfile: (user) => user,
+    profiles: { baseUrl: '', getByUsername: () => Promise.reject(new Error('nobody')) },
+    actions,
+    ...changes,
+  };
+  const platform = { copyText: vi.fn(), openExternal: vi.fn(), saveAttachment: vi.fn() };
+  // biome-ignore lint/correctness/noComponentHookFactories: a test makes one and keeps it
+  const Surroundings = ({ children }: { children: ReactNode }) => (
+    <SignedInContext value={{ user: { id: 'me' } as never, services: {} as AccountServices, platform }}>
+      <MessageViewContext value={view}>{children}</MessageViewContext>
+    </SignedInContext>
+  );
+  return { actions, platform, Surroundings };
+}
