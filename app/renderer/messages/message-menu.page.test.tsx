@@ -1,11 +1,10 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '../content/message';
-import { aMessage } from '../testing/fake-conversation';
-import { aMessageView } from '../testing/message-view';
 import { MessageMenu } from './message-menu';
 import type { MessageView } from './message-view';
 import { MessageRow } from './row/message-row';
+import { aMessage, aMessageView } from './testing/message-view';
 
 afterEach(() => {
   cleanup();

@@ -79,7 +79,7 @@ export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps
       >
         {children}
       </ContextMenuTrigger>
-      <MenuContent className={styles.menu} finalFocus={row}>
+      <MenuContent className={styles.menu} finalFocus={() => row.current}>
         {message && <Items message={message} {...menu} />}
       </MenuContent>
     </ContextMenu>

@@ -7,6 +7,8 @@ import { installViewportEnvironment } from './viewport-environment';
 
 function logGlobalErrors(): void {
   window.addEventListener('error', (event) => {
+    // No error: sizes that changed while sizes were told are told a frame later.
+    if (event.message.startsWith('ResizeObserver loop')) return;
     console.error('[Renderer] Unhandled error:', event.error?.message ?? event.message, event.error?.stack);
   });
   window.addEventListener('unhandledrejection', (event) => {

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { aMessage } from '../../testing/fake-conversation';
+import { aMessage } from '../../messages/testing/message-view';
 import { MessageSearchBar } from './message-search-bar';
 
 afterEach(cleanup);

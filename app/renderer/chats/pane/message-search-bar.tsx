@@ -37,7 +37,7 @@ const foundHere = (messages: readonly LocalMessage[], query: string): Found => (
   hasMore: false,
 });
 
-const resultTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'short' });
+const resultTime = new Intl.DateTimeFormat('ru-RU', { dateStyle: 'short', timeStyle: 'short' });
 
 function timeOf(createdAt: string): string {
   const time = new Date(createdAt);

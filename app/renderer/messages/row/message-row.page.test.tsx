@@ -1,8 +1,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
-import { aMessage } from '../../testing/fake-conversation';
-import { aMessageView } from '../../testing/message-view';
+import { aMessage, aMessageView } from '../testing/message-view';
 import { MessageRow } from './message-row';
 
 afterEach(() => {

@@ -7,9 +7,9 @@ import { SignedInContext } from '../../../core/account-context';
 import type { AccountServices } from '../../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../../core/page-actions';
 import { PeopleContext } from '../../../people/people-context';
-import { aChat, fakeChatList } from '../../../testing/fake-chats';
-import { aMessage, fakeConversation } from '../../../testing/fake-conversation';
 import { type Chats, ChatsContext } from '../../chats';
+import { aChat, fakeChatList } from '../../testing/fake-chat-list';
+import { fakeConversation } from '../../testing/fake-conversation';
 import { ChatPane } from '../chat-pane';
 
 const MINUTE = 60_000;
@@ -142,14 +142,16 @@ function rows(): Message[] {
     }),
   }));
   const all = [...kinds, ...ROWS];
-  return all.map((changes, index) =>
-    aMessage({
-      id: `message-${index - long}`,
-      clientMessageId: `client-${index}`,
-      createdAt: new Date(Date.now() - (all.length - index) * 3 * MINUTE).toISOString(),
-      ...changes,
-    }),
-  );
+  return all.map((changes, index) => ({
+    id: `message-${index - long}`,
+    clientMessageId: `client-${index}`,
+    createdAt: new Date(Date.now() - (all.length - index) * 3 * MINUTE).toISOString(),
+    status: 'sent',
+    text: null,
+    contentFormat: 'plain',
+    senderId: ME,
+    ...changes,
+  }));
 }
 
 const user = {

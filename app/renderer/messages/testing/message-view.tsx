@@ -1,8 +1,21 @@
 import type { ReactNode } from 'react';
 import { vi } from 'vitest';
-import { SignedInContext } from '../core/account-context';
-import type { AccountServices } from '../core/account-services';
-import { type MessageActions, type MessageView, MessageViewContext } from '../messages/message-view';
+import type { Message } from '../../content/message';
+import { SignedInContext } from '../../core/account-context';
+import type { AccountServices } from '../../core/account-services';
+import { type MessageActions, type MessageView, MessageViewContext } from '../message-view';
+
+export function aMessage(changes: Partial<Message> & Pick<Message, 'id'>): Message {
+  return {
+    senderId: 'anna',
+    senderDisplayName: 'Анна Орлова',
+    text: 'Привет',
+    contentFormat: 'plain',
+    createdAt: '2026-03-01T10:00:00.000Z',
+    status: 'sent',
+    ...changes,
+  };
+}
 
 const actions = {
   toggleSelection: vi.fn(),

@@ -1,18 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { Conversation, ConversationState } from '../chats/conversation/conversation';
-import type { Message } from '../content/message';
-
-export function aMessage(changes: Partial<Message> & Pick<Message, 'id'>): Message {
-  return {
-    senderId: 'anna',
-    senderDisplayName: 'Анна Орлова',
-    text: 'Привет',
-    contentFormat: 'plain',
-    createdAt: '2026-03-01T10:00:00.000Z',
-    status: 'sent',
-    ...changes,
-  };
-}
+import type { Conversation, ConversationState } from '../conversation/conversation';
 
 /** Selects and jumps by itself, and notes everything else that it is asked to do. */
 export function fakeConversation(

@@ -1,0 +1,79 @@
+/**
+ * Prints how fast a conversation opens and scrolls, beside an empty list on the same machine. Run it after
+ * `npm run build` with `npx tsx app/benchmarks/conversation.ts`.
+ */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fillWithDemonstration } from '../../packages/local-service/src/demonstration/demonstration';
+import { DEMONSTRATION_PASSWORD } from '../../packages/local-service/src/demonstration/players';
+import { startLocalService } from '../../packages/local-service/src/index';
+import { Installation } from '../test/support/application';
+
+const LONG_CHAT = 'Дневник погоды';
+const OTHER_CHAT = 'Вера Лебедева';
+const FRAMES = 300;
+
+const folder = mkdtempSync(join(tmpdir(), 'nadri-conversation-'));
+const dataFolder = join(folder, 'service');
+await fillWithDemonstration(dataFolder);
+const service = await startLocalService({ dataFolder, port: 0 });
+const installation = new Installation();
+const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+await page.setViewportSize({ width: 1280, height: 800 });
+await page.getByLabel('Электронная почта').fill('anna@nadri.example');
+await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+await page.getByText(LONG_CHAT).first().waitFor();
+
+/** From the click on the chat until its messages are painted. */
+const open = (title: string) =>
+  page.evaluate(async (name) => {
+    const entries = [...document.querySelectorAll<HTMLElement>('nav button')];
+    const start = performance.now();
+    entries.find((entry) => entry.textContent?.includes(name))?.click();
+    while (
+      document.querySelector('main h2')?.textContent !== name ||
+      !document.querySelector('main [data-row-key]')
+    ) {
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    }
+    await new Promise((resolve) => requestAnimationFrame(resolve));
+    return performance.now() - start;
+  }, title);
+
+/** Frame times while the open list scrolls back, loading older pages on its way. */
+const scroll = (pixels: number) =>
+  page.evaluate(
+    async ([frames, step]) => {
+      const list = document.querySelector('[data-slot="message-scroller-viewport"]');
+      const times: number[] = [];
+      let last = performance.now();
+      for (let count = 0; count < frames!; count++) {
+        list?.dispatchEvent(new WheelEvent('wheel'));
+        if (list) list.scrollTop -= step!;
+        await new Promise((resolve) => requestAnimationFrame(resolve));
+        const now = performance.now();
+        times.push(now - last);
+        last = now;
+      }
+      return times.sort((one, other) => one - other);
+    },
+    [FRAMES, pixels],
+  );
+
+const print = (name: string, times: number[]) => {
+  const at = (part: number) => `${times[Math.floor((times.length - 1) * part)]?.toFixed(0)} ms`.padStart(8);
+  console.log(name.padEnd(28), 'median', at(0.5), ' 95 %', at(0.95), ' longest', at(1));
+};
+
+console.log(`opening a chat of 12,000      ${(await open(LONG_CHAT)).toFixed(0)} ms`);
+print('standing still', await scroll(0));
+print('scrolling back', await scroll(60));
+await open(OTHER_CHAT);
+console.log(`opening it again              ${(await open(LONG_CHAT)).toFixed(0)} ms`);
+
+await installation.remove();
+await service.close();
+rmSync(folder, { recursive: true, force: true });
+process.exit();
