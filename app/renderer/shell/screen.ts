@@ -1,4 +1,5 @@
 import { isUnderModalLayer, subscribeToLayers } from '../ui/layers';
+import { isPhoneLayout, PHONE_LAYOUT } from '../ui/phone-layout';
 
 /** "tablet" and "phone" show the list or the chat, not both; a phone also has its own header and search. */
 export type Layout = 'wide' | 'tablet' | 'phone';
@@ -12,19 +13,19 @@ export interface Screen {
   subscribe(listener: () => void): () => void;
 }
 
-const PHONE = '(max-width: 600px), (max-height: 479px) and (max-width: 900px)';
 const COMPACT = '(max-width: 767px), (max-height: 479px) and (max-width: 1023px)';
 
 export const pageScreen: Screen = {
   layout() {
-    if (matchMedia(PHONE).matches) return 'phone';
+    if (isPhoneLayout()) return 'phone';
     return matchMedia(COMPACT).matches ? 'tablet' : 'wide';
   },
   isInView: () => document.visibilityState === 'visible' && document.hasFocus() && !isUnderModalLayer(),
   subscribe(listener) {
     const end = new AbortController();
     const { signal } = end;
-    for (const query of [PHONE, COMPACT]) matchMedia(query).addEventListener('change', listener, { signal });
+    for (const query of [PHONE_LAYOUT, COMPACT])
+      matchMedia(query).addEventListener('change', listener, { signal });
     for (const event of ['focus', 'blur']) window.addEventListener(event, listener, { signal });
     document.addEventListener('visibilitychange', listener, { signal });
     const unsubscribe = subscribeToLayers(listener);

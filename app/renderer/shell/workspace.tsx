@@ -6,8 +6,10 @@ import { ChatsContext, useChats } from '../chats/chats';
 import { ChatEntries } from '../chats/list/chat-entries';
 import { chatEntryId } from '../chats/list/chat-entry';
 import { ChatPane } from '../chats/pane/chat-pane';
+import { SignedInContext } from '../core/account-context';
 import { type PageActions, PageActionsContext } from '../core/page-actions';
 import { PeopleContext } from '../people/people-context';
+import { platformAdapter } from '../platform/platform-adapter';
 import { Button } from '../ui/button';
 import { EmptyState } from '../ui/empty-state';
 import { useLayer } from '../ui/layers';
@@ -32,7 +34,7 @@ import { WorkspaceSearchResults } from './workspace-search-results';
 export interface WorkspaceProps {
   view: SessionView;
   user: User;
-  account: Pick<Account, 'navigation' | 'invitation' | 'chats' | 'people'>;
+  account: Pick<Account, 'navigation' | 'invitation' | 'chats' | 'people' | 'services'>;
   features: WorkspaceFeatures;
   onLogout: () => void;
   onResendVerificationEmail: () => void;
@@ -51,12 +53,17 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
     }),
     [navigation, invitation],
   );
+  const { user } = props;
+  const { services } = account;
+  const signedIn = useMemo(() => ({ user, services, platform: platformAdapter }), [user, services]);
   return (
     <NavigationContext value={navigation}>
       <PageActionsContext value={actions}>
         <ChatsContext value={account.chats}>
           <PeopleContext value={account.people}>
-            <Frame {...props} invitation={invitation} />
+            <SignedInContext value={signedIn}>
+              <Frame {...props} invitation={invitation} />
+            </SignedInContext>
           </PeopleContext>
         </ChatsContext>
       </PageActionsContext>

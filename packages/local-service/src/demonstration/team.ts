@@ -71,7 +71,11 @@ const TEAM = {
       isMarkdown: true,
       isPinned: true,
     },
-    { from: 'gleb', text: 'Описание здесь: https://developer.mozilla.org/ru/docs/Web/API/IndexedDB_API', isMarkdown: true },
+    {
+      from: 'gleb',
+      text: 'Описание здесь: https://developer.mozilla.org/ru/docs/Web/API/IndexedDB_API',
+      isMarkdown: true,
+    },
     { from: 'boris', text: '', files: [PLAN] },
     { from: 'vera', text: '', files: [voiceNote(9)], after: 20 },
     { from: 'dasha', text: 'А это играет в конце маршрута', files: [SONG] },
