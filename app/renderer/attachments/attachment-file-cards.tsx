@@ -4,11 +4,11 @@ import { shownFileName } from '../content/file-name';
 import type { MessageAttachment } from '../content/register-encrypted-attachment';
 import { absoluteApiUrl } from '../core/service-url';
 import { userErrorMessage } from '../core/user-error-message';
-import { platformAdapter } from '../platform/platform-adapter';
 import { Button } from '../ui/button';
 import { FileCard } from '../ui/file-card';
 import styles from './attachment-file-cards.module.css';
 import type { AttachmentViewProps } from './attachment-view';
+import { useMediaServices } from './media-services';
 
 export function AttachmentFileCards({ attachments }: AttachmentViewProps) {
   return attachments.map((attachment) => <AttachmentFileCard key={attachment.id} attachment={attachment} />);
@@ -16,6 +16,7 @@ export function AttachmentFileCards({ attachments }: AttachmentViewProps) {
 
 function AttachmentFileCard({ attachment }: { attachment: MessageAttachment }) {
   const { url, originalName, size, missingAt } = attachment;
+  const services = useMediaServices();
   const name = shownFileName(originalName);
   const [saving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -33,7 +34,7 @@ function AttachmentFileCard({ attachment }: { attachment: MessageAttachment }) {
     setSaving(true);
     setFailure(null);
     try {
-      await platformAdapter.saveAttachment(absoluteApiUrl(url)!, name);
+      await services.save(absoluteApiUrl(url)!, name);
     } catch (error) {
       setFailure(userErrorMessage(error));
     }

@@ -1,5 +1,7 @@
 import { memo, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { PendingUploadBubble } from '../../attachments/uploads/pending-upload-bubble';
+import { useUploads } from '../../attachments/uploads/uploads-context';
 import { type Message, messageKey } from '../../content/message';
 import { MessageScroller } from '../../messages/list/message-scroller';
 import { useMessageScroller } from '../../messages/message-scroller-context';
@@ -32,6 +34,7 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
       items={messages}
       keyOf={messageKey}
       idOf={idOf}
+      after={<PendingUploads chatId={conversation.chatId} />}
       before={<HistoryStart conversation={conversation} />}
       onNearStart={loadOlder}
       renderItem={(message, index) => {
@@ -58,6 +61,19 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
       <ScrollToJumpTarget conversation={conversation} />
     </MessageScroller>
   );
+}
+
+/** Messages whose files are still going to the service. */
+function PendingUploads({ chatId }: { chatId: string }) {
+  const uploads = useUploads();
+  const jobs = useStore(uploads.state, (state) => state.jobs);
+  return jobs
+    .filter((job) => job.chatId === chatId)
+    .map((job) => (
+      <div key={job.id} className={styles.upload}>
+        <PendingUploadBubble upload={job} uploads={uploads} />
+      </div>
+    ));
 }
 
 function ScrollToJumpTarget({ conversation }: { conversation: Conversation }) {

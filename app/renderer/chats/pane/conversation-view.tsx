@@ -3,6 +3,7 @@ import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { MessageSquare, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { useUploads } from '../../attachments/uploads/uploads-context';
 import { quickReactionList, recentReactions } from '../../content/emoji/recent-emojis';
 import { mentionDisplayNames } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
@@ -246,7 +247,10 @@ export function ConversationView({
 /** The messages, or why there are none. */
 function MessageArea({ conversation }: { conversation: Conversation }) {
   const { state } = conversation;
-  const isEmpty = useStore(state, ({ messages }) => messages.length === 0);
+  const isUploading = useStore(useUploads().state, ({ jobs }) =>
+    jobs.some(({ chatId }) => chatId === conversation.chatId),
+  );
+  const isEmpty = useStore(state, ({ messages }) => messages.length === 0) && !isUploading;
   const isLoading = useStore(state, ({ messagesLoading, loaded }) => messagesLoading || !loaded);
   const error = useStore(state, ({ messagesError }) => messagesError);
   const isEnrolling = useStore(state, ({ cryptoMode }) => cryptoMode === 'e2ee_enrolling');

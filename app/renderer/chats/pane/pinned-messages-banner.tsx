@@ -1,6 +1,7 @@
 import type { PinnedMessage } from '@nadri/api-client';
 import { Pin } from 'lucide-react';
 import { useState } from 'react';
+import { AttachmentThumbnail } from '../../attachments/attachment-thumbnail';
 import { MessageAttachments } from '../../attachments/message-attachments';
 import { describeMessagePreview, describeReplyQuote } from '../../messages/describe-message-preview';
 import { Button } from '../../ui/button';
@@ -34,6 +35,7 @@ export function PinnedMessagesBanner({ pins, onJump, ...list }: PinnedMessagesBa
         onClick={() => (hasSeveral ? setListOpen(true) : onJump(newest.messageId))}
       >
         <Pin size={18} aria-hidden="true" />
+        {newest.attachments[0] && <PinnedThumbnail attachment={newest.attachments[0]} />}
         <span className={styles.lines}>
           <b>Закреплённое сообщение</b>
           <span>{describeMessagePreview(newest)}</span>
@@ -57,6 +59,20 @@ export function PinnedMessagesBanner({ pins, onJump, ...list }: PinnedMessagesBa
         </DialogContent>
       </Dialog>
     </>
+  );
+}
+
+function PinnedThumbnail({ attachment }: { attachment: PinnedMessage['attachments'][number] }) {
+  const { mimeType, url, posterUrl, coverUrl, missingAt } = attachment;
+  const isVideo = mimeType === 'video/mp4' || mimeType === 'video/webm';
+  const isImage = mimeType.startsWith('image/');
+  const picture = isImage ? url : isVideo ? posterUrl : mimeType.startsWith('audio/') ? coverUrl : null;
+  return (
+    <AttachmentThumbnail
+      url={missingAt ? null : picture}
+      isPicture={isImage || isVideo}
+      className={styles.thumbnail}
+    />
   );
 }
 

@@ -1,6 +1,6 @@
 import { EllipsisVertical, Forward } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { hasInlineMedia } from '../../attachments/attachment-view';
+import { attachmentKindOf, hasInlineMedia } from '../../attachments/attachment-view';
 import { MessageAttachments } from '../../attachments/message-attachments';
 import type { Message } from '../../content/message';
 import { formatMessageTimeLabel } from '../../content/moment-texts';
@@ -27,6 +27,7 @@ export function MessageBubble({ message, own }: { message: Message; own: boolean
   const { attachments = [], replyQuote, forwardedFrom, reactions = [], outbox } = message;
   const name = senderNameOf(message, view);
   const hasMedia = hasInlineMedia(attachments);
+  const hasAlbum = attachments.some((attachment) => attachmentKindOf(attachment) === 'album');
   const hasFailed = outbox?.state === 'error';
 
   const files = attachments.length > 0 && (
@@ -57,7 +58,7 @@ export function MessageBubble({ message, own }: { message: Message; own: boolean
             <div
               data-slot="bubble"
               data-own={own || undefined}
-              data-media={hasMedia || undefined}
+              data-album={hasAlbum || undefined}
               data-failed={hasFailed || undefined}
               className={styles.bubble}
             >

@@ -66,7 +66,7 @@ test('looking at a message asks nobody for anything, whatever addresses it names
   const fetch = vi.spyOn(globalThis, 'fetch');
   const spy = 'https://elsewhere.example/spy.png';
   const image = { originalName: 'x.png', mimeType: 'image/png', url: spy } as const;
-  const { container } = show({
+  const { container, media } = show({
     text: `![](${spy}) <img src="${spy}"> ${spy}`,
     contentFormat: 'markdown',
     replyQuote: {
@@ -78,7 +78,17 @@ test('looking at a message asks nobody for anything, whatever addresses it names
     },
   });
   expect(fetch).not.toHaveBeenCalled();
+  expect(media.blobs.hold).not.toHaveBeenCalled();
   expect(container.querySelector('img, iframe, video, audio, source, link')).toBeNull();
+});
+
+test('a quoted picture of the service is shown', () => {
+  const image = { originalName: 'x.png', mimeType: 'image/png', url: '/attachments/f' } as const;
+  const attachment = { id: 'f', type: 'image', ...image } as const;
+  const { media } = show({
+    replyQuote: { id: 'q', senderId: 'x', text: null, isDeleted: false, attachment },
+  });
+  expect(media.blobs.hold).toHaveBeenCalledOnce();
 });
 
 test('while selecting, a click on the text selects and one on a control does not', () => {

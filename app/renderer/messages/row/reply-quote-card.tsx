@@ -1,5 +1,5 @@
 import type { ReplyQuote } from '@nadri/api-client';
-import { File as FileIcon, Image as ImageIcon } from 'lucide-react';
+import { AttachmentThumbnail } from '../../attachments/attachment-thumbnail';
 import { shownFileName } from '../../content/file-name';
 import { isImageMimeType } from '../../content/media-files';
 import styles from './reply-quote-card.module.css';
@@ -15,13 +15,14 @@ interface ReplyQuoteCardProps {
 export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCardProps) {
   const { attachment } = quote;
   const fileName = attachment && shownFileName(attachment.originalName);
-  const AttachmentIcon = attachment && isImageMimeType(attachment.mimeType) ? ImageIcon : FileIcon;
+  const isPicture = !!attachment && isImageMimeType(attachment.mimeType);
   const content = (
     <>
       {attachment && (
-        <span className={styles.media} aria-hidden="true">
-          <AttachmentIcon size={18} />
-        </span>
+        <AttachmentThumbnail
+          url={isPicture && !attachment.missingAt ? attachment.url : null}
+          isPicture={isPicture}
+        />
       )}
       <span className={styles.lines} data-clamped={attachment ? 1 : 2}>
         <bdi>{quote.senderDisplayName || fallbackName || 'Пользователь Nadri'}</bdi>

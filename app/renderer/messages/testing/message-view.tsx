@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { vi } from 'vitest';
+import { type MediaServices, MediaServicesContext } from '../../attachments/media-services';
 import type { Message } from '../../content/message';
 import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
@@ -47,12 +48,16 @@ export function aMessageView(changes: Partial<MessageView> = {}) {
     actions,
     ...changes,
   };
-  const platform = { copyText: vi.fn(), openExternal: vi.fn(), saveAttachment: vi.fn() };
+  const blobs = { hold: vi.fn(() => () => {}), peek: vi.fn() };
+  const media = { blobs, save: vi.fn(async () => true) } as unknown as MediaServices;
+  const platform = { copyText: vi.fn(), openExternal: vi.fn() };
   // biome-ignore lint/correctness/noComponentHookFactories: a test makes one and keeps it
   const Surroundings = ({ children }: { children: ReactNode }) => (
     <SignedInContext value={{ user: { id: 'me' } as never, services: {} as AccountServices, platform }}>
-      <MessageViewContext value={view}>{children}</MessageViewContext>
+      <MediaServicesContext value={media}>
+        <MessageViewContext value={view}>{children}</MessageViewContext>
+      </MediaServicesContext>
     </SignedInContext>
   );
-  return { actions, platform, Surroundings };
+  return { actions, media, Surroundings };
 }

@@ -1,6 +1,7 @@
 import type { User } from '@nadri/api-client';
 import { type ReactNode, useMemo } from 'react';
 import { createStore } from 'zustand/vanilla';
+import { AccountMedia } from '../../../attachments/account-media';
 import type { Message } from '../../../content/message';
 import type { MessageAttachment } from '../../../content/register-encrypted-attachment';
 import { SignedInContext } from '../../../core/account-context';
@@ -179,7 +180,15 @@ const services = {
 } as unknown as AccountServices;
 
 const refuse = () => Promise.reject(new Error('The gallery does nothing'));
-const platform = { copyText: refuse, openExternal: refuse, saveAttachment: refuse };
+const platform = { copyText: refuse, openExternal: refuse };
+
+const media = {
+  blobs: { hold: () => () => {}, peek: () => undefined },
+  videos: {},
+  save: refuse,
+  openViewerWindow: null,
+  uploads: { state: createStore(() => ({ jobs: [] })) },
+} as unknown as Parameters<typeof AccountMedia>[0]['services'];
 
 /** A conversation with every kind of row, for developers: `npx vite -c app/vite.config.ts`, then /chats/pane/gallery/. No build contains it. */
 export function Gallery() {
@@ -234,12 +243,14 @@ interface SurroundingsProps {
 
 function Surroundings({ chats, people, children }: SurroundingsProps) {
   return (
-    <SignedInContext value={{ user, services, platform }}>
-      <PageActionsContext value={{} as PageActions}>
-        <ChatsContext value={chats}>
-          <PeopleContext value={people}>{children}</PeopleContext>
-        </ChatsContext>
-      </PageActionsContext>
-    </SignedInContext>
+    <AccountMedia services={media}>
+      <SignedInContext value={{ user, services, platform }}>
+        <PageActionsContext value={{} as PageActions}>
+          <ChatsContext value={chats}>
+            <PeopleContext value={people}>{children}</PeopleContext>
+          </ChatsContext>
+        </PageActionsContext>
+      </SignedInContext>
+    </AccountMedia>
   );
 }

@@ -1,0 +1,32 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
+import { attachmentRegistry, isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
+import { File as FileIcon, Image as ImageIcon } from 'lucide-react';
+import { absoluteApiUrl } from '../core/service-url';
+import styles from './attachment-thumbnail.module.css';
+import { useAuthorizedBlobUrl } from './blobs/use-authorized-blob-url';
+
+/** Quotes are written by peers: any other address would tell its owner who reads them, and when. */
+function isKnownAddress(url: string): boolean {
+  if (isCryptoAttachmentUrl(url)) return attachmentRegistry.get(url) !== undefined;
+  const { origin, pathname } = new URL(url, API_ORIGIN);
+  return origin === new URL(API_ORIGIN).origin && pathname.startsWith('/attachments/');
+}
+
+interface AttachmentThumbnailProps {
+  /** Of the picture that stands for the attachment; without one it gets a sign. */
+  url: string | null | undefined;
+  isPicture: boolean;
+  className?: string;
+}
+
+/** A small square beside the words that tell what it is. */
+export function AttachmentThumbnail({ url, isPicture, className }: AttachmentThumbnailProps) {
+  const address = absoluteApiUrl(url);
+  const { blobUrl } = useAuthorizedBlobUrl(address && isKnownAddress(address) ? address : null);
+  const Icon = isPicture ? ImageIcon : FileIcon;
+  return (
+    <span className={[styles.thumbnail, className].filter(Boolean).join(' ')} aria-hidden="true">
+      {blobUrl ? <img src={blobUrl} alt="" draggable={false} /> : <Icon size={18} />}
+    </span>
+  );
+}
