@@ -57,7 +57,17 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     });
   }
 
-  protected serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
+  /**
+   * Files that a crash or a lost connection has stopped take the account's only place for an upload. Nobody waits for
+   * them here: with a slow connection that takes minutes.
+   */
+  finishInterruptedUpload(): void {
+    if (this.coordination.attachments.has(this.userId)) return;
+    // The chat that it belongs to shows what is wrong with it.
+    this.resumeAttachmentUpload().catch(() => {});
+  }
+
+  serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
     return runInOrder(this.coordination.attachments, this.userId, step);
   }
 
@@ -77,19 +87,19 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
   }
 
   /** With the ciphertext of every object. */
-  protected async pendingUpload(): Promise<PendingAttachmentUpload | null> {
+  async pendingUpload(): Promise<PendingAttachmentUpload | null> {
     return (await this.store.attachment_upload_get()).pending;
   }
 
   /** Gives the upload an event id, unless it has one, and answers the one it keeps. */
-  protected bindUpload(
+  bindUpload(
     messageId: string,
     clientEventId: string = crypto.randomUUID(),
   ): Promise<{ clientEventId: string }> {
     return this.store.attachment_upload_bind({ messageId, clientEventId });
   }
 
-  protected async sendAttachmentsUnlocked(
+  async sendAttachmentsUnlocked(
     signal: AbortSignal,
     chatId: string,
     textSource: string,
@@ -143,7 +153,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     return this.resumeAttachmentUploadUnlocked(signal, upload);
   }
 
-  protected async resumeAttachmentUploadUnlocked(
+  async resumeAttachmentUploadUnlocked(
     signal: AbortSignal,
     upload: PendingAttachmentUpload,
   ): Promise<string> {

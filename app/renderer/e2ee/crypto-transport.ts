@@ -32,6 +32,10 @@ const NOT_ADMITTED = new Set(['SECURITY_BOOTSTRAP_PENDING', 'SECURITY_TRANSFER_C
  * policy, membership, receiving, sending, enrolment, attachments, history, actions.
  */
 export class CryptoTransport extends ActionTransport {
+  get selfGroup(): SelfGroupTransport {
+    return new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
+  }
+
   /** Whether this device knows the chat as protected. The service has no say in it. */
   async isProtectedHere(chatId: string): Promise<boolean> {
     await this.identity();
@@ -53,7 +57,7 @@ export class CryptoTransport extends ActionTransport {
     payload: string,
     revision: number,
   ): Promise<void> {
-    const own = new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
+    const own = this.selfGroup;
     await own.syncSelf();
     const roster = await this.participantRoster(chatId, targetUserId);
     const { pins } = await this.store.contact_payload({ roster, targetUserId, payload, revision });

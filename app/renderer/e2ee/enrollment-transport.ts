@@ -61,7 +61,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     );
   }
 
-  protected async resumeEnrollmentUnlocked(
+  async resumeEnrollmentUnlocked(
     chatId: string,
     onlyWithInitial: boolean,
     reason: 'maintenance' | 'send',
@@ -87,7 +87,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     return (await this.request('GET', `/chats/${chatId}`))['chat'];
   }
 
-  protected async isProtected(chatId: string): Promise<boolean> {
+  async isProtected(chatId: string): Promise<boolean> {
     return (await this.#chat(chatId)).cryptoMode === 'e2ee_required';
   }
 
@@ -109,7 +109,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     await this.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
   }
 
-  protected async completeClaimedEnrollment(chatId: string): Promise<void> {
+  async completeClaimedEnrollment(chatId: string): Promise<void> {
     const [allowed, state, me, local] = await Promise.all([
       this.checkChatRosters(chatId),
       this.chatState(chatId),
@@ -148,7 +148,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
   }
 
   /** A device that is in the group already can complete what another one began. */
-  protected async finishReadyEnrollment(chatId: string): Promise<boolean> {
+  async finishReadyEnrollment(chatId: string): Promise<boolean> {
     await this.joinWelcomes(chatId);
     if (!(await this.localCheckpoint(chatId)).groupId) return false;
     await this.enableReadyMembership(chatId);

@@ -54,7 +54,7 @@ export abstract class GroupPolicyTransport extends RosterTransport {
     });
   }
 
-  protected async publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
+  async publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
     const { refs } = await this.store.key_package_refs();
     const retainedRefs: string[] = [];
     for (let start = 0; start < refs.length; start += REFS_PER_REQUEST) {
@@ -73,12 +73,12 @@ export abstract class GroupPolicyTransport extends RosterTransport {
     return this.request('GET', `${chatPath(chatId)}/state`);
   }
 
-  protected localCheckpoint(chatId: string): Promise<LocalCheckpoint> {
+  localCheckpoint(chatId: string): Promise<LocalCheckpoint> {
     return this.store.get_checkpoint({ chatId });
   }
 
   /** The chat's verified rosters; waits for participants who have no device yet. */
-  protected async completeRosters(chatId: string): Promise<ChatRoster[]> {
+  async completeRosters(chatId: string): Promise<ChatRoster[]> {
     const rosters = await this.checkedRosters(chatId);
     if (rosters.some((roster) => roster.canRead && !activeDevices(roster).length)) {
       throw new Error(enrollmentParticipantWaiting);
@@ -151,7 +151,7 @@ export abstract class GroupPolicyTransport extends RosterTransport {
   }
 
   /** What a device has seen of a group's policy can't be taken back by the service. */
-  protected async verifyGroupPolicy(chatId: string, state: ChatCryptoState): Promise<void> {
+  async verifyGroupPolicy(chatId: string, state: ChatCryptoState): Promise<void> {
     const peerUserId = `group-policy:${chatId}` as const;
     const { checkpoint: pinned } = await this.store.get_trust({ peerUserId });
     const { groupId, generation } = state;

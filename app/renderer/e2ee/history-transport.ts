@@ -140,7 +140,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
   }
 
   /** Takes over what was written for this device before it was let into the group. */
-  protected async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
+  async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
     if (!alive() || !this.services.isOnline()) return;
     const state = await this.chatState(chatId);
     if (state?.membershipPolicy !== DEFERRED_HISTORY_POLICY) return;
@@ -178,7 +178,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
     if (alive()) await this.acknowledgeDeferredHistory(chatId, state);
   }
 
-  protected async acknowledgeDeferredHistory(
+  async acknowledgeDeferredHistory(
     chatId: string,
     { groupId, generation }: Pick<ChatCryptoState, 'groupId' | 'generation'>,
   ): Promise<void> {
@@ -188,7 +188,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
     await this.store.deferred_ack({ chatId, ...pending });
   }
 
-  protected async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
+  async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
     if (!this.services.isOnline()) return this.#localPending(chatId, known);
     const contacts = await this.contactStates(chatId, alive);
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {

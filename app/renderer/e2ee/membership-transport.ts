@@ -96,19 +96,19 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   /** Where the service keeps the group of a chat or of the account's own devices. */
-  protected groupPath(chatId: string): string {
+  groupPath(chatId: string): string {
     return chatId === this.selfChatId ? '/crypto/self' : chatPath(chatId);
   }
 
-  protected groupState(chatId: string): Promise<ChatCryptoState | undefined> {
+  groupState(chatId: string): Promise<ChatCryptoState | undefined> {
     return this.request('GET', `${this.groupPath(chatId)}/state`);
   }
 
-  protected groupEvents(chatId: string, afterSequence: number): Promise<CryptoEvent[]> {
+  groupEvents(chatId: string, afterSequence: number): Promise<CryptoEvent[]> {
     return this.request('GET', `${this.groupPath(chatId)}/events?afterSequence=${afterSequence}`);
   }
 
-  protected async requireGroupState(chatId: string): Promise<ChatCryptoState> {
+  async requireGroupState(chatId: string): Promise<ChatCryptoState> {
     const state = await this.groupState(chatId);
     if (!state) throw new Error(thisDeviceWaiting);
     return state;
@@ -189,7 +189,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     throw new Error('Слишком много изменений состава чата. Откройте его снова.');
   }
 
-  protected serializeMembershipMutation<T>(chatId: string, step: () => Promise<T>): Promise<T> {
+  serializeMembershipMutation<T>(chatId: string, step: () => Promise<T>): Promise<T> {
     return runInOrder(this.coordination.membership, `${this.userId}:${chatId}`, step);
   }
 
@@ -205,7 +205,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     return this.serializeMembershipMutation(chatId, () => this.updateLeafUnlocked(chatId));
   }
 
-  protected async addMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
+  async addMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
     let claimed: KeyPackage | undefined;
     for (const isLastAttempt of [false, true]) {
       await this.sync(chatId);
@@ -243,11 +243,11 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     }
   }
 
-  protected async groupStatus(chatId: string): Promise<{ epoch: number; leafRefresh: LeafRefresh[] }> {
+  async groupStatus(chatId: string): Promise<{ epoch: number; leafRefresh: LeafRefresh[] }> {
     return this.store.group_status({ chatId });
   }
 
-  protected consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
+  consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
     return this.request('POST', `${this.groupPath(chatId)}/key-packages/consume`, { targetDeviceId }, true);
   }
 
@@ -275,7 +275,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     throw new Error(isOwn ? enrollmentOwnKeyWaiting : enrollmentKeyWaiting);
   }
 
-  protected async removeMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
+  async removeMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
     for (const isLastAttempt of [false, true]) {
       await this.sync(chatId);
       const rosters = await this.checkedRosters(chatId);
@@ -329,7 +329,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
    * Changes the group and tells the service. `basis` is the state that the change was decided on; conflicts mean that
    * somebody else has changed the group first.
    */
-  protected async commit(
+  async commit(
     chatId: string,
     offer: CommitOffer,
     expectedRosterVersions: Record<string, number>,
@@ -359,7 +359,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   /** Whoever was first: what the commit was for is decided anew after catching up. */
-  protected async deliverPendingCommit(): Promise<void> {
+  async deliverPendingCommit(): Promise<void> {
     try {
       await this.retryPendingCommit();
     } catch (error) {
@@ -367,7 +367,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     }
   }
 
-  protected async retryPendingCommitUnlocked(): Promise<void> {
+  async retryPendingCommitUnlocked(): Promise<void> {
     const { pending } = await this.store.pending_commit();
     if (!pending) return;
     const { chatId, clientEventId } = pending;
@@ -423,7 +423,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   /** The event as the service has taken it from this device. */
-  protected async findOwnEvent(
+  async findOwnEvent(
     pending: Pick<OfferedCommit, 'chatId' | 'clientEventId' | 'bytes' | 'expectedSequence' | 'expectedEpoch'>,
     kind: CryptoEvent['kind'],
     reusedCode = 'SECURITY_MLS_EVENT_ID_REUSED',
@@ -463,12 +463,12 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
    * Whether the account was refused because it has lost the chat for good. What is pending there must then be given up:
    * it would hold up every other chat of the account.
    */
-  protected async isChatLost(chatId: string, error: unknown): Promise<boolean> {
+  async isChatLost(chatId: string, error: unknown): Promise<boolean> {
     if (chatId === this.selfChatId || !LOST_CHAT_STATUSES.has(apiFailureStatus(error) ?? 0)) return false;
     return this.hasLostChat(chatId);
   }
 
-  protected async hasLostChat(chatId: string): Promise<boolean> {
+  async hasLostChat(chatId: string): Promise<boolean> {
     try {
       // Without a proof: a device that is refused must not be taken for a lost chat.
       const rosters = await this.requestUncached<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
@@ -478,15 +478,15 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
     }
   }
 
-  protected syncForUpdate(chatId: string): Promise<unknown> {
+  syncForUpdate(chatId: string): Promise<unknown> {
     return this.sync(chatId);
   }
 
-  protected async rosterVersionsForUpdate(chatId: string): Promise<Record<string, number>> {
+  async rosterVersionsForUpdate(chatId: string): Promise<Record<string, number>> {
     return readableVersions(await this.chatRosters(chatId));
   }
 
-  protected async updateLeafUnlocked(chatId: string): Promise<void> {
+  async updateLeafUnlocked(chatId: string): Promise<void> {
     const { pending } = await this.store.pending_commit();
     if (pending?.chatId === chatId && pending.membershipAction === 'update') {
       try {
@@ -538,7 +538,7 @@ export abstract class MembershipTransport extends GroupPolicyTransport {
   }
 
   /** Members who wait for a fresh welcome. */
-  protected welcomeRefreshes(chatId: string): Promise<{ id: string; recipientDeviceId: string }[]> {
+  welcomeRefreshes(chatId: string): Promise<{ id: string; recipientDeviceId: string }[]> {
     return this.request('GET', `${this.groupPath(chatId)}/welcome-refreshes`, undefined, true);
   }
 

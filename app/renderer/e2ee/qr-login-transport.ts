@@ -1,138 +1,43 @@
 import { API_ORIGIN } from '@nadri/shared/configuration';
-import { activeDevice } from './device-transport';
-import { parseLoginQr, type QrLoginRequest, qrBindingHeaders, sealLoginEnvelope } from './qr-login';
+import { method } from './facade';
+import { qrBindingHeaders } from './qr-login';
+import { QrLogins } from './qr-logins';
 import { RecoveryTransport } from './recovery-transport';
-import { apiFailureStatus, errorText } from './transport-errors';
-import type { DeviceIdentity, RequestBody, RequestMethod } from './transport-requests';
-import type { CryptoRuntime, TransportServices } from './transport-services';
+import { type CryptoRuntime, pageServices, type TransportServices } from './transport-services';
 
-const QR_LOGIN = '/crypto/qr-login';
+/** The service takes what belongs to a login only from the page that began it. */
+function withBinding(services: TransportServices): TransportServices {
+  const isOfLogin = (path: string, body: unknown) =>
+    path.startsWith('/crypto/qr-login/') ||
+    (path === '/crypto/transfers' && typeof body === 'string' && !!JSON.parse(body).qrLoginRequestId);
+  const fetch: TransportServices['fetch'] = (url, init) => {
+    if (!isOfLogin(url.slice(API_ORIGIN.length), init.body)) return services.fetch(url, init);
+    return services.fetch(url, {
+      ...init,
+      headers: { ...(init.headers as Record<string, string>), ...qrBindingHeaders(services.scope) },
+    });
+  };
+  return Object.create(services, { fetch: { value: fetch } });
+}
 
-/** The statuses of a login whose approval has reached the service. */
-const APPROVED = new Set<QrLoginRequest['status']>(['approved', 'consumed', 'completed']);
-
-/** Lets a computer in by the code on its screen: the phone's side and the computer's. */
+/** What `RecoveryTransport` offers, for logging in by the code on a computer's screen. */
 export class QrLoginTransport extends RecoveryTransport {
-  constructor(runtime: CryptoRuntime, userId: string, services?: TransportServices) {
-    super(runtime, userId, API_ORIGIN, services);
-  }
+  readonly #logins = new QrLogins(this.parts.chats, this.parts.devices, this.parts.transfers);
 
-  override async proofHeaders(
-    method: RequestMethod,
-    path: string,
-    body?: RequestBody,
-    proof = true,
-    expectedIdentity?: DeviceIdentity,
-  ): Promise<Record<string, string>> {
-    const headers = await super.proofHeaders(method, path, body, proof, expectedIdentity);
-    const isLogin =
-      path.startsWith(`${QR_LOGIN}/`) ||
-      (path === '/crypto/transfers' && !!body && 'qrLoginRequestId' in body && !!body.qrLoginRequestId);
-    return isLogin ? { ...headers, ...qrBindingHeaders(this.services.scope) } : headers;
+  constructor(runtime: CryptoRuntime, userId: string, services: TransportServices = pageServices) {
+    super(runtime, userId, API_ORIGIN, withBinding(services));
   }
 
   // Phone
-
-  #inspect(id: string): Promise<QrLoginRequest> {
-    return this.request('POST', `${QR_LOGIN}/inspect`, { id });
-  }
-
-  async inspectLogin(qrText: string): Promise<QrLoginRequest> {
-    return this.#inspect(parseLoginQr(qrText));
-  }
-
-  /** The user has compared the codes. */
-  async approveLogin(request: QrLoginRequest): Promise<void> {
-    const { id, targetUserId } = request;
-    if (targetUserId && targetUserId !== this.userId) throw new Error('QR_ACCOUNT_MISMATCH');
-    if (await this.qrCompletion()) await this.cancelQrInvitation();
-    const { invitation } = await this.inviteDevice(id);
-    const ciphertext = await sealLoginEnvelope(request, invitation);
-    try {
-      await this.request('POST', `${QR_LOGIN}/decision`, { id, accept: true, ciphertext }, true);
-    } catch (error) {
-      if (!(await this.#hasArrived(id))) throw error;
-    }
-  }
-
-  /** Whether the service has taken the approval though its answer was lost. If surely not, the invitation goes. */
-  async #hasArrived(id: string): Promise<boolean> {
-    let isRefused = false;
-    try {
-      const { status, confirmedByThisSession } = await this.#inspect(id);
-      if (confirmedByThisSession && APPROVED.has(status)) return true;
-      isRefused = !APPROVED.has(status);
-    } catch (error) {
-      isRefused = apiFailureStatus(error) === 404;
-    }
-    if (isRefused) await this.finishPhoneLogin(id);
-    return false;
-  }
-
-  async declineLogin({ id }: Pick<QrLoginRequest, 'id'>): Promise<void> {
-    await this.request('POST', `${QR_LOGIN}/decision`, { id, accept: false, ciphertext: '' });
-  }
-
-  phoneLoginStatus(id: string): Promise<Pick<QrLoginRequest, 'status'>> {
-    return this.request('POST', `${QR_LOGIN}/status`, { id });
-  }
-
-  /** Serves the computer its history, a step at a time; true once the computer has it. */
-  async advanceLogin(): Promise<boolean> {
-    for (const request of await this.pending()) {
-      if (!(await this.matchesQr(request))) continue;
-      if (request.status === 'pending') await this.decide(request, true, undefined, true);
-      if (request.status === 'accepted') {
-        await this.finishAccepted(request).catch(async (error) => {
-          if (errorText(error).includes('awaits the new device backup key')) return;
-          // The computer has taken an earlier offer meanwhile: a transfer that is over takes no other.
-          if (!(await this.qrCompletion())) throw error;
-        });
-      }
-    }
-    return this.qrCompletion();
-  }
-
-  async finishPhoneLogin(id: string): Promise<void> {
-    await this.store.qr_login_invitation_cancel({ loginRequestId: id });
-  }
+  readonly inspectLogin = method(this.#logins, 'inspectLogin');
+  readonly approveLogin = method(this.#logins, 'approveLogin');
+  readonly declineLogin = method(this.#logins, 'declineLogin');
+  readonly phoneLoginStatus = method(this.#logins, 'phoneLoginStatus');
+  readonly advanceLogin = method(this.#logins, 'advanceLogin');
+  readonly finishPhoneLogin = method(this.#logins, 'finishPhoneLogin');
 
   // Computer
-
-  async #isTrusted(): Promise<boolean> {
-    const { id, publicKey } = await this.identity();
-    return activeDevice(await this.devices(), id)?.credentialPublicKey === publicKey;
-  }
-
-  /** A computer that was trusted before needs no transfer. */
-  async hasTrustedLocalHistory(): Promise<boolean> {
-    // On a fresh installation this makes the store of the account.
-    await this.identity();
-    const { pending, restored } = await this.transferState();
-    if (pending || restored) return false;
-    const { confirmed } = await this.store.qr_login_status();
-    return confirmed && (await this.#isTrusted());
-  }
-
-  /** Takes the history as soon as the phone has laid it ready. */
-  async loginHistoryReady(transferId: string): Promise<boolean> {
-    const { pending, restored } = await this.transferState();
-    if (!pending && !restored) {
-      const { completedTransfer, confirmed } = await this.store.qr_login_status();
-      return completedTransfer === transferId && confirmed && (await this.#isTrusted());
-    }
-    if (pending?.id !== transferId && restored !== transferId) {
-      throw new Error('SECURITY_LOGIN_TRANSFER_CHANGED');
-    }
-    if (pending && !restored && (await this.readTransfer(transferId)).status === 'accepted') {
-      await this.ensureRecoveryKey();
-      await this.ensureKeyPackage();
-    }
-    const answer = await this.consumeTransfer();
-    return 'completed' in answer;
-  }
-
-  async acknowledgeLogin(id: string): Promise<void> {
-    await this.request('POST', `${QR_LOGIN}/ready`, { id }, true);
-  }
+  readonly hasTrustedLocalHistory = method(this.#logins, 'hasTrustedLocalHistory');
+  readonly loginHistoryReady = method(this.#logins, 'loginHistoryReady');
+  readonly acknowledgeLogin = method(this.#logins, 'acknowledgeLogin');
 }

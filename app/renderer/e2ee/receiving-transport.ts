@@ -76,7 +76,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
     return this.joinCurrentWelcomes(chatId);
   }
 
-  protected welcomes(): Promise<CryptoWelcome[]> {
+  welcomes(): Promise<CryptoWelcome[]> {
     return this.request('GET', '/crypto/welcomes', undefined, true);
   }
 
@@ -147,7 +147,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
   }
 
   /** While the device changes its credential, new packages would carry the old one. */
-  protected async replenishKeyPackages(): Promise<void> {
+  async replenishKeyPackages(): Promise<void> {
     const { pending } = await this.store.credential_rotation();
     if (!pending) await this.ensureKeyPackage();
   }
@@ -225,7 +225,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
     return joinFlight(this.coordination.syncFlights, key, (close) => this.syncSerial(chatId, close));
   }
 
-  protected async syncSerial(chatId: string, onEventsPage: () => void): Promise<ApplicationPayload[]> {
+  async syncSerial(chatId: string, onEventsPage: () => void): Promise<ApplicationPayload[]> {
     const finishQueueing = startCryptoTimer('sync.queue', { chatId });
     return runInOrder(this.coordination.sync, this.userId, () => {
       finishQueueing();
@@ -234,7 +234,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
   }
 
   /** Outside the queue of synchronisations. */
-  protected async syncUnlocked(
+  async syncUnlocked(
     chatId: string,
     unlocked = false,
     onEventsPage: () => void = () => {},
@@ -424,7 +424,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
   }
 
   /** After a removal the device starts again where it was let back in; answers whether it had to join for that. */
-  protected async ensureCurrentAdmission(chatId: string, fresh = false): Promise<boolean> {
+  async ensureCurrentAdmission(chatId: string, fresh = false): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     const state = fresh
       ? await this.requestUncached<ChatCryptoState | undefined>('GET', path)
@@ -446,7 +446,7 @@ export abstract class ReceivingTransport extends MembershipTransport {
     return true;
   }
 
-  protected async recoverReadmission(chatId: string, error: unknown): Promise<boolean> {
+  async recoverReadmission(chatId: string, error: unknown): Promise<boolean> {
     const text = errorText(error);
     if (!/message_rejected|commit_rejected/.test(text) || text.includes('SECURITY_')) return false;
     return this.ensureCurrentAdmission(chatId, true);

@@ -161,7 +161,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
   }
 
   /** The members of the chat's group as the service has accepted them. */
-  protected async committedMembers(chatId: string): Promise<GroupMemberKey[]> {
+  async committedMembers(chatId: string): Promise<GroupMemberKey[]> {
     return (await this.store.get_committed_members({ chatId })).members ?? [];
   }
 
@@ -294,7 +294,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     }
   }
 
-  protected async postResetAdmission(
+  async postResetAdmission(
     chatId: string,
     groupId: string,
     { roster, event }: Reset,

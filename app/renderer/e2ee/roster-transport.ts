@@ -37,7 +37,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     );
   }
 
-  protected async registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
+  async registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
     const identity = await this.identity();
     const { pending: transfer, restored } = await this.store.transfer_pending();
     if (transfer && !restored) throw new Error('Trusted device transfer confirmation required');
@@ -112,12 +112,12 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   }
 
   /** As the service tells it; not yet verified. */
-  protected async ownRoster(): Promise<DeviceRoster> {
+  async ownRoster(): Promise<DeviceRoster> {
     const roster = await this.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
     return { ...roster, userId: this.userId };
   }
 
-  protected checkedOwnRoster(): Promise<DeviceRoster> {
+  checkedOwnRoster(): Promise<DeviceRoster> {
     return this.withCurrentRosters(async () => {
       const roster = await this.ownRoster();
       await this.checkRoster(roster);
@@ -125,7 +125,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     });
   }
 
-  protected contactView(targetUserId: string): Promise<ContactView & Partial<SafetyNumber>> {
+  contactView(targetUserId: string): Promise<ContactView & Partial<SafetyNumber>> {
     return this.store.contact_view({ targetUserId });
   }
 
@@ -137,7 +137,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
    * For a step that reads rosters and verifies them. While it does, another operation may see newer ones, and what was
    * read looks like an old record played back; only when that is also so when it is read again, the service lies.
    */
-  protected async withCurrentRosters<T>(step: () => Promise<T>): Promise<T> {
+  async withCurrentRosters<T>(step: () => Promise<T>): Promise<T> {
     for (let attempt = 1; ; attempt++) {
       try {
         return await step();
@@ -149,7 +149,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   }
 
   /** The rosters of a chat, each of them verified. */
-  protected checkedRosters(chatId: string): Promise<ChatRoster[]> {
+  checkedRosters(chatId: string): Promise<ChatRoster[]> {
     return this.withCurrentRosters(async () => {
       const rosters = await this.chatRosters(chatId);
       for (const roster of rosters) await this.checkRoster(roster);
@@ -244,7 +244,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     }
   }
 
-  protected async participantRoster(chatId: string, targetUserId: string): Promise<ChatRoster> {
+  async participantRoster(chatId: string, targetUserId: string): Promise<ChatRoster> {
     const rosters = await this.chatRosters(chatId);
     const roster = rosters.find(({ userId, canRead }) => canRead && userId === targetUserId);
     if (!roster) throw new Error('SECURITY_CONTACT_ACCOUNT');
@@ -258,7 +258,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   }
 
   /** Remembers who is in the group, for telling later whom it has taken. */
-  protected async recordGroupMembers(chatId: string, rosters: readonly ChatRoster[]): Promise<void> {
+  async recordGroupMembers(chatId: string, rosters: readonly ChatRoster[]): Promise<void> {
     const peerUserId = `group-policy:${chatId}` as const;
     const { checkpoint } = await this.store.get_trust({ peerUserId });
     if (!checkpoint) return;

@@ -73,7 +73,7 @@ export class SelfGroupTransport extends SendingTransport {
     });
   }
 
-  protected async syncSelfUnlocked(pause: Pause): Promise<void> {
+  async syncSelfUnlocked(pause: Pause): Promise<void> {
     await this.registerFirstDevice();
     await pause();
     await this.ensureKeyPackage();
@@ -163,7 +163,7 @@ export class SelfGroupTransport extends SendingTransport {
     }
   }
 
-  protected async joinSelfWelcomes(roster: DeviceRoster): Promise<void> {
+  async joinSelfWelcomes(roster: DeviceRoster): Promise<void> {
     const welcomes = await this.request<CryptoWelcome[]>('GET', '/crypto/self/welcomes', undefined, true);
     if (!welcomes.length) return;
     const allowed = allowedDevices(roster);
@@ -183,7 +183,7 @@ export class SelfGroupTransport extends SendingTransport {
     return this.#serialize(async () => this.joinSelfWelcomes(await this.roster()));
   }
 
-  protected async applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
+  async applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
     const chatId = this.selfChatId;
     const allowedMembers = allowedDevices(roster);
     const me = await this.identity();
@@ -209,19 +209,19 @@ export class SelfGroupTransport extends SendingTransport {
     }
   }
 
-  protected override async syncForUpdate(chatId: string): Promise<unknown> {
+  override async syncForUpdate(chatId: string): Promise<unknown> {
     if (chatId !== this.selfChatId) return super.syncForUpdate(chatId);
     await this.#deliverPending();
     return this.applyEvents(await this.roster());
   }
 
-  protected override async rosterVersionsForUpdate(chatId: string): Promise<Record<string, number>> {
+  override async rosterVersionsForUpdate(chatId: string): Promise<Record<string, number>> {
     if (chatId !== this.selfChatId) return super.rosterVersionsForUpdate(chatId);
     return { [this.userId]: (await this.roster()).version };
   }
 
   /** Renews the group's keys when they are due, so that the next message is safe to write. */
-  protected async rotateBeforeSelfApplication(): Promise<void> {
+  async rotateBeforeSelfApplication(): Promise<void> {
     if (!bindingsMatch(await this.roster(), await this.#state())) {
       throw new Error('Self credential reconciliation pending');
     }
@@ -253,7 +253,7 @@ export class SelfGroupTransport extends SendingTransport {
     return this.#serialize(() => this.publishContactsUnlocked(pins));
   }
 
-  protected async republishContacts(groupId: string, epoch: number): Promise<void> {
+  async republishContacts(groupId: string, epoch: number): Promise<void> {
     const { pins, published } = await this.store.contact_pins();
     if (!Object.keys(pins).length) return;
     const isCurrent =
@@ -263,7 +263,7 @@ export class SelfGroupTransport extends SendingTransport {
     if (!isCurrent) await this.publishContactsUnlocked(pins);
   }
 
-  protected async publishContactsUnlocked(pins: Record<string, ContactPin>): Promise<void> {
+  async publishContactsUnlocked(pins: Record<string, ContactPin>): Promise<void> {
     await this.rotateBeforeSelfApplication();
     const state = await this.#usableState();
     if ((await this.localCheckpoint(this.selfChatId)).sequence !== state.sequence) {
@@ -284,7 +284,7 @@ export class SelfGroupTransport extends SendingTransport {
   // Drafts
 
   /** Drafts written before a device came are encrypted again, so that it can read them. */
-  protected async republish(epoch: number): Promise<void> {
+  async republish(epoch: number): Promise<void> {
     const rows = await this.request<DraftRow[]>('GET', '/crypto/self/drafts');
     for (const { chatId, revision, value } of rows) {
       if (!value || value.epoch >= epoch) continue;

@@ -17,7 +17,7 @@ const REUSED_EVENT = 'SECURITY_SELF_EVENT_ID_REUSED';
 /** Delivers what the account writes to its own devices: drafts and the contacts it has verified. */
 export abstract class SelfSendTransport extends ReceivingTransport {
   /** Answers the id of what was delivered; null when a draft has lost against another one. */
-  protected async deliverSelfSend(pending: OfferedSend): Promise<string | null> {
+  async deliverSelfSend(pending: OfferedSend): Promise<string | null> {
     if (pending.payload.kind === 'contact-trust') return this.#deliverContacts(pending);
 
     const { chatId: draftChatId, mutationId, baseRevision } = pending.payload;
@@ -77,7 +77,7 @@ export abstract class SelfSendTransport extends ReceivingTransport {
     throw new Error(contactSyncConflict);
   }
 
-  protected async dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
+  async dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
     const isStillPending = async () =>
       (await this.store.pending_send()).pending?.clientEventId === clientEventId;
     if (!(await isStillPending())) return;

@@ -98,7 +98,7 @@ export abstract class SendingTransport extends SelfSendTransport {
     }
   }
 
-  protected async sendWithMetadata(
+  async sendWithMetadata(
     chatId: string,
     textSource: string,
     contentFormat: ContentFormat,
@@ -166,7 +166,7 @@ export abstract class SendingTransport extends SelfSendTransport {
    * A message is set aside when the members have changed while it was sent. Its group may have nobody else to settle
    * that, and until then no chat's message can go out.
    */
-  protected async regroupForDeferred(sendingTo: string): Promise<void> {
+  async regroupForDeferred(sendingTo: string): Promise<void> {
     const deferred = await this.#deferredSend();
     if (!deferred) return;
     const { chatId } = deferred;
@@ -182,7 +182,7 @@ export abstract class SendingTransport extends SelfSendTransport {
    * As one turn in the queue: what was prepared outside of it would keep the send whose turn it is from preparing, and
    * would itself wait for that one's end.
    */
-  protected prepareAndDeliver(
+  prepareAndDeliver(
     chatId: string,
     payload: ApplicationPayload,
     messageId = payload.messageId,
@@ -210,7 +210,7 @@ export abstract class SendingTransport extends SelfSendTransport {
     await this.store.prepare_send({ chatId, payload, messageId, clientEventId, ...position });
   }
 
-  protected async storedMessage(chatId: string, messageId: string): Promise<HistoryMessage | undefined> {
+  async storedMessage(chatId: string, messageId: string): Promise<HistoryMessage | undefined> {
     const { messages } = await this.store.get_history({
       chatId,
       messageId,
@@ -219,7 +219,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** Tells from what this operation has read already that the group needs no catching up. */
-  protected async currentSendHead(chatId: string): Promise<boolean> {
+  async currentSendHead(chatId: string): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     if (!this.operationMetadata?.has(path)) return false;
     const [state, local, { pending }] = await Promise.all([
@@ -243,7 +243,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** Returns once this device can encrypt for the chat; otherwise fails with what it waits for. */
-  protected async prepareChatSend(chatId: string): Promise<void> {
+  async prepareChatSend(chatId: string): Promise<void> {
     await this.ensureCurrentAdmission(chatId);
     const local = await this.localCheckpoint(chatId);
     if (local.groupId) {
@@ -283,7 +283,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** One send of the account at a time, in a browser also across its tabs. */
-  protected serializeSend<T>(step: () => Promise<T>): Promise<T> {
+  serializeSend<T>(step: () => Promise<T>): Promise<T> {
     return runInOrder(this.coordination.sends, this.userId, () => {
       if (this.runtime.capabilities.kind !== 'web') return step();
       const { locks } = this.services;
@@ -292,7 +292,7 @@ export abstract class SendingTransport extends SelfSendTransport {
     });
   }
 
-  protected async pendingSend(): Promise<OfferedSend | null> {
+  async pendingSend(): Promise<OfferedSend | null> {
     return (await this.store.pending_send()).pending;
   }
 
@@ -348,7 +348,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** Cancelled on the service first, an event can't be taken late; one that the service has already counts as sent. */
-  protected async withdraw({ chatId, messageId, clientEventId, ...send }: Withdrawal) {
+  async withdraw({ chatId, messageId, clientEventId, ...send }: Withdrawal) {
     const { bytes, attachmentObjectIds: objectIds = [] } = send;
     const body = { clientEventId, ...(bytes && { bytes }), objectIds };
     const answer = await this.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
@@ -408,7 +408,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** Whether the service holds the event already, though its answer was lost. */
-  protected async reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
+  async reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
     const own = await this.findOwnEvent(pending, 'application');
     if (own) await this.#acknowledge(pending, own);
     return !!own;
@@ -448,7 +448,7 @@ export abstract class SendingTransport extends SelfSendTransport {
   }
 
   /** Answers whether it was set aside, and takes it back: while it waits, this device can't change the group itself. */
-  protected takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
+  takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
     return this.serializeSend(async () => {
       const deferred = await this.#deferredSend();
       if (deferred?.chatId !== chatId || deferred.messageId !== messageId) return false;

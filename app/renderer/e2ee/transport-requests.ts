@@ -95,12 +95,12 @@ export abstract class TransportRequests {
     return cryptoCoordination(this.services.scope);
   }
 
-  protected runningUpload(chatId: string): AbortController | undefined {
+  runningUpload(chatId: string): AbortController | undefined {
     return this.coordination.uploads.get(`${this.userId}:${chatId}`);
   }
 
   /** Fails unless the state continues what this device knows of the chat's group. */
-  protected abstract verifyGroupPolicy(chatId: string, state: unknown): Promise<void>;
+  abstract verifyGroupPolicy(chatId: string, state: unknown): Promise<void>;
 
   async identity(): Promise<DeviceIdentity> {
     const { id, publicKey } = await this.store.identity();

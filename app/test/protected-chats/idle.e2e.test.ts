@@ -29,9 +29,9 @@ async function pass(): Promise<{ requests: number; operations: number }> {
     return 'go on';
   };
   const trust = trustOf(anna);
-  await trust.request('GET', '/crypto/devices');
+  await anna.transport.request('GET', '/crypto/devices');
   await trust.ensureRecoveryKey();
-  await trust.ensureKeyPackage();
+  await anna.transport.ensureKeyPackage();
   await trust.pending();
   await maintain(anna);
   anna.watch = () => 'go on';

@@ -13,7 +13,9 @@ import {
 import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from './coordination';
-import { activeDevice, DeviceTransport } from './device-transport';
+import type { CryptoTransport } from './crypto-transport';
+import type { Devices } from './devices';
+import { activeDevice } from './devices';
 import type { GroupWaitingNotice } from './receiving-transport';
 import { recoveryFlights } from './recovery-flights';
 import type { DraftRow } from './self-group-transport';
@@ -81,24 +83,29 @@ export const isGroupWaiting = (error: unknown): boolean =>
   isGroupMaterialPending(error) || isIdentityChanged(error);
 
 /** Keeps the account's encrypted backup current. */
-export abstract class BackupTransport extends DeviceTransport {
+export class Backups {
+  constructor(
+    private readonly chats: CryptoTransport,
+    private readonly devices: Devices,
+  ) {}
+
   /** Rises whenever a backup of another device has changed the local history. */
   historyRevision = 0;
   /** Groups whose newest state was missing from the last backup. */
   availableHistoryWaiting: GroupWaitingNotice[] = [];
 
-  protected recoveryStatus(): Promise<RecoveryStatus> {
-    return this.store.recovery_status();
+  recoveryStatus(): Promise<RecoveryStatus> {
+    return this.chats.store.recovery_status();
   }
 
-  protected recoveryChats(): Promise<RecoveryChat[]> {
-    return this.request('GET', '/crypto/recovery/chats', undefined, true);
+  recoveryChats(): Promise<RecoveryChat[]> {
+    return this.chats.request('GET', '/crypto/recovery/chats', undefined, true);
   }
 
   /** Undefined before the account's first backup. */
-  protected async latestBackup(): Promise<RecoverySnapshot | undefined> {
+  async latestBackup(): Promise<RecoverySnapshot | undefined> {
     try {
-      return await this.request<RecoverySnapshot>('GET', '/crypto/recovery');
+      return await this.chats.request<RecoverySnapshot>('GET', '/crypto/recovery');
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
       return undefined;
@@ -106,8 +113,8 @@ export abstract class BackupTransport extends DeviceTransport {
   }
 
   async backupRecipients(): Promise<BackupRecipients> {
-    const roster = await this.checkedOwnRoster();
-    const entries = await this.request<
+    const roster = await this.chats.checkedOwnRoster();
+    const entries = await this.chats.request<
       { userId: string; deviceId: string; publicKey: string; signature: string }[]
     >('GET', '/crypto/recovery/device-keys', undefined, true);
     const keys: Record<string, string> = {};
@@ -115,7 +122,7 @@ export abstract class BackupTransport extends DeviceTransport {
       const device = activeDevice(roster, deviceId);
       const isCertified =
         device &&
-        userId === this.userId &&
+        userId === this.chats.userId &&
         (await verify25519(
           unb64(device.credentialPublicKey),
           unb64(signature),
@@ -134,7 +141,7 @@ export abstract class BackupTransport extends DeviceTransport {
     { manifest, version = 1 }: ArchivedPackage,
     archiveId: string | undefined,
   ): Promise<ArchiveManifest> {
-    const expected = { formatVersion: 3 as const, purpose, userId: this.userId, version };
+    const expected = { formatVersion: 3 as const, purpose, userId: this.chats.userId, version };
     await verifyArchiveManifest(manifest!, { ...expected, archiveId: String(archiveId) });
     return manifest!;
   }
@@ -147,9 +154,9 @@ export abstract class BackupTransport extends DeviceTransport {
     const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, sealed.manifest?.archiveId);
 
     // A device that gets another identity meanwhile must not go on under that.
-    const me = await this.identity();
+    const me = await this.chats.identity();
     const offer = { purpose, ciphertext, digest };
-    const held = await this.request('POST', '/crypto/archives', offer, true, me);
+    const held = await this.chats.request('POST', '/crypto/archives', offer, true, me);
     const isReceipt = held['archiveId'] === archiveId && held['digest'] === digest;
     if (!isReceipt) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     const stored = new Map<number, ChunkReceipt>(
@@ -158,10 +165,10 @@ export abstract class BackupTransport extends DeviceTransport {
     for (const chunk of chunks) {
       let receipt = stored.get(chunk.index);
       if (!receipt) {
-        const content = await this.store.archive_chunk_get({ archiveId, chunk });
+        const content = await this.chats.store.archive_chunk_get({ archiveId, chunk });
         const path = `/crypto/archives/${archiveId}/chunks/${chunk.index}`;
         const body = { ciphertext: content['ciphertext'] };
-        receipt = await this.request<ChunkReceipt>('PUT', path, body, true, me);
+        receipt = await this.chats.request<ChunkReceipt>('PUT', path, body, true, me);
       }
       if (!isSameChunk(receipt, chunk)) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     }
@@ -173,14 +180,14 @@ export abstract class BackupTransport extends DeviceTransport {
     const expectedId = purpose === 'transfer' ? sealed.id : sealed.manifest?.archiveId;
     const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, expectedId);
     for (const chunk of chunks) {
-      const isHeld = await this.store.archive_chunk_get({ archiveId, chunk }).then(
+      const isHeld = await this.chats.store.archive_chunk_get({ archiveId, chunk }).then(
         () => true,
         () => false,
       );
       if (isHeld) continue;
       const received = await this.#downloadChunk(archiveId, chunk.index, purpose);
       if (!isSameChunk(received, chunk)) throw new Error('SECURITY_ARCHIVE_CHUNK');
-      await this.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
+      await this.chats.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
     }
   }
 
@@ -190,19 +197,23 @@ export abstract class BackupTransport extends DeviceTransport {
     purpose: ArchivePurpose,
   ): Promise<ChunkReceipt & { ciphertext: string }> {
     const path = `/crypto/archives/${archiveId}/chunks/${index}`;
-    if (purpose === 'recovery') return this.request('GET', path);
+    if (purpose === 'recovery') return this.chats.request('GET', path);
     const nonce = newDownloadNonce();
     const timestamp = Date.now();
-    const text = transferChunkDownloadText(this.userId, archiveId, index, nonce, timestamp);
-    return this.request('POST', `${path}/download`, { nonce, timestamp, signature: await this.sign(text) });
+    const text = transferChunkDownloadText(this.chats.userId, archiveId, index, nonce, timestamp);
+    return this.chats.request('POST', `${path}/download`, {
+      nonce,
+      timestamp,
+      signature: await this.chats.sign(text),
+    });
   }
 
   // Merging
 
   /** Makes a backup ready for the store: verified, with its roster, its chunks at hand. */
   async metadata<T extends RecoverySnapshot>(snapshot: T): Promise<T & { roster: DeviceRoster }> {
-    const roster = await this.ownRoster();
-    await verifyRecoverySnapshot(this.userId, snapshot, roster);
+    const roster = await this.chats.ownRoster();
+    await verifyRecoverySnapshot(this.chats.userId, snapshot, roster);
     await this.downloadArchive(decodeJson(snapshot.ciphertext) as ArchivedPackage, 'recovery');
     return { ...snapshot, roster };
   }
@@ -210,7 +221,7 @@ export abstract class BackupTransport extends DeviceTransport {
   async mergeHistory(
     input: RecoverySnapshot & { roster: DeviceRoster },
   ): Promise<{ merged: true; historyChanged: boolean }> {
-    const answer = await this.store.recovery_merge({ ...input });
+    const answer = await this.chats.store.recovery_merge({ ...input });
     if (answer.historyChanged) this.historyRevision++;
     return answer;
   }
@@ -229,14 +240,14 @@ export abstract class BackupTransport extends DeviceTransport {
     return this.betweenBackups(() => this.flushUnlocked());
   }
 
-  protected betweenBackups<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(recoveryFlights(this.services.scope).backups, this.userId, step);
+  betweenBackups<T>(step: () => Promise<T>): Promise<T> {
+    return runInOrder(recoveryFlights(this.chats.services.scope).backups, this.chats.userId, step);
   }
 
   async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
     if (!(await this.recoveryStatus()).configured) return undefined;
-    await this.ensureKeyPackage();
-    await this.ensureRecoveryKey();
+    await this.chats.ensureKeyPackage();
+    await this.devices.ensureRecoveryKey();
     for (let attempt = 0; attempt < BACKUP_TRIES; attempt++) {
       const { pending, version } = await this.recoveryStatus();
       if (!pending) await this.#mergeNewerBackup(version);
@@ -245,8 +256,8 @@ export abstract class BackupTransport extends DeviceTransport {
       const upload = await this.#signBackup(prepared);
       const receipt = await this.#uploadBackup(upload);
       if (!receipt) continue;
-      await this.store.recovery_ack({ ...receipt });
-      await this.store.archive_chunk_clear({ archiveId: upload.mutationId });
+      await this.chats.store.recovery_ack({ ...receipt });
+      await this.chats.store.archive_chunk_clear({ archiveId: upload.mutationId });
       return receipt;
     }
     throw new Error('Recovery backup sync conflict');
@@ -254,7 +265,7 @@ export abstract class BackupTransport extends DeviceTransport {
 
   async #followGroups(): Promise<GroupProgress> {
     const chats = await this.recoveryChats();
-    const { waiting } = await this.joinAvailableWelcomes();
+    const { waiting } = await this.chats.joinAvailableWelcomes();
     if (waiting.some(({ kind }) => kind === 'security' || kind === 'connection')) {
       throw new Error('SECURITY_RECOVERY_GROUP_SYNC');
     }
@@ -262,10 +273,10 @@ export abstract class BackupTransport extends DeviceTransport {
     const draftRows = await this.#readDraftRows();
     const checkpoints: GroupProgress['checkpoints'] = {};
     for (const { chatId, groupId, generation, sequence } of chats) {
-      let local = await this.localCheckpoint(chatId);
+      let local = await this.chats.localCheckpoint(chatId);
       if (local.groupId !== groupId) continue;
       try {
-        if (local.sequence < sequence) await this.sync(chatId);
+        if (local.sequence < sequence) await this.chats.sync(chatId);
       } catch (error) {
         if (!isGroupWaiting(error)) throw error;
         waiting.push({
@@ -274,7 +285,7 @@ export abstract class BackupTransport extends DeviceTransport {
           message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
         });
       }
-      if (local.sequence < sequence) local = await this.localCheckpoint(chatId);
+      if (local.sequence < sequence) local = await this.chats.localCheckpoint(chatId);
       if (local.groupId === groupId) checkpoints[chatId] = { groupId, generation, sequence: local.sequence };
     }
     return { checkpoints, draftRows };
@@ -282,11 +293,11 @@ export abstract class BackupTransport extends DeviceTransport {
 
   async #readDraftRows(): Promise<DraftRow[] | undefined> {
     try {
-      await this.selfGroup.syncSelf();
+      await this.chats.selfGroup.syncSelf();
     } catch (error) {
       if (!isGroupMaterialPending(error)) throw error;
       this.availableHistoryWaiting.push({
-        chatId: this.selfChatId,
+        chatId: this.chats.selfChatId,
         kind: 'material',
         message: 'Черновики на других устройствах ещё подключаются; сохранённые черновики остаются в архиве.',
       });
@@ -295,17 +306,17 @@ export abstract class BackupTransport extends DeviceTransport {
     return this.draftRows();
   }
 
-  protected draftRows(): Promise<DraftRow[]> {
-    return this.request('GET', '/crypto/self/drafts');
+  draftRows(): Promise<DraftRow[]> {
+    return this.chats.request('GET', '/crypto/self/drafts');
   }
 
   async #prepareBackup({ checkpoints, draftRows }: GroupProgress): Promise<RecoverySnapshotUpload | null> {
     const { keys, roster } = await this.backupRecipients();
     const { identityFingerprint } = await verifyRoster(roster);
-    await this.store.recovery_certify({ identityFingerprint });
+    await this.chats.store.recovery_certify({ identityFingerprint });
     // The account's first backup brings an event of its own to the roster. A merge may just have found an earlier one.
     const { version } = await this.recoveryStatus();
-    const { pending } = await this.store.recovery_prepare({
+    const { pending } = await this.chats.store.recovery_prepare({
       checkpoints,
       draftRows,
       deviceKeys: keys,
@@ -318,32 +329,32 @@ export abstract class BackupTransport extends DeviceTransport {
     let upload = prepared;
     const { mutationId } = upload;
     const attest = async (signatures: Partial<RecoverySnapshotUpload>) => {
-      const { pending } = await this.store.recovery_attest({ mutationId, ...signatures });
+      const { pending } = await this.chats.store.recovery_attest({ mutationId, ...signatures });
       upload = pending;
     };
     if (!upload.snapshotSignature) {
       const { baseVersion, recipientRosterVersion, digest, formatVersion } = upload;
-      const authorizerDeviceId = (await this.identity()).id;
+      const authorizerDeviceId = (await this.chats.identity()).id;
       const text = recoverySnapshotText(
-        this.userId,
+        this.chats.userId,
         baseVersion + 1,
         recipientRosterVersion,
         authorizerDeviceId,
         digest,
         formatVersion,
       );
-      await attest({ authorizerDeviceId, snapshotSignature: await this.sign(text) });
+      await attest({ authorizerDeviceId, snapshotSignature: await this.chats.sign(text) });
     }
     if (upload.baseVersion === 0 && !upload.bindSignature) {
-      const { id } = await this.identity();
+      const { id } = await this.chats.identity();
       const key = recoveryBindingText({
         recoveryVerifier: upload.verifier,
         recoveryEncryptionPublicKey: upload.encryptionPublicKey,
         recoverySalt: upload.salt,
       });
-      const roster = await this.ownRoster();
+      const roster = await this.chats.ownRoster();
       await attest({
-        bindSignature: (await this.signRosterEvent(roster, 'recovery_bind', id, key)).signature,
+        bindSignature: (await this.devices.signRosterEvent(roster, 'recovery_bind', id, key)).signature,
       });
     }
     return upload;
@@ -353,7 +364,7 @@ export abstract class BackupTransport extends DeviceTransport {
   async #uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
     try {
       await this.uploadArchive(upload.ciphertext, upload.digest, 'recovery');
-      return await this.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
+      return await this.chats.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
     } catch (error) {
       const status = apiFailureStatus(error);
       if (status !== 409 && status !== 400) throw error;

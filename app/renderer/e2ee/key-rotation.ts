@@ -1,9 +1,12 @@
 import type { CredentialRotation } from '@nadri/shared/e2ee/credential-rotation';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import { BackupTransport, isGroupWaiting } from './backup-transport';
+import type { Backups } from './backups';
+import { isGroupWaiting } from './backups';
 import { type ChatCryptoState, memberDevices } from './chat-records';
 import { shareRun } from './coordination';
-import { activeDevice, nextPlace } from './device-transport';
+import type { CryptoTransport } from './crypto-transport';
+import type { Devices } from './devices';
+import { activeDevice, nextPlace } from './devices';
 import { isConflict } from './membership-transport';
 import { recoveryFlights } from './recovery-flights';
 import { errorText } from './transport-errors';
@@ -12,44 +15,50 @@ import type { DeviceIdentity } from './transport-requests';
 const POST_TRIES = 8;
 
 /** Replaces this device's signing key, in the roster and then in every group. */
-export abstract class RotationTransport extends BackupTransport {
+export class KeyRotation {
+  constructor(
+    private readonly chats: CryptoTransport,
+    private readonly devices: Devices,
+    private readonly backups: Backups,
+  ) {}
+
   rotateSigningCredential(): Promise<{ completed: true }> {
-    const { rotations } = recoveryFlights(this.services.scope);
-    return shareRun(rotations, this.userId, () => this.rotateSigningCredentialUnlocked());
+    const { rotations } = recoveryFlights(this.chats.services.scope);
+    return shareRun(rotations, this.chats.userId, () => this.rotateSigningCredentialUnlocked());
   }
 
   async rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
-    const stored = await this.store.credential_rotation();
+    const stored = await this.chats.store.credential_rotation();
     const rotation = stored.pending ?? (await this.#prepareRotation());
-    const me = await this.identity();
+    const me = await this.chats.identity();
     const { publicKey } = rotation.body;
     // No backup may be made for a roster with the old key and signed with the new one.
-    if (rotation.phase === 'prepared') await this.betweenBackups(() => this.#activate(me, rotation));
+    if (rotation.phase === 'prepared') await this.backups.betweenBackups(() => this.#activate(me, rotation));
 
     // Other devices leave this one out of their backups until they find its key signed with the new credential.
-    await this.ensureRecoveryKey();
-    await this.deliverPendingCommit();
-    const chats = await this.recoveryChats();
-    await this.joinAvailableWelcomes();
-    const { selfGroup } = this;
+    await this.devices.ensureRecoveryKey();
+    await this.chats.deliverPendingCommit();
+    const chats = await this.backups.recoveryChats();
+    await this.chats.joinAvailableWelcomes();
+    const { selfGroup } = this.chats;
     await selfGroup.joinForCredentialUpdate();
     const lacksKey = (state: ChatCryptoState | undefined) =>
       state && memberDevices(state).has(me.id) && state.credentialBindings[me.id] !== publicKey;
-    const selfState = await this.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
-    if (lacksKey(selfState)) await selfGroup.updateLeaf(this.selfChatId);
+    const selfState = await this.chats.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
+    if (lacksKey(selfState)) await selfGroup.updateLeaf(this.chats.selfChatId);
     for (const { chatId } of chats) {
       try {
-        if (lacksKey(await this.chatState(chatId))) await this.updateLeaf(chatId);
+        if (lacksKey(await this.chats.chatState(chatId))) await this.chats.updateLeaf(chatId);
       } catch (error) {
         // A chat that waits, for example for the user to accept a contact's new identity, gets the key by its maintenance.
-        if (!isGroupWaiting(error) && !(await this.isChatLost(chatId, error))) throw error;
+        if (!isGroupWaiting(error) && !(await this.chats.isChatLost(chatId, error))) throw error;
       }
     }
 
-    await this.ensureKeyPackage();
+    await this.chats.ensureKeyPackage();
     await this.#followOthers(() => selfGroup.syncSelf());
-    await this.#followOthers(() => this.flush());
-    await this.store.finish_credential_rotation();
+    await this.#followOthers(() => this.backups.flush());
+    await this.chats.store.finish_credential_rotation();
     return { completed: true };
   }
 
@@ -67,12 +76,12 @@ export abstract class RotationTransport extends BackupTransport {
   }
 
   async #prepareRotation(): Promise<CredentialRotation> {
-    await this.deliverPendingCommit();
-    await this.retryPendingSend();
-    await this.ensureKeyPackage();
-    await this.flush();
-    const place = nextPlace(await this.checkedOwnRoster());
-    return (await this.store.prepare_credential_rotation({ ...place })).pending;
+    await this.chats.deliverPendingCommit();
+    await this.chats.retryPendingSend();
+    await this.chats.ensureKeyPackage();
+    await this.backups.flush();
+    const place = nextPlace(await this.chats.checkedOwnRoster());
+    return (await this.chats.store.prepare_credential_rotation({ ...place })).pending;
   }
 
   async #activate(me: DeviceIdentity, prepared: CredentialRotation): Promise<void> {
@@ -80,7 +89,7 @@ export abstract class RotationTransport extends BackupTransport {
     const { eventHash, body } = rotation;
     const isListed = activeDevice(roster, me.id)?.credentialPublicKey === body.publicKey;
     if (!isRecorded(roster, me.id, rotation) || !isListed) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-    await this.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
+    await this.chats.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
   }
 
   /** Answers the rotation as the service has taken it, with the roster that follows. */
@@ -91,17 +100,17 @@ export abstract class RotationTransport extends BackupTransport {
     let rotation = prepared;
     for (let attempt = 0; attempt < POST_TRIES; attempt++) {
       try {
-        await this.request('POST', `/crypto/devices/${id}/rotate`, rotation.body);
-        return { rotation, roster: await this.checkedOwnRoster() };
+        await this.chats.request('POST', `/crypto/devices/${id}/rotate`, rotation.body);
+        return { rotation, roster: await this.chats.checkedOwnRoster() };
       } catch (error) {
         if (!isConflict(error)) throw error;
       }
-      const roster = await this.checkedOwnRoster();
+      const roster = await this.chats.checkedOwnRoster();
       // Taken before, and only the answer was lost.
       if (isRecorded(roster, id, rotation)) return { rotation, roster };
       const listedKey = activeDevice(roster, id)?.credentialPublicKey;
       if (listedKey !== rotation.oldPublicKey) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-      const { pending } = await this.store.rebase_credential_rotation({
+      const { pending } = await this.chats.store.rebase_credential_rotation({
         ...nextPlace(roster),
       });
       if (pending.body.publicKey !== rotation.body.publicKey)

@@ -9,9 +9,11 @@ import {
   transferOfferText,
   transferText,
 } from '@nadri/shared/e2ee/transfer-package';
-import { AccountResetTransport } from './account-reset-transport';
-import { type ArchivedPackage, newDownloadNonce } from './backup-transport';
-import { activeDevice } from './device-transport';
+import type { Backups } from './backups';
+import { type ArchivedPackage, newDownloadNonce } from './backups';
+import type { CryptoTransport } from './crypto-transport';
+import type { Devices } from './devices';
+import { activeDevice } from './devices';
 import type { GroupWaitingNotice } from './receiving-transport';
 import {
   assertTransferBinding,
@@ -39,13 +41,19 @@ export interface FinishedApproval {
 const transferPath = (id: string) => `/crypto/transfers/${id}`;
 
 /** Brings a new device into the account's trust and hands it the history. */
-export abstract class DeviceTransferTransport extends AccountResetTransport {
-  protected readTransfer(id: string): Promise<TransferRequest> {
-    return this.request('GET', transferPath(id));
+export class Transfers {
+  constructor(
+    private readonly chats: CryptoTransport,
+    private readonly devices: Devices,
+    private readonly backups: Backups,
+  ) {}
+
+  readTransfer(id: string): Promise<TransferRequest> {
+    return this.chats.request('GET', transferPath(id));
   }
 
   /** Undefined when the service doesn't know the request. */
-  protected async findTransfer(id: string): Promise<TransferRequest | undefined> {
+  async findTransfer(id: string): Promise<TransferRequest | undefined> {
     try {
       return await this.readTransfer(id);
     } catch (error) {
@@ -54,36 +62,36 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     }
   }
 
-  protected assertOwnTransfer(
+  assertOwnTransfer(
     received: TransferRequest,
     local: LocalTransferRequest,
     { id: deviceId, publicKey }: DeviceIdentity,
   ): void {
-    assertTransferBinding(this.userId, received, { ...local, deviceId, publicKey });
+    assertTransferBinding(this.chats.userId, received, { ...local, deviceId, publicKey });
   }
 
   // New device
 
   /** Asks the trusted devices, with the text of a scanned invitation or without. */
   async createTransfer(invitationText?: string, qrLoginRequestId?: string): Promise<TransferRequest> {
-    const me = await this.enrollmentIdentity();
+    const me = await this.devices.enrollmentIdentity();
     await this.#discardOldRequest(me);
-    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.userId);
+    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.chats.userId);
     const { id: deviceId, publicKey } = me;
-    const { pending } = await this.store.transfer_create({
+    const { pending } = await this.chats.store.transfer_create({
       ...(invitation && { qrInvitation: invitation }),
       deviceId,
       publicKey,
     });
     const request = { ...pending, deviceId, publicKey };
-    const selfSignature = await this.sign(transferText(this.userId, request));
+    const selfSignature = await this.chats.sign(transferText(this.chats.userId, request));
     const body = { ...request, selfSignature, ...(qrLoginRequestId && { qrLoginRequestId }) };
     let answer: TransferRequest;
     try {
-      answer = await this.request<TransferRequest>('POST', '/crypto/transfers', body);
+      answer = await this.chats.request<TransferRequest>('POST', '/crypto/transfers', body);
     } catch (error) {
       if (errorText(error) === 'Crypto API POST /crypto/transfers 400: Invalid transfer TTL') {
-        await this.store.transfer_discard({ id: pending.id });
+        await this.chats.store.transfer_discard({ id: pending.id });
       }
       throw error;
     }
@@ -92,26 +100,26 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
   }
 
   async #discardOldRequest(me: DeviceIdentity): Promise<void> {
-    const { pending, restored } = await this.transferState();
+    const { pending, restored } = await this.devices.transferState();
     if (!pending || restored) return;
     const known = await this.findTransfer(pending.id);
     if (known) this.assertOwnTransfer(known, pending, me);
     const isOver = known
       ? known.status === 'declined' || known.status === 'expired'
       : Date.parse(pending.expiresAt) <= Date.now();
-    if (isOver) await this.store.transfer_discard({ id: pending.id });
+    if (isOver) await this.chats.store.transfer_discard({ id: pending.id });
   }
 
   /** Takes the history as soon as it is ready; else answers what there is to wait for. */
   async consumeTransfer(
     code?: string,
   ): Promise<{ completed: true } | (TransferRequest & { confirmationRequired?: true })> {
-    const { pending, restored, qr } = await this.transferState();
+    const { pending, restored, qr } = await this.devices.transferState();
     const id = pending?.id ?? restored;
     if (!id) throw new Error('No transfer request');
     const isRestored = restored === id;
     const request = isRestored ? await this.findTransfer(id) : await this.readTransfer(id);
-    if (pending && request) this.assertOwnTransfer(request, pending, await this.identity());
+    if (pending && request) this.assertOwnTransfer(request, pending, await this.chats.identity());
     // The history is here. Whether the service has heard of it or given the request up, nothing is left to do.
     if (!request || (isRestored && request.status !== 'accepted')) return this.#forgetTransfer(id);
     const { envelopeDigest } = request;
@@ -119,21 +127,21 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
 
     if (!isRestored) {
       if (!code && !qr) return { ...request, confirmationRequired: true };
-      const binding = transferText(this.userId, request);
+      const binding = transferText(this.chats.userId, request);
       if (!qr && code !== (await transferConfirmationCode(binding, envelopeDigest))) {
         throw new Error('SECURITY_TRANSFER_CONFIRMATION');
       }
       const payload = await this.#receiveOffer(request, binding, !!qr);
-      await this.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
-      await this.store.transfer_open({ id, ciphertext: payload, binding });
+      await this.backups.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
+      await this.chats.store.transfer_open({ id, ciphertext: payload, binding });
     }
-    await this.request('POST', `${transferPath(id)}/complete`, {}, true);
+    await this.chats.request('POST', `${transferPath(id)}/complete`, {}, true);
     return this.#forgetTransfer(id);
   }
 
   async #forgetTransfer(id: string): Promise<{ completed: true }> {
-    await this.store.transfer_complete({ id });
-    await this.store.archive_chunk_clear({ archiveId: id });
+    await this.chats.store.transfer_complete({ id });
+    await this.chats.store.archive_chunk_clear({ archiveId: id });
     return { completed: true };
   }
 
@@ -145,8 +153,8 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
   ): Promise<string> {
     const nonce = newDownloadNonce();
     const timestamp = Date.now();
-    const signature = await this.sign(transferDownloadText(this.userId, id, nonce, timestamp));
-    const { ciphertext } = await this.request('POST', `${transferPath(id)}/download`, {
+    const signature = await this.chats.sign(transferDownloadText(this.chats.userId, id, nonce, timestamp));
+    const { ciphertext } = await this.chats.request('POST', `${transferPath(id)}/download`, {
       nonce,
       timestamp,
       signature,
@@ -154,7 +162,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     if ((await sha(unb64(ciphertext))) !== envelopeDigest) throw new Error('SECURITY_TRANSFER_DIGEST');
 
     const envelope = decodeJson(ciphertext) as TransferEnvelope | null | undefined;
-    const roster = await this.ownRoster();
+    const roster = await this.chats.ownRoster();
     await verifyRoster(roster);
     const authorizer = authorizerDeviceId && activeDevice(roster, authorizerDeviceId);
     const isOffer =
@@ -173,7 +181,7 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     if (!isSigned) throw new Error('SECURITY_TRANSFER_SIGNATURE');
     if (isQr) {
       const offer = { id, binding, roster, authorizerDeviceId, payload, signature: envelope.signature };
-      await this.store.qr_offer_verify(offer);
+      await this.chats.store.qr_offer_verify(offer);
     }
     return payload;
   }
@@ -182,16 +190,16 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
 
   /** The requests that the account's devices wait with. */
   async pending(): Promise<TransferRequest[]> {
-    const requests = await this.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
-    const { removed } = await this.store.transfer_cleanup({
+    const requests = await this.chats.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
+    const { removed } = await this.chats.store.transfer_cleanup({
       activeIds: requests.map(({ id }) => id),
     });
-    for (const archiveId of removed) await this.store.archive_chunk_clear({ archiveId });
+    for (const archiveId of removed) await this.chats.store.archive_chunk_clear({ archiveId });
     return requests;
   }
 
   fingerprint(request: TransferRequestFields): Promise<string> {
-    return connectionCode(this.userId, request);
+    return connectionCode(this.chats.userId, request);
   }
 
   /** `code` is the connection code that the user reads off the new device. */
@@ -206,11 +214,11 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
     }
     if (!accept && viaQr) await this.cancelQrInvitation();
     const { id, version } = request;
-    const binding = transferText(this.userId, request);
-    if (transferText(this.userId, await this.readTransfer(id)) !== binding) {
+    const binding = transferText(this.chats.userId, request);
+    if (transferText(this.chats.userId, await this.readTransfer(id)) !== binding) {
       throw new Error('SECURITY_TRANSFER_CHANGED');
     }
-    const roster = await this.checkedOwnRoster();
+    const roster = await this.chats.checkedOwnRoster();
     const rosterVersion = roster.version + 1;
     const decision = accept ? 'accepted' : 'declined';
     const signatures: { signature?: string; approvalSignature?: string } = {};
@@ -218,57 +226,59 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
       const { deviceId, publicKey, ephemeralPublicKey } = request;
       // A second "add" for one id would make every device refuse the roster, whoever appended it.
       if (!roster.devices.some(({ id }) => id === deviceId)) {
-        signatures.signature = (await this.signRosterEvent(roster, 'add', deviceId, publicKey)).signature;
+        signatures.signature = (
+          await this.devices.signRosterEvent(roster, 'add', deviceId, publicKey)
+        ).signature;
       }
       const approval = { id, binding, ephemeralPublicKey, request };
-      if (viaQr) await this.store.qr_request_approve(approval);
-      else await this.store.transfer_approve(approval);
+      if (viaQr) await this.chats.store.qr_request_approve(approval);
+      else await this.chats.store.transfer_approve(approval);
       if (activeDevice(roster, deviceId)) {
-        const me = await this.identity();
-        const text = transferApprovalText(this.userId, me.id, request, decision, version);
-        signatures.approvalSignature = await this.sign(text);
+        const me = await this.chats.identity();
+        const text = transferApprovalText(this.chats.userId, me.id, request, decision, version);
+        signatures.approvalSignature = await this.chats.sign(text);
       }
     }
     const body = { decision, version, rosterVersion, ...signatures };
-    return this.request('POST', `${transferPath(id)}/decision`, body, true);
+    return this.chats.request('POST', `${transferPath(id)}/decision`, body, true);
   }
 
   /** Lays the history ready for a device that this one has accepted. */
   async finishAccepted(request: TransferRequest): Promise<FinishedApproval> {
-    const me = await this.identity();
+    const me = await this.chats.identity();
     if (request.authorizerDeviceId !== me.id) throw new Error('Transfer belongs to another authorizer');
     const { id, deviceId, ephemeralPublicKey } = request;
-    const binding = transferText(this.userId, request);
-    const { qr } = await this.store.transfer_check({ id, binding, ephemeralPublicKey });
-    const { keys } = await this.backupRecipients();
+    const binding = transferText(this.chats.userId, request);
+    const { qr } = await this.chats.store.transfer_check({ id, binding, ephemeralPublicKey });
+    const { keys } = await this.backups.backupRecipients();
     if (!Object.hasOwn(keys, deviceId)) throw new Error('Transfer awaits the new device backup key');
-    await this.flush();
+    await this.backups.flush();
 
-    const offer = await this.store.transfer_seal({ ...request, binding });
+    const offer = await this.chats.store.transfer_seal({ ...request, binding });
     const envelope: TransferEnvelope = {
       formatVersion: 1,
       authorizerDeviceId: me.id,
       payload: offer.ciphertext,
-      signature: await this.sign(transferOfferText(binding, offer.digest)),
+      signature: await this.chats.sign(transferOfferText(binding, offer.digest)),
     };
     const ciphertext = encodeJson(envelope);
     const digest = await sha(unb64(ciphertext));
-    await this.uploadArchive(ciphertext, digest, 'transfer');
-    await this.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
+    await this.backups.uploadArchive(ciphertext, digest, 'transfer');
+    await this.chats.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
     return {
       confirmationCode: await transferConfirmationCode(binding, digest),
-      waiting: this.availableHistoryWaiting,
+      waiting: this.backups.availableHistoryWaiting,
       ...(qr && { qr }),
     };
   }
 
   // Codes to scan
 
-  protected async inviteDevice(loginRequestId?: string): Promise<{ invitation: QrInvitation }> {
-    const roster = await this.checkedOwnRoster();
-    const { id: deviceId, publicKey } = await this.identity();
+  async inviteDevice(loginRequestId?: string): Promise<{ invitation: QrInvitation }> {
+    const roster = await this.chats.checkedOwnRoster();
+    const { id: deviceId, publicKey } = await this.chats.identity();
     const invitation = { roster, deviceId, publicKey, ...(loginRequestId && { loginRequestId }) };
-    return this.store.qr_invitation_create(invitation);
+    return this.chats.store.qr_invitation_create(invitation);
   }
 
   createQrInvitation(): Promise<{ invitation: QrInvitation }> {
@@ -276,22 +286,22 @@ export abstract class DeviceTransferTransport extends AccountResetTransport {
   }
 
   qrInvitation(): Promise<{ invitation: QrInvitation | null }> {
-    return this.store.qr_invitation_read();
+    return this.chats.store.qr_invitation_read();
   }
 
   async cancelQrInvitation(): Promise<void> {
-    await this.store.qr_invitation_cancel();
+    await this.chats.store.qr_invitation_cancel();
   }
 
   /** Whether the device that scanned this one's code has its history. */
   async qrCompletion(): Promise<boolean> {
-    const { requestId } = await this.store.qr_invitation_progress();
+    const { requestId } = await this.chats.store.qr_invitation_progress();
     return !!requestId && (await this.findTransfer(requestId))?.status === 'completed';
   }
 
   async matchesQr(request: TransferRequest): Promise<boolean> {
     try {
-      return (await this.store.qr_request_check({ request })).matched === true;
+      return (await this.chats.store.qr_request_check({ request })).matched === true;
     } catch {
       return false;
     }

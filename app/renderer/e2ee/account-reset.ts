@@ -1,8 +1,8 @@
 import type { AccountResetState } from '@nadri/shared/e2ee/crypto-record';
 import { rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
-import { requirePlace } from './device-transport';
+import type { CryptoTransport } from './crypto-transport';
+import { requirePlace } from './devices';
 import { isConflict } from './membership-transport';
-import { RestoreTransport } from './restore-transport';
 import { encodeSignedText } from './transport-requests';
 
 export interface AccountResetChallenge {
@@ -19,28 +19,34 @@ interface ResetOperation {
 }
 
 /** Gives an account a new identity when neither a device nor a code is left. Its history is lost. */
-export abstract class AccountResetTransport extends RestoreTransport {
+export class AccountReset {
+  constructor(private readonly chats: CryptoTransport) {}
+
   accountResetAvailability(): Promise<{ enabled: boolean }> {
-    return this.request('GET', '/crypto/account-reset/availability');
+    return this.chats.request('GET', '/crypto/account-reset/availability');
   }
 
-  protected async pendingReset(): Promise<AccountResetState | null> {
-    return (await this.store.account_reset_status()).pending;
+  async pendingReset(): Promise<AccountResetState | null> {
+    return (await this.chats.store.account_reset_status()).pending;
   }
 
   /** The password proves whose account it is; it goes into this one request and is kept nowhere. */
   async prepareAccountReset(password: string): Promise<AccountResetChallenge> {
-    await this.identity();
-    const { id: deviceId, publicKey } = await this.store.account_reset_identity();
-    const { operationId } = (await this.store.account_reset_prepare()).pending;
-    const challenge = await this.request<AccountResetChallenge>('POST', '/crypto/account-reset/challenge', {
-      operationId,
-      deviceId,
-      publicKey,
-      password,
-    });
+    await this.chats.identity();
+    const { id: deviceId, publicKey } = await this.chats.store.account_reset_identity();
+    const { operationId } = (await this.chats.store.account_reset_prepare()).pending;
+    const challenge = await this.chats.request<AccountResetChallenge>(
+      'POST',
+      '/crypto/account-reset/challenge',
+      {
+        operationId,
+        deviceId,
+        publicKey,
+        password,
+      },
+    );
     requirePlace({ version: challenge.rosterVersion, previousHash: challenge.previousHash });
-    await this.store.account_reset_challenge({ challenge });
+    await this.chats.store.account_reset_challenge({ challenge });
     return challenge;
   }
 
@@ -51,11 +57,18 @@ export abstract class AccountResetTransport extends RestoreTransport {
     if (!challenge) throw new Error('Account confirmation required');
     if (!reset?.body) {
       const { operationId, rosterVersion, previousHash } = challenge;
-      const { id, publicKey } = await this.store.account_reset_identity();
-      const text = rosterEventText(this.userId, rosterVersion, 'account_reset', id, publicKey, previousHash);
-      const { signature } = await this.store.account_reset_sign({ bytes: encodeSignedText(text) });
+      const { id, publicKey } = await this.chats.store.account_reset_identity();
+      const text = rosterEventText(
+        this.chats.userId,
+        rosterVersion,
+        'account_reset',
+        id,
+        publicKey,
+        previousHash,
+      );
+      const { signature } = await this.chats.store.account_reset_sign({ bytes: encodeSignedText(text) });
       const body = { operationId, confirmHistoryLoss: true as const, signature };
-      await this.store.account_reset_confirm({ body });
+      await this.chats.store.account_reset_confirm({ body });
     }
     await this.resumeAccountReset();
   }
@@ -64,24 +77,24 @@ export abstract class AccountResetTransport extends RestoreTransport {
   async resumeAccountReset(): Promise<void> {
     const reset = await this.pendingReset();
     if (!reset?.body || reset.receipt) return;
-    const receipt = await this.request('POST', '/crypto/account-reset/complete', reset.body);
-    const roster = await this.ownRoster();
-    const { id, publicKey } = await this.store.account_reset_identity();
+    const receipt = await this.chats.request('POST', '/crypto/account-reset/complete', reset.body);
+    const roster = await this.chats.ownRoster();
+    const { id, publicKey } = await this.chats.store.account_reset_identity();
     // Revoked when another device has reset the account since: then this one asks to be let in like any revoked one.
     const isListed = roster.devices.some(
       (device) => device.id === id && device.credentialPublicKey === publicKey,
     );
     if (receipt['deviceId'] !== id || !isListed) throw new Error('SECURITY_RESET_RECEIPT');
-    await this.store.account_reset_ack({ receipt, roster });
+    await this.chats.store.account_reset_ack({ receipt, roster });
   }
 
   /** A device that has lost its place again has nothing left to do for its reset. */
-  protected async endOvertakenReset(operationId: string): Promise<void> {
-    const { id } = await this.identity();
-    const roster = await this.ownRoster();
+  async endOvertakenReset(operationId: string): Promise<void> {
+    const { id } = await this.chats.identity();
+    const roster = await this.chats.ownRoster();
     if (roster.devices.find((device) => device.id === id)?.status !== 'revoked') return;
     await verifyRoster(roster);
-    await this.store.account_reset_finish({ operationId });
+    await this.chats.store.account_reset_finish({ operationId });
   }
 
   /** Forgets a reset that the service will never complete, so that the password can be given again. */
@@ -89,20 +102,20 @@ export abstract class AccountResetTransport extends RestoreTransport {
     const reset = await this.pendingReset();
     if (!reset) return;
     const { operationId } = reset;
-    const operation = await this.request<ResetOperation>('GET', `/crypto/account-reset/${operationId}`);
-    const { id } = await this.store.account_reset_identity();
+    const operation = await this.chats.request<ResetOperation>('GET', `/crypto/account-reset/${operationId}`);
+    const { id } = await this.chats.store.account_reset_identity();
     const isOver = operation.status === 'expired' || operation.status === 'stale';
     if (operation.deviceId !== id || !isOver) {
       throw new Error('Recovery operation may still complete; retry it first');
     }
-    await this.store.account_reset_restart({ ...operation });
+    await this.chats.store.account_reset_restart({ ...operation });
   }
 
   /**
    * For start-up: a reset that was confirmed but not sent in time would else end every start, and the user would never
    * be asked again.
    */
-  protected async resumeOrDropAccountReset(): Promise<void> {
+  async resumeOrDropAccountReset(): Promise<void> {
     try {
       await this.resumeAccountReset();
     } catch (error) {

@@ -9,8 +9,7 @@ import {
 } from '@nadri/shared/e2ee/roster-trust';
 import type { RosterPlace, TransferState } from '@nadri/shared/e2ee/store/store-operations';
 import { activeDevices } from './chat-records';
-import { CryptoTransport } from './crypto-transport';
-import { SelfGroupTransport } from './self-group-transport';
+import type { CryptoTransport } from './crypto-transport';
 import type { DeviceIdentity } from './transport-requests';
 
 export interface DeviceList extends DeviceRoster {
@@ -53,29 +52,27 @@ function platformName(): string {
 }
 
 /** The account's devices and this one's place among them. */
-export abstract class DeviceTransport extends CryptoTransport {
-  protected get selfGroup(): SelfGroupTransport {
-    return new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
-  }
+export class Devices {
+  constructor(private readonly chats: CryptoTransport) {}
 
   async devices(): Promise<DeviceList> {
-    const roster = await this.withCurrentRosters(async () => {
-      const found = await this.ownRoster();
-      if (found.version !== 0) await this.checkRoster(found);
+    const roster = await this.chats.withCurrentRosters(async () => {
+      const found = await this.chats.ownRoster();
+      if (found.version !== 0) await this.chats.checkRoster(found);
       return found;
     });
-    return { ...roster, currentId: (await this.identity()).id };
+    return { ...roster, currentId: (await this.chats.identity()).id };
   }
 
   /** The identity to ask for trust with: a fresh one when the present one was revoked, since no roster takes it back. */
   async enrollmentIdentity(): Promise<DeviceIdentity> {
-    const identity = await this.identity();
-    const roster = await this.ownRoster();
+    const identity = await this.chats.identity();
+    const roster = await this.chats.ownRoster();
     const listed = roster.devices.find(({ id }) => id === identity.id);
     if (listed?.status !== 'revoked') return identity;
     const { pending, restored } = await this.transferState();
     if (pending && !restored) await this.#meetAccount(roster);
-    const renewed = await this.store.prepare_reenrollment({
+    const renewed = await this.chats.store.prepare_reenrollment({
       expectedId: identity.id,
       expectedPublicKey: identity.publicKey,
       roster,
@@ -83,8 +80,8 @@ export abstract class DeviceTransport extends CryptoTransport {
     return { id: renewed['id'], publicKey: renewed['publicKey'] };
   }
 
-  protected transferState(): Promise<TransferState> {
-    return this.store.transfer_pending();
+  transferState(): Promise<TransferState> {
+    return this.chats.store.transfer_pending();
   }
 
   /**
@@ -92,20 +89,23 @@ export abstract class DeviceTransport extends CryptoTransport {
    * identity without that. It takes the service's word as any new device does.
    */
   async #meetAccount(roster: DeviceRoster): Promise<void> {
-    const { checkpoint } = await this.store.get_trust({ peerUserId: this.userId });
+    const { checkpoint } = await this.chats.store.get_trust({ peerUserId: this.chats.userId });
     if (checkpoint) return;
-    await this.store.set_trust({ peerUserId: this.userId, checkpoint: await verifyRoster(roster) });
+    await this.chats.store.set_trust({
+      peerUserId: this.chats.userId,
+      checkpoint: await verifyRoster(roster),
+    });
   }
 
   nameCurrentDevice(): Promise<unknown> {
-    const { kind, standalone } = this.runtime.capabilities;
+    const { kind, standalone } = this.chats.runtime.capabilities;
     const client = kind !== 'web' ? 'Desktop' : standalone ? 'PWA' : 'Web';
     const displayName = `Nadri ${client} · ${platformName()}`;
-    return this.request('POST', '/crypto/devices/name', { displayName }, true);
+    return this.chats.request('POST', '/crypto/devices/name', { displayName }, true);
   }
 
   /** This device's signature of the roster's next event. */
-  protected async signRosterEvent(
+  async signRosterEvent(
     roster: DeviceRoster,
     action: RosterAction,
     targetDeviceId: string,
@@ -113,16 +113,13 @@ export abstract class DeviceTransport extends CryptoTransport {
   ): Promise<RosterPlace & { signature: string }> {
     const place = nextPlace(roster);
     const { version, previousHash } = place;
-    const text = rosterEventText(this.userId, version, action, targetDeviceId, key, previousHash);
-    return { ...place, signature: await this.sign(text) };
+    const text = rosterEventText(this.chats.userId, version, action, targetDeviceId, key, previousHash);
+    return { ...place, signature: await this.chats.sign(text) };
   }
 
-  protected async postRevocation(
-    roster: DeviceRoster,
-    { id, credentialPublicKey }: RosterDevice,
-  ): Promise<void> {
+  async postRevocation(roster: DeviceRoster, { id, credentialPublicKey }: RosterDevice): Promise<void> {
     const event = await this.signRosterEvent(roster, 'revoke', id, credentialPublicKey);
-    await this.request('POST', `/crypto/devices/${id}/revoke`, event, true);
+    await this.chats.request('POST', `/crypto/devices/${id}/revoke`, event, true);
   }
 
   async revokeDevice(deviceId: string): Promise<DeviceList> {
@@ -132,20 +129,20 @@ export abstract class DeviceTransport extends CryptoTransport {
     await this.postRevocation(before, device);
     const after = await this.devices();
     if (activeDevice(after, deviceId)) throw new Error('Не удалось подтвердить отзыв устройства.');
-    if (deviceId === after.currentId) this.services.endOfflineSession?.(this.userId);
+    if (deviceId === after.currentId) this.chats.services.endOfflineSession?.(this.chats.userId);
     return after;
   }
 
   /** Publishes the key that backups and earlier history are sealed for on this device. */
   async ensureRecoveryKey(): Promise<unknown> {
-    const { id } = await this.identity();
-    const { publicKey } = await this.store.recovery_device_key({ deviceId: id });
-    const signature = await this.sign(recoveryDeviceCertificateText(this.userId, id, publicKey));
-    return this.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
+    const { id } = await this.chats.identity();
+    const { publicKey } = await this.chats.store.recovery_device_key({ deviceId: id });
+    const signature = await this.chats.sign(recoveryDeviceCertificateText(this.chats.userId, id, publicKey));
+    return this.chats.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
   }
 
   /** The user has written the recovery code down; it is never shown again. */
   confirmSaved(): Promise<{ confirmed: true }> {
-    return this.store.recovery_confirm();
+    return this.chats.store.recovery_confirm();
   }
 }

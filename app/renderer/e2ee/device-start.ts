@@ -1,0 +1,130 @@
+import { verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
+import type { AccountReset } from './account-reset';
+import type { Backups } from './backups';
+import { lastReset } from './chat-records';
+import type { CryptoTransport } from './crypto-transport';
+import type { Devices } from './devices';
+import type { KeyRotation } from './key-rotation';
+import type { Restore } from './restore';
+import type { Transfers } from './transfers';
+
+/** What a start leaves the screens to show. */
+export interface StartResult {
+  /** The account's recovery code is new, or not yet known to be written down. */
+  created: boolean;
+  code?: string;
+  verifier?: string;
+  salt?: string;
+  /** This device waits for a trusted one. */
+  transferPending?: true;
+}
+
+/** Brings this device into a trusted and recoverable state. */
+export class DeviceStart {
+  constructor(
+    private readonly chats: CryptoTransport,
+    private readonly devices: Devices,
+    private readonly backups: Backups,
+    private readonly rotation: KeyRotation,
+    private readonly restore: Restore,
+    private readonly reset: AccountReset,
+    private readonly transfers: Transfers,
+  ) {}
+
+  /** Brings this device into a trusted and recoverable state; may be run again at any time. */
+  async initialize(): Promise<StartResult> {
+    // On a fresh installation this makes the store of the account.
+    await this.chats.identity();
+    await this.reset.resumeOrDropAccountReset();
+    const confirmed = await this.reset.pendingReset();
+    if (confirmed?.receipt) {
+      await this.#stopOldMessages();
+      await this.reset.endOvertakenReset(confirmed.operationId);
+    }
+    const result = await this.initializeNormal();
+    this.chats.finishInterruptedUpload();
+    const reset = await this.reset.pendingReset();
+    if (reset?.receipt) {
+      const { operationId } = reset;
+      await this.chats.ensureKeyPackage();
+      await this.restore.resumeLostGroups(operationId);
+      await this.chats.store.account_reset_finish({ operationId });
+    }
+    return result;
+  }
+
+  /** They were written under the identity that the reset has ended. */
+  async #stopOldMessages(): Promise<void> {
+    const { items } = await this.chats.store.outbox_list();
+    const patch = {
+      state: 'error' as const,
+      retryable: false,
+      error: 'После аварийного восстановления отправьте сообщение заново.',
+    };
+    for (const { id, state } of items) {
+      if (state !== 'accepted') await this.chats.store.outbox_patch({ id, patch });
+    }
+  }
+
+  async initializeNormal(): Promise<StartResult> {
+    if (await this.#awaitsTransfer()) return { created: false, transferPending: true };
+    if (await this.#isRotating()) await this.rotation.rotateSigningCredential();
+    await this.chats.registerFirstDevice();
+    await this.devices.ensureRecoveryKey();
+    const { pending: restore } = await this.chats.store.restore_pending();
+    if (restore?.operationId) return { created: false };
+
+    const { configured, confirmed } = await this.backups.recoveryStatus();
+    if (configured && confirmed) return { created: false };
+    if (!configured && (await this.#adoptRecoveryKeys())) return { created: false };
+    const result = await this.chats.store.recovery_init();
+    if (result.created) await this.backups.flush();
+    return result;
+  }
+
+  async #isRotating(): Promise<boolean> {
+    // A device that is not registered yet has no key to replace, and its store wouldn't answer.
+    if ((await this.chats.store.bootstrap_status()).pending) return false;
+    if (!(await this.chats.store.credential_rotation()).pending) return false;
+    // Nor has a revoked one: it is to hear that it needs a new approval, not that its key could not be replaced.
+    const { id } = await this.chats.identity();
+    const { devices } = await this.chats.ownRoster();
+    return !devices.some((device) => device.id === id && device.status === 'revoked');
+  }
+
+  /** Helps a trusted device to hand the history over, as long as it has not come. */
+  async #awaitsTransfer(): Promise<boolean> {
+    const me = await this.chats.identity();
+    const { pending, restored } = await this.devices.transferState();
+    if (!pending || restored) return false;
+    const request = await this.transfers.findTransfer(pending.id);
+    // It was never sent or has ended: the screens offer to ask again.
+    if (!request) return true;
+    this.transfers.assertOwnTransfer(request, pending, me);
+    if (request.status === 'accepted') {
+      await this.devices.ensureRecoveryKey();
+      await this.chats.ensureKeyPackage();
+    }
+    return true;
+  }
+
+  /** Takes over the public keys of the account's recovery code; false when it has none yet. */
+  async #adoptRecoveryKeys(): Promise<boolean> {
+    const record = await this.backups.latestBackup();
+    if (!record) return false;
+    const roster = await this.chats.checkedOwnRoster();
+    const resetVersion = lastReset(roster)?.version ?? 0;
+    // A reset has cancelled the code from before, whatever the service still offers.
+    const bound = roster.events.findLast(
+      ({ action, version }) => action === 'recovery_bind' && version > resetVersion,
+    );
+    const isBound =
+      bound?.recoveryVerifier === record.verifier &&
+      bound.recoveryEncryptionPublicKey === record.encryptionPublicKey &&
+      bound.recoverySalt === record.salt;
+    if (!isBound) throw new Error('SECURITY_RECOVERY_BIND');
+    await verifyRecoverySnapshot(this.chats.userId, record, roster);
+    await this.chats.store.recovery_public_setup({ ...record });
+    return true;
+  }
+}
