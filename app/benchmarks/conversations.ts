@@ -166,7 +166,7 @@ rmSync(folder, { recursive: true });
 if (MISSED === 0) process.exit();
 playPage();
 console.info = () => {};
-const world = await World.start({ withCoreProgram: true });
+const world = await World.start();
 const devices = await Promise.all([world.register('Анна'), world.register('Борис')]);
 const [anna, boris] = devices;
 const first = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, randomUUID());
@@ -184,7 +184,9 @@ await new Promise<void>((resolve) => {
   conversation.state.subscribe(look);
 });
 console.log(`${MISSED} waiting protected messages: ${((performance.now() - started) / 1000).toFixed(2)} s`);
-console.log(`longest block meanwhile, of page and host together: ${(blocking.max / 1e6).toFixed(0)} ms`);
+console.log(
+  `longest block meanwhile, of page, host and core together: ${(blocking.max / 1e6).toFixed(0)} ms`,
+);
 window.close();
 await world.close();
 process.exit();

@@ -27,8 +27,7 @@ export class ReadReceipts {
         // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
         chatsApi.markChatAsRead(chatId, value.startsWith(CALL) ? undefined : value),
       );
-    } catch (error) {
-      console.warn(`[chats] chat ${chatId} could not be marked read`, error);
+    } catch {
       return;
     }
     const current = list.find(chatId)?.unreadCount ?? 0;
