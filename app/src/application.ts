@@ -35,6 +35,8 @@ export interface ApplicationOptions {
   apiOrigin: string;
   /** Opens them with the main window. */
   developerTools?: boolean;
+  /** Runs in the main page before everything else; tests prepare the page with it. */
+  pageScript?: string;
   createServices: (context: HostContext) => HostServices;
 }
 
@@ -104,6 +106,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
 
   const bridgeScript: HostContext['bridgeScript'] = (window) =>
     [
+      options.pageScript ?? '',
       `globalThis.__NADRI_API_ORIGIN__ = ${JSON.stringify(apiOrigin)};`,
       `const hostPlatform = ${JSON.stringify(app.os)};`,
       readFileSync(join(hostFolder, 'bridge', `${window}.bridge.js`), 'utf8'),

@@ -31,6 +31,7 @@ try {
     resourcesFolder,
     apiOrigin: API_ORIGIN,
     developerTools: !isPackaged && env['NADRI_DEVELOPER_TOOLS'] === '1',
+    pageScript: isPackaged ? undefined : env['NADRI_TEST_PAGE_SCRIPT'],
     createServices: (context) => createHostServices(context, coreForTests),
   });
   process.prependListener('SIGTERM', () => application?.obeyTermination());

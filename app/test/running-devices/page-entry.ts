@@ -48,6 +48,7 @@ async function hear(path: string, response: Response): Promise<Response> {
 }
 
 const services: TransportServices = Object.create(pageServices, {
+  isOnline: { value: () => true },
   fetch: {
     value: (url: string, init: RequestInit) => {
       const { pathname } = new URL(url);

@@ -17,6 +17,9 @@ const goOn: StepWatcher = () => 'go on';
 const believe: Device['falsify'] = (_, answer) => answer;
 const never = () => new Promise<never>(() => {});
 
+/** Taken for offline, the page leaves its account's protected chats to the test's own calls. */
+const KEEP_PAGE_QUIET = "Object.defineProperty(navigator, 'onLine', { value: false });";
+
 let bundle: Promise<string> | undefined;
 
 async function bundlePageEntry(): Promise<string> {
@@ -146,7 +149,11 @@ export class RunningDevice implements Device {
   }
 
   async #launch(): Promise<void> {
-    const environment = { ...this.environment, NADRI_API_ORIGIN: this.origin };
+    const environment = {
+      ...this.environment,
+      NADRI_API_ORIGIN: this.origin,
+      NADRI_TEST_PAGE_SCRIPT: KEEP_PAGE_QUIET,
+    };
     const application = await this.#installation.start({ environment });
     let resolveDeath = () => {};
     const death = new Promise<void>((resolve) => {
