@@ -1,3 +1,5 @@
+import { AudioMessageQueue } from '../audio/playback/audio-message-queue';
+import { VoiceAttachments } from '../audio/playback/voice-message-player';
 import { AttachmentAlbum } from './album/attachment-album';
 import { AttachmentFileCards } from './attachment-file-cards';
 import {
@@ -11,8 +13,8 @@ import {
 /** What can't be shown in the message can still be saved. */
 const VIEWS: Record<AttachmentKind, AttachmentView> = {
   album: AttachmentAlbum,
-  voice: AttachmentFileCards,
-  audio: AttachmentFileCards,
+  voice: VoiceAttachments,
+  audio: AudioMessageQueue,
   file: AttachmentFileCards,
 };
 

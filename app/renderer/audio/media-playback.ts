@@ -28,6 +28,9 @@ const mediaPlayback = new MediaPlaybackCoordinator();
 export const registerExclusiveMedia = (element: HTMLMediaElement, pause: () => void): (() => void) =>
   mediaPlayback.register(element, pause);
 
+/** For what is about to play, or has begun by itself. */
+export const announceMediaPlay = (element: HTMLMediaElement): void => mediaPlayback.activate(element);
+
 /** Pauses everything else. Rejects when the page may not play yet. */
 export function playExclusive(element: HTMLMediaElement): Promise<void> {
   mediaPlayback.activate(element);

@@ -1,0 +1,105 @@
+import { createStore } from 'zustand/vanilla';
+
+export const noiseSuppressionModes = ['off', 'standard'] as const;
+export type NoiseSuppressionMode = (typeof noiseSuppressionModes)[number];
+
+export const DEFAULT_DEVICE = 'default';
+
+/** The user's choices on this computer, for calls, recordings and everything that plays. */
+export interface AudioSettings {
+  readonly inputDeviceId: string;
+  readonly outputDeviceId: string;
+  readonly cameraDeviceId: string;
+  readonly noiseSuppression: NoiseSuppressionMode;
+  /** The microphone stays silent below it. */
+  readonly microphoneSensitivityDbfs: number;
+  readonly echoCancellation: boolean;
+  readonly autoGainControl: boolean;
+  readonly allowGameMode: boolean;
+  /** How loud other people are, as a factor from 0 to 5. */
+  readonly outputVolume: number;
+}
+
+export const sensitivityMinDbfs = -90;
+export const sensitivityMaxDbfs = -30;
+export const defaultSensitivityDbfs = -30;
+
+export const defaultAudioSettings: AudioSettings = {
+  inputDeviceId: DEFAULT_DEVICE,
+  outputDeviceId: DEFAULT_DEVICE,
+  cameraDeviceId: DEFAULT_DEVICE,
+  noiseSuppression: 'standard',
+  microphoneSensitivityDbfs: defaultSensitivityDbfs,
+  echoCancellation: true,
+  autoGainControl: true,
+  allowGameMode: false,
+  outputVolume: 1,
+};
+
+const SETTINGS_KEY = 'nadri.audio-settings.v1';
+
+export function clampSensitivityDbfs(value: unknown): number {
+  if (!Number.isFinite(value)) return defaultSensitivityDbfs;
+  return Math.min(sensitivityMaxDbfs, Math.max(sensitivityMinDbfs, Math.round(value as number)));
+}
+
+const modeOf = (value: unknown): NoiseSuppressionMode => (value === 'off' ? 'off' : 'standard');
+const deviceOf = (value: unknown): string => (typeof value === 'string' && value ? value : DEFAULT_DEVICE);
+
+function storedValue(key: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(localStorage.getItem(key) ?? '{}');
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** What was stored, with a default for everything that is missing or makes no sense. */
+export function readAudioSettings(): AudioSettings {
+  const stored = storedValue(SETTINGS_KEY);
+  if (!stored) return defaultAudioSettings;
+  const noiseSuppression = modeOf(stored['noiseSuppression']);
+  const processing = (value: unknown) =>
+    typeof value === 'boolean' ? value : noiseSuppression === 'standard';
+  const { outputVolume } = stored;
+  return {
+    inputDeviceId: deviceOf(stored['inputDeviceId']),
+    outputDeviceId: deviceOf(stored['outputDeviceId']),
+    cameraDeviceId: deviceOf(stored['cameraDeviceId']),
+    noiseSuppression,
+    microphoneSensitivityDbfs: clampSensitivityDbfs(stored['microphoneSensitivityDbfs']),
+    echoCancellation: processing(stored['echoCancellation']),
+    autoGainControl: processing(stored['autoGainControl']),
+    allowGameMode: stored['allowGameMode'] === true,
+    outputVolume: typeof outputVolume === 'number' ? Math.min(5, Math.max(0, outputVolume)) : 1,
+  };
+}
+
+const settings = createStore<AudioSettings>(() => readAudioSettings());
+
+export const getAudioSettings = (): AudioSettings => settings.getState();
+
+/** The listener gets the new and the previous settings. Returns a function that unsubscribes it. */
+export const subscribeAudioSettings = (
+  listener: (next: AudioSettings, previous: AudioSettings) => void,
+): (() => void) => settings.subscribe(listener);
+
+export function updateAudioSettings(patch: Partial<AudioSettings>): AudioSettings {
+  const previous = getAudioSettings();
+  const merged = { ...previous, ...patch };
+  const next: AudioSettings = {
+    ...merged,
+    noiseSuppression: modeOf(merged.noiseSuppression),
+    microphoneSensitivityDbfs: clampSensitivityDbfs(merged.microphoneSensitivityDbfs),
+  };
+  const names = Object.keys(next) as (keyof AudioSettings)[];
+  if (names.every((name) => next[name] === previous[name])) return previous;
+  try {
+    localStorage.setItem(SETTINGS_KEY, JSON.stringify(next));
+  } catch {
+    // The choice holds until the page is loaded anew.
+  }
+  settings.setState(next, true);
+  return next;
+}

@@ -1,0 +1,127 @@
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AttachmentBlobCache } from '../../attachments/blobs/attachment-blob-cache';
+import { type MediaServices, MediaServicesContext } from '../../attachments/media-services';
+import type { MessageAttachment } from '../../content/register-encrypted-attachment';
+import { AudioMessageQueue } from './audio-message-queue';
+import { VoiceMessagePlayer } from './voice-message-player';
+
+const played: string[] = [];
+let startPlaying: (element: HTMLMediaElement) => Promise<void>;
+const elements = () => [...document.querySelectorAll('audio')];
+
+beforeEach(() => {
+  played.length = 0;
+  startPlaying = async () => {};
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      unobserve() {}
+    },
+  );
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  URL.createObjectURL = () => `blob:${crypto.randomUUID()}`;
+  URL.revokeObjectURL = () => {};
+  vi.spyOn(HTMLMediaElement.prototype, 'load').mockImplementation(() => {});
+  vi.spyOn(HTMLMediaElement.prototype, 'pause').mockImplementation(function (this: HTMLMediaElement) {
+    this.dispatchEvent(new Event('pause'));
+  });
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(function (this: HTMLMediaElement) {
+    played.push(
+      this.closest('[data-slot]')?.querySelector('b, button')?.getAttribute('aria-label') ?? 'voice',
+    );
+    this.dispatchEvent(new Event('play'));
+    return startPlaying(this);
+  });
+});
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const song = (title: string) =>
+  ({
+    id: title,
+    title,
+    url: `/attachments/${title}`,
+    originalName: `${title}.mp3`,
+    duration: 10,
+  }) as MessageAttachment;
+
+function show(children: React.ReactNode, load = async (_url: string) => new Blob()) {
+  const services = { blobs: new AttachmentBlobCache({ load }) } as unknown as MediaServices;
+  return render(<MediaServicesContext value={services}>{children}</MediaServicesContext>);
+}
+
+const songs = (names: string[]) => (
+  <AudioMessageQueue messageId="m" own={false} attachments={names.map(song)} />
+);
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
+
+test('songs of a message follow each other, and one that fails is passed over', async () => {
+  show(songs(['A', 'B', 'C']), async (url) => {
+    if (url.endsWith('B')) throw new Error('gone');
+    return new Blob();
+  });
+  press('Воспроизвести: A');
+  await waitFor(() => expect(played).toHaveLength(1));
+  fireEvent.ended(elements()[0]!);
+  await waitFor(() => expect(played).toHaveLength(2));
+  expect(screen.getByRole('button', { name: 'Пауза: C' })).toBeDefined();
+  expect(screen.getAllByRole('alert')).toHaveLength(1);
+  fireEvent.ended(elements()[2]!);
+  expect(screen.queryByRole('button', { name: /^Пауза/ })).toBeNull();
+});
+
+test('a pause before the sound has begun is neither a failure nor the end', async () => {
+  startPlaying = async (element) => {
+    element.pause();
+    throw new DOMException('interrupted', 'AbortError');
+  };
+  show(songs(['A', 'B']));
+  press('Воспроизвести: A');
+  await waitFor(() => expect(played).toHaveLength(1));
+  await waitFor(() => expect(screen.getAllByRole('button', { name: /^Воспроизвести/ })).toHaveLength(2));
+  expect([played.length, screen.queryByRole('alert')]).toEqual([1, null]);
+});
+
+test('whoever is pressed last plays, also when the other one has loaded later', async () => {
+  const loads = new Map<string, (blob: Blob) => void>();
+  show(
+    <>
+      {songs(['A'])}
+      <VoiceMessagePlayer attachment={{ url: '/attachments/voice', duration: 4 }} />
+    </>,
+    (url) => new Promise((resolve) => loads.set(url.split('/').pop()!, resolve)),
+  );
+  press('Воспроизвести: A');
+  press('Воспроизвести голосовое сообщение');
+  loads.get('voice')?.(new Blob());
+  await waitFor(() => expect(played).toEqual(['voice']));
+  loads.get('A')?.(new Blob());
+  await waitFor(() => expect(elements()[0]?.src).toMatch(/^blob:/));
+  expect(played).toEqual(['voice']);
+});
+
+test('a voice note keeps the chosen speed while it loads, and its length when the file knows none', () => {
+  show(<VoiceMessagePlayer attachment={{ url: 'blob:1', duration: 4 }} />);
+  const speed = screen.getByRole('button', { name: 'Скорость воспроизведения' });
+  fireEvent.click(speed);
+  const [audio] = elements();
+  expect([speed.textContent, audio?.playbackRate, audio?.defaultPlaybackRate]).toEqual(['1.5×', 1.5, 1.5]);
+  Object.defineProperty(audio, 'duration', { value: Number.POSITIVE_INFINITY });
+  fireEvent.durationChange(audio!);
+  expect(screen.getByText('0:00 / 0:04')).toBeDefined();
+  fireEvent.click(speed);
+  fireEvent.click(speed);
+  expect(audio?.playbackRate).toBe(1);
+});
