@@ -13,12 +13,12 @@ import {
 import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from './coordination';
-import type { CryptoTransport } from './crypto-transport';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
 import type { GroupWaitingNotice } from './receiving-transport';
 import { recoveryFlights } from './recovery-flights';
-import type { DraftRow } from './self-group-transport';
+import type { DraftRow, SelfGroupTransport } from './self-group-transport';
+import type { SendingTransport } from './sending-transport';
 import { apiFailureStatus, errorText } from './transport-errors';
 
 export type ArchivePurpose = 'recovery' | 'transfer';
@@ -85,7 +85,8 @@ export const isGroupWaiting = (error: unknown): boolean =>
 /** Keeps the account's encrypted backup current. */
 export class Backups {
   constructor(
-    private readonly chats: CryptoTransport,
+    private readonly log: SendingTransport,
+    private readonly selfGroup: SelfGroupTransport,
     private readonly devices: Devices,
   ) {}
 
@@ -95,17 +96,17 @@ export class Backups {
   availableHistoryWaiting: GroupWaitingNotice[] = [];
 
   recoveryStatus(): Promise<RecoveryStatus> {
-    return this.chats.store.recovery_status();
+    return this.log.store.recovery_status();
   }
 
   recoveryChats(): Promise<RecoveryChat[]> {
-    return this.chats.request('GET', '/crypto/recovery/chats', undefined, true);
+    return this.log.request('GET', '/crypto/recovery/chats', undefined, true);
   }
 
   /** Undefined before the account's first backup. */
   async latestBackup(): Promise<RecoverySnapshot | undefined> {
     try {
-      return await this.chats.request<RecoverySnapshot>('GET', '/crypto/recovery');
+      return await this.log.request<RecoverySnapshot>('GET', '/crypto/recovery');
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
       return undefined;
@@ -113,8 +114,8 @@ export class Backups {
   }
 
   async backupRecipients(): Promise<BackupRecipients> {
-    const roster = await this.chats.checkedOwnRoster();
-    const entries = await this.chats.request<
+    const roster = await this.log.checkedOwnRoster();
+    const entries = await this.log.request<
       { userId: string; deviceId: string; publicKey: string; signature: string }[]
     >('GET', '/crypto/recovery/device-keys', undefined, true);
     const keys: Record<string, string> = {};
@@ -122,7 +123,7 @@ export class Backups {
       const device = activeDevice(roster, deviceId);
       const isCertified =
         device &&
-        userId === this.chats.userId &&
+        userId === this.log.userId &&
         (await verify25519(
           unb64(device.credentialPublicKey),
           unb64(signature),
@@ -141,7 +142,7 @@ export class Backups {
     { manifest, version = 1 }: ArchivedPackage,
     archiveId: string | undefined,
   ): Promise<ArchiveManifest> {
-    const expected = { formatVersion: 3 as const, purpose, userId: this.chats.userId, version };
+    const expected = { formatVersion: 3 as const, purpose, userId: this.log.userId, version };
     await verifyArchiveManifest(manifest!, { ...expected, archiveId: String(archiveId) });
     return manifest!;
   }
@@ -154,9 +155,9 @@ export class Backups {
     const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, sealed.manifest?.archiveId);
 
     // A device that gets another identity meanwhile must not go on under that.
-    const me = await this.chats.identity();
+    const me = await this.log.identity();
     const offer = { purpose, ciphertext, digest };
-    const held = await this.chats.request('POST', '/crypto/archives', offer, true, me);
+    const held = await this.log.request('POST', '/crypto/archives', offer, true, me);
     const isReceipt = held['archiveId'] === archiveId && held['digest'] === digest;
     if (!isReceipt) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     const stored = new Map<number, ChunkReceipt>(
@@ -165,10 +166,10 @@ export class Backups {
     for (const chunk of chunks) {
       let receipt = stored.get(chunk.index);
       if (!receipt) {
-        const content = await this.chats.store.archive_chunk_get({ archiveId, chunk });
+        const content = await this.log.store.archive_chunk_get({ archiveId, chunk });
         const path = `/crypto/archives/${archiveId}/chunks/${chunk.index}`;
         const body = { ciphertext: content['ciphertext'] };
-        receipt = await this.chats.request<ChunkReceipt>('PUT', path, body, true, me);
+        receipt = await this.log.request<ChunkReceipt>('PUT', path, body, true, me);
       }
       if (!isSameChunk(receipt, chunk)) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     }
@@ -180,14 +181,14 @@ export class Backups {
     const expectedId = purpose === 'transfer' ? sealed.id : sealed.manifest?.archiveId;
     const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, expectedId);
     for (const chunk of chunks) {
-      const isHeld = await this.chats.store.archive_chunk_get({ archiveId, chunk }).then(
+      const isHeld = await this.log.store.archive_chunk_get({ archiveId, chunk }).then(
         () => true,
         () => false,
       );
       if (isHeld) continue;
       const received = await this.#downloadChunk(archiveId, chunk.index, purpose);
       if (!isSameChunk(received, chunk)) throw new Error('SECURITY_ARCHIVE_CHUNK');
-      await this.chats.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
+      await this.log.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
     }
   }
 
@@ -197,14 +198,14 @@ export class Backups {
     purpose: ArchivePurpose,
   ): Promise<ChunkReceipt & { ciphertext: string }> {
     const path = `/crypto/archives/${archiveId}/chunks/${index}`;
-    if (purpose === 'recovery') return this.chats.request('GET', path);
+    if (purpose === 'recovery') return this.log.request('GET', path);
     const nonce = newDownloadNonce();
     const timestamp = Date.now();
-    const text = transferChunkDownloadText(this.chats.userId, archiveId, index, nonce, timestamp);
-    return this.chats.request('POST', `${path}/download`, {
+    const text = transferChunkDownloadText(this.log.userId, archiveId, index, nonce, timestamp);
+    return this.log.request('POST', `${path}/download`, {
       nonce,
       timestamp,
-      signature: await this.chats.sign(text),
+      signature: await this.log.sign(text),
     });
   }
 
@@ -212,8 +213,8 @@ export class Backups {
 
   /** Makes a backup ready for the store: verified, with its roster, its chunks at hand. */
   async metadata<T extends RecoverySnapshot>(snapshot: T): Promise<T & { roster: DeviceRoster }> {
-    const roster = await this.chats.ownRoster();
-    await verifyRecoverySnapshot(this.chats.userId, snapshot, roster);
+    const roster = await this.log.ownRoster();
+    await verifyRecoverySnapshot(this.log.userId, snapshot, roster);
     await this.downloadArchive(decodeJson(snapshot.ciphertext) as ArchivedPackage, 'recovery');
     return { ...snapshot, roster };
   }
@@ -221,7 +222,7 @@ export class Backups {
   async mergeHistory(
     input: RecoverySnapshot & { roster: DeviceRoster },
   ): Promise<{ merged: true; historyChanged: boolean }> {
-    const answer = await this.chats.store.recovery_merge({ ...input });
+    const answer = await this.log.store.recovery_merge({ ...input });
     if (answer.historyChanged) this.historyRevision++;
     return answer;
   }
@@ -241,12 +242,12 @@ export class Backups {
   }
 
   betweenBackups<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(recoveryFlights(this.chats.services.scope).backups, this.chats.userId, step);
+    return runInOrder(recoveryFlights(this.log.services.scope).backups, this.log.userId, step);
   }
 
   async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
     if (!(await this.recoveryStatus()).configured) return undefined;
-    await this.chats.ensureKeyPackage();
+    await this.log.ensureKeyPackage();
     await this.devices.ensureRecoveryKey();
     for (let attempt = 0; attempt < BACKUP_TRIES; attempt++) {
       const { pending, version } = await this.recoveryStatus();
@@ -256,8 +257,8 @@ export class Backups {
       const upload = await this.#signBackup(prepared);
       const receipt = await this.#uploadBackup(upload);
       if (!receipt) continue;
-      await this.chats.store.recovery_ack({ ...receipt });
-      await this.chats.store.archive_chunk_clear({ archiveId: upload.mutationId });
+      await this.log.store.recovery_ack({ ...receipt });
+      await this.log.store.archive_chunk_clear({ archiveId: upload.mutationId });
       return receipt;
     }
     throw new Error('Recovery backup sync conflict');
@@ -265,7 +266,7 @@ export class Backups {
 
   async #followGroups(): Promise<GroupProgress> {
     const chats = await this.recoveryChats();
-    const { waiting } = await this.chats.joinAvailableWelcomes();
+    const { waiting } = await this.log.joinAvailableWelcomes();
     if (waiting.some(({ kind }) => kind === 'security' || kind === 'connection')) {
       throw new Error('SECURITY_RECOVERY_GROUP_SYNC');
     }
@@ -273,10 +274,10 @@ export class Backups {
     const draftRows = await this.#readDraftRows();
     const checkpoints: GroupProgress['checkpoints'] = {};
     for (const { chatId, groupId, generation, sequence } of chats) {
-      let local = await this.chats.localCheckpoint(chatId);
+      let local = await this.log.localCheckpoint(chatId);
       if (local.groupId !== groupId) continue;
       try {
-        if (local.sequence < sequence) await this.chats.sync(chatId);
+        if (local.sequence < sequence) await this.log.sync(chatId);
       } catch (error) {
         if (!isGroupWaiting(error)) throw error;
         waiting.push({
@@ -285,7 +286,7 @@ export class Backups {
           message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
         });
       }
-      if (local.sequence < sequence) local = await this.chats.localCheckpoint(chatId);
+      if (local.sequence < sequence) local = await this.log.localCheckpoint(chatId);
       if (local.groupId === groupId) checkpoints[chatId] = { groupId, generation, sequence: local.sequence };
     }
     return { checkpoints, draftRows };
@@ -293,11 +294,11 @@ export class Backups {
 
   async #readDraftRows(): Promise<DraftRow[] | undefined> {
     try {
-      await this.chats.selfGroup.syncSelf();
+      await this.selfGroup.syncSelf();
     } catch (error) {
       if (!isGroupMaterialPending(error)) throw error;
       this.availableHistoryWaiting.push({
-        chatId: this.chats.selfChatId,
+        chatId: this.log.selfChatId,
         kind: 'material',
         message: 'Черновики на других устройствах ещё подключаются; сохранённые черновики остаются в архиве.',
       });
@@ -307,16 +308,16 @@ export class Backups {
   }
 
   draftRows(): Promise<DraftRow[]> {
-    return this.chats.request('GET', '/crypto/self/drafts');
+    return this.log.request('GET', '/crypto/self/drafts');
   }
 
   async #prepareBackup({ checkpoints, draftRows }: GroupProgress): Promise<RecoverySnapshotUpload | null> {
     const { keys, roster } = await this.backupRecipients();
     const { identityFingerprint } = await verifyRoster(roster);
-    await this.chats.store.recovery_certify({ identityFingerprint });
+    await this.log.store.recovery_certify({ identityFingerprint });
     // The account's first backup brings an event of its own to the roster. A merge may just have found an earlier one.
     const { version } = await this.recoveryStatus();
-    const { pending } = await this.chats.store.recovery_prepare({
+    const { pending } = await this.log.store.recovery_prepare({
       checkpoints,
       draftRows,
       deviceKeys: keys,
@@ -329,30 +330,30 @@ export class Backups {
     let upload = prepared;
     const { mutationId } = upload;
     const attest = async (signatures: Partial<RecoverySnapshotUpload>) => {
-      const { pending } = await this.chats.store.recovery_attest({ mutationId, ...signatures });
+      const { pending } = await this.log.store.recovery_attest({ mutationId, ...signatures });
       upload = pending;
     };
     if (!upload.snapshotSignature) {
       const { baseVersion, recipientRosterVersion, digest, formatVersion } = upload;
-      const authorizerDeviceId = (await this.chats.identity()).id;
+      const authorizerDeviceId = (await this.log.identity()).id;
       const text = recoverySnapshotText(
-        this.chats.userId,
+        this.log.userId,
         baseVersion + 1,
         recipientRosterVersion,
         authorizerDeviceId,
         digest,
         formatVersion,
       );
-      await attest({ authorizerDeviceId, snapshotSignature: await this.chats.sign(text) });
+      await attest({ authorizerDeviceId, snapshotSignature: await this.log.sign(text) });
     }
     if (upload.baseVersion === 0 && !upload.bindSignature) {
-      const { id } = await this.chats.identity();
+      const { id } = await this.log.identity();
       const key = recoveryBindingText({
         recoveryVerifier: upload.verifier,
         recoveryEncryptionPublicKey: upload.encryptionPublicKey,
         recoverySalt: upload.salt,
       });
-      const roster = await this.chats.ownRoster();
+      const roster = await this.log.ownRoster();
       await attest({
         bindSignature: (await this.devices.signRosterEvent(roster, 'recovery_bind', id, key)).signature,
       });
@@ -364,7 +365,7 @@ export class Backups {
   async #uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
     try {
       await this.uploadArchive(upload.ciphertext, upload.digest, 'recovery');
-      return await this.chats.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
+      return await this.log.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
     } catch (error) {
       const status = apiFailureStatus(error);
       if (status !== 409 && status !== 400) throw error;

@@ -1,158 +1,83 @@
-import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
-import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import { ActionTransport } from './action-transport';
-import { type CryptoEvent, chatPath, lastReset } from './chat-records';
+import { Actions } from './actions';
+import { Attachments } from './attachments';
+import { Contacts } from './contacts';
+import { Enrollment } from './enrollment';
+import { Facade, method } from './facade';
+import { History } from './history';
+import { Notifications } from './notifications';
 import { SelfGroupTransport } from './self-group-transport';
-import { contactSyncConflict } from './self-send-transport';
-import { errorText } from './transport-errors';
+import { SendingTransport } from './sending-transport';
 
-export interface CryptoNotificationPolicy {
-  enabled: boolean;
-  mentionsOnly: boolean;
-  suppressMassMentions: boolean;
-  suppressRoleMentions: boolean;
-  /** The user's roles in the chat's community. */
-  roleIds: string[];
-  communityId?: string;
-  channelId?: string;
+type Place = ConstructorParameters<typeof SendingTransport>;
+
+/** Who does what in an account's protected chats. */
+export function createChatParts(...place: Place) {
+  const log = new SendingTransport(...place);
+  const selfGroup = new SelfGroupTransport(...place);
+  const enrollment = new Enrollment(log);
+  const attachments = new Attachments(log);
+  const histories = new History(log, attachments);
+  const actions = new Actions(log, attachments, histories);
+  const contacts = new Contacts(log, selfGroup);
+  const notifications = new Notifications(log, histories);
+  return { log, selfGroup, enrollment, attachments, histories, actions, contacts, notifications };
 }
 
-export interface MessageNotification {
-  eventId: string;
-  chatId: string;
-  title: string;
-  body: string;
-  kind: 'message';
-}
+export type ChatParts = ReturnType<typeof createChatParts>;
 
-const NOT_ADMITTED = new Set(['SECURITY_BOOTSTRAP_PENDING', 'SECURITY_TRANSFER_CONFIRMATION_REQUIRED']);
-
-/**
- * The client of the protected-chat protocol. Each class that it is built on adds one concern: requests, rosters, group
- * policy, membership, receiving, sending, enrolment, attachments, history, actions.
- */
-export class CryptoTransport extends ActionTransport {
-  get selfGroup(): SelfGroupTransport {
-    return new SelfGroupTransport(this.runtime, this.userId, this.baseUrl, this.services);
+/** The client of the protected-chat protocol. `ProtectedChats` says what screens may call. */
+export class CryptoTransport extends Facade<ChatParts> {
+  constructor(...place: Place) {
+    super(createChatParts(...place));
   }
 
-  /** Whether this device knows the chat as protected. The service has no say in it. */
-  async isProtectedHere(chatId: string): Promise<boolean> {
-    await this.identity();
-    try {
-      return !!(await this.localCheckpoint(chatId)).groupId;
-    } catch (error) {
-      // A device that is not admitted yet has no groups.
-      if (NOT_ADMITTED.has(errorText(error))) return false;
-      throw error;
-    }
-  }
+  // This device
+  readonly identity = method(this.parts.log, 'identity');
+  readonly sign = method(this.parts.log, 'sign');
+  readonly request = method(this.parts.log, 'request');
+  readonly registerFirstDevice = method(this.parts.log, 'registerFirstDevice');
+  readonly ensureKeyPackage = method(this.parts.log, 'ensureKeyPackage');
+  readonly publishKeyPackage = method(this.parts.log, 'publishKeyPackage');
+  readonly bindPushInstallation = method(this.parts.notifications, 'bindPushInstallation');
 
-  // Decisions on participants
+  // Groups
+  readonly chatState = method(this.parts.log, 'chatState');
+  readonly joinWelcomes = method(this.parts.log, 'joinWelcomes');
+  readonly sync = method(this.parts.log, 'sync');
+  readonly updateLeaf = method(this.parts.log, 'updateLeaf');
+  readonly maintainGroupMaterial = method(this.parts.log, 'maintainGroupMaterial');
+  readonly beginDirect = method(this.parts.enrollment, 'beginDirect');
+  readonly resumeEnrollment = method(this.parts.enrollment, 'resumeEnrollment');
 
-  /** The user has compared the safety number with the participant. */
-  async verifyContact(
-    chatId: string,
-    targetUserId: string,
-    payload: string,
-    revision: number,
-  ): Promise<void> {
-    const own = this.selfGroup;
-    await own.syncSelf();
-    const roster = await this.participantRoster(chatId, targetUserId);
-    const { pins } = await this.store.contact_payload({ roster, targetUserId, payload, revision });
-    try {
-      await own.publishContactPins(pins);
-    } catch (error) {
-      if (errorText(error) === contactSyncConflict) await own.syncSelf();
-      throw error;
-    }
-  }
+  // Reading
+  readonly isProtectedHere = method(this.parts.histories, 'isProtectedHere');
+  readonly history = method(this.parts.histories, 'history');
+  readonly incrementalHistory = method(this.parts.histories, 'incrementalHistory');
+  readonly localHistory = method(this.parts.histories, 'localHistory');
+  readonly recentHistory = method(this.parts.histories, 'recentHistory');
+  readonly localPreviews = method(this.parts.histories, 'localPreviews');
+  readonly latestMessage = method(this.parts.histories, 'latestMessage');
+  readonly localContent = method(this.parts.histories, 'localContent');
+  readonly searchLocal = method(this.parts.histories, 'searchLocal');
+  readonly sharedLocal = method(this.parts.histories, 'sharedLocal');
 
-  /** Lets a participant back in who has reset the account and whose new code the user has verified. */
-  async approveGroupReset(chatId: string, targetUserId: string): Promise<void> {
-    const rosters = await this.checkedRosters(chatId);
-    if ((await this.contactView(targetUserId)).status !== 'verified') {
-      throw new Error('SECURITY_CONTACT_VERIFICATION_REQUIRED');
-    }
-    const roster = rosters.find(({ userId, canRead }) => canRead && userId === targetUserId);
-    const event = roster && lastReset(roster);
-    if (!event) throw new Error('SECURITY_RESET_ADMISSION_TARGET');
-    const { groupId } = await this.requireGroupState(chatId);
-    await this.postResetAdmission(chatId, groupId, { roster, event }, await this.identity());
-    await this.reconcileMembership(chatId);
-    await this.sync(chatId);
-  }
+  // Writing
+  readonly send = method(this.parts.log, 'send');
+  readonly sendAgain = method(this.parts.log, 'sendAgain');
+  readonly sendAttachments = method(this.parts.attachments, 'sendAttachments');
+  readonly action = method(this.parts.actions, 'action');
+  readonly forward = method(this.parts.actions, 'forward');
+  readonly pendingStatus = method(this.parts.actions, 'pendingStatus');
+  readonly unsentMessages = method(this.parts.actions, 'unsentMessages');
+  readonly cancelPending = method(this.parts.actions, 'cancelPending');
+
+  // People and trust
+  readonly contactStates = method(this.parts.log, 'contactStates');
+  readonly continueUnverified = method(this.parts.log, 'continueUnverified');
+  readonly verifyContact = method(this.parts.contacts, 'verifyContact');
+  readonly approveGroupReset = method(this.parts.contacts, 'approveGroupReset');
 
   // Notifications
-
-  notificationContext(chatId: string): Promise<CryptoNotificationPolicy> {
-    return this.request('GET', `${chatPath(chatId)}/notification-policy`);
-  }
-
-  bindPushInstallation(installationId: string): Promise<unknown> {
-    const body = { transport: 'WEB_PUSH', installationId };
-    return this.request('POST', '/crypto/push-installation', body, true);
-  }
-
-  /** What to show of a new event; only this device can tell, since the service reads no messages. */
-  async notification(
-    chatId: string,
-    sequence: number,
-    showText: boolean,
-  ): Promise<MessageNotification | undefined> {
-    const policy = await this.notificationContext(chatId);
-    if (!policy.enabled) return undefined;
-    const events = await this.request<CryptoEvent[]>(
-      'GET',
-      `${chatPath(chatId)}/events?afterSequence=${sequence - 1}`,
-    );
-    const event = events.find((one) => one.sequence === sequence);
-    const isMessage = event?.kind === 'application' && (event.applicationKind ?? 'message') === 'message';
-    if (!isMessage) return undefined;
-    const { devices } = await this.request<DeviceRoster>('GET', '/crypto/devices');
-    if (devices.some(({ id }) => id === event.senderDeviceId)) return undefined;
-
-    const notify = (text = ''): MessageNotification => ({
-      eventId: event.clientEventId,
-      chatId,
-      title: 'Nadri',
-      body: (showText && text) || 'Новое сообщение',
-      kind: 'message',
-    });
-    try {
-      const message = await this.#messageOf(chatId, event);
-      if (!message || message.deletedAt || message.senderUserId === this.userId) return undefined;
-      if (policy.mentionsOnly && !this.#isMentioned(message, policy)) return undefined;
-      return notify(message.textSource);
-    } catch {
-      return policy.mentionsOnly ? undefined : notify();
-    }
-  }
-
-  /** Asks for the one message where the event names it: a whole history may be long. */
-  async #messageOf(
-    chatId: string,
-    { sequence, messageId }: CryptoEvent,
-  ): Promise<HistoryMessage | undefined> {
-    const stored = async () => {
-      const message = messageId ? await this.storedMessage(chatId, messageId) : undefined;
-      return message?.sequence === sequence ? message : undefined;
-    };
-    const known = await stored().catch(() => undefined);
-    if (known) return known;
-    await this.latestMessage(chatId);
-    return (await stored()) ?? (await this.history(chatId)).find((message) => message.sequence === sequence);
-  }
-
-  #isMentioned({ mentions = [] }: HistoryMessage, policy: CryptoNotificationPolicy): boolean {
-    return (mentions as { type: string; userId?: string; roleId?: string }[]).some(
-      ({ type, userId, roleId }) => {
-        if (type === 'user') return userId === this.userId;
-        if (type === 'role')
-          return !policy.suppressRoleMentions && !!roleId && policy.roleIds.includes(roleId);
-        return !policy.suppressMassMentions && ['all', 'everyone', 'here'].includes(type);
-      },
-    );
-  }
+  readonly notificationContext = method(this.parts.notifications, 'notificationContext');
+  readonly notification = method(this.parts.notifications, 'notification');
 }

@@ -1,11 +1,12 @@
 import { verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import type { AccountReset } from './account-reset';
+import type { Attachments } from './attachments';
 import type { Backups } from './backups';
 import { lastReset } from './chat-records';
-import type { CryptoTransport } from './crypto-transport';
 import type { Devices } from './devices';
 import type { KeyRotation } from './key-rotation';
 import type { Restore } from './restore';
+import type { SendingTransport } from './sending-transport';
 import type { Transfers } from './transfers';
 
 /** What a start leaves the screens to show. */
@@ -22,7 +23,8 @@ export interface StartResult {
 /** Brings this device into a trusted and recoverable state. */
 export class DeviceStart {
   constructor(
-    private readonly chats: CryptoTransport,
+    private readonly log: SendingTransport,
+    private readonly attachments: Attachments,
     private readonly devices: Devices,
     private readonly backups: Backups,
     private readonly rotation: KeyRotation,
@@ -34,7 +36,7 @@ export class DeviceStart {
   /** Brings this device into a trusted and recoverable state; may be run again at any time. */
   async initialize(): Promise<StartResult> {
     // On a fresh installation this makes the store of the account.
-    await this.chats.identity();
+    await this.log.identity();
     await this.reset.resumeOrDropAccountReset();
     const confirmed = await this.reset.pendingReset();
     if (confirmed?.receipt) {
@@ -42,59 +44,59 @@ export class DeviceStart {
       await this.reset.endOvertakenReset(confirmed.operationId);
     }
     const result = await this.initializeNormal();
-    this.chats.finishInterruptedUpload();
+    this.attachments.finishInterruptedUpload();
     const reset = await this.reset.pendingReset();
     if (reset?.receipt) {
       const { operationId } = reset;
-      await this.chats.ensureKeyPackage();
+      await this.log.ensureKeyPackage();
       await this.restore.resumeLostGroups(operationId);
-      await this.chats.store.account_reset_finish({ operationId });
+      await this.log.store.account_reset_finish({ operationId });
     }
     return result;
   }
 
   /** They were written under the identity that the reset has ended. */
   async #stopOldMessages(): Promise<void> {
-    const { items } = await this.chats.store.outbox_list();
+    const { items } = await this.log.store.outbox_list();
     const patch = {
       state: 'error' as const,
       retryable: false,
       error: 'После аварийного восстановления отправьте сообщение заново.',
     };
     for (const { id, state } of items) {
-      if (state !== 'accepted') await this.chats.store.outbox_patch({ id, patch });
+      if (state !== 'accepted') await this.log.store.outbox_patch({ id, patch });
     }
   }
 
   async initializeNormal(): Promise<StartResult> {
     if (await this.#awaitsTransfer()) return { created: false, transferPending: true };
     if (await this.#isRotating()) await this.rotation.rotateSigningCredential();
-    await this.chats.registerFirstDevice();
+    await this.log.registerFirstDevice();
     await this.devices.ensureRecoveryKey();
-    const { pending: restore } = await this.chats.store.restore_pending();
+    const { pending: restore } = await this.log.store.restore_pending();
     if (restore?.operationId) return { created: false };
 
     const { configured, confirmed } = await this.backups.recoveryStatus();
     if (configured && confirmed) return { created: false };
     if (!configured && (await this.#adoptRecoveryKeys())) return { created: false };
-    const result = await this.chats.store.recovery_init();
+    const result = await this.log.store.recovery_init();
     if (result.created) await this.backups.flush();
     return result;
   }
 
   async #isRotating(): Promise<boolean> {
     // A device that is not registered yet has no key to replace, and its store wouldn't answer.
-    if ((await this.chats.store.bootstrap_status()).pending) return false;
-    if (!(await this.chats.store.credential_rotation()).pending) return false;
+    if ((await this.log.store.bootstrap_status()).pending) return false;
+    if (!(await this.log.store.credential_rotation()).pending) return false;
     // Nor has a revoked one: it is to hear that it needs a new approval, not that its key could not be replaced.
-    const { id } = await this.chats.identity();
-    const { devices } = await this.chats.ownRoster();
+    const { id } = await this.log.identity();
+    const { devices } = await this.log.ownRoster();
     return !devices.some((device) => device.id === id && device.status === 'revoked');
   }
 
   /** Helps a trusted device to hand the history over, as long as it has not come. */
   async #awaitsTransfer(): Promise<boolean> {
-    const me = await this.chats.identity();
+    const me = await this.log.identity();
     const { pending, restored } = await this.devices.transferState();
     if (!pending || restored) return false;
     const request = await this.transfers.findTransfer(pending.id);
@@ -103,7 +105,7 @@ export class DeviceStart {
     this.transfers.assertOwnTransfer(request, pending, me);
     if (request.status === 'accepted') {
       await this.devices.ensureRecoveryKey();
-      await this.chats.ensureKeyPackage();
+      await this.log.ensureKeyPackage();
     }
     return true;
   }
@@ -112,7 +114,7 @@ export class DeviceStart {
   async #adoptRecoveryKeys(): Promise<boolean> {
     const record = await this.backups.latestBackup();
     if (!record) return false;
-    const roster = await this.chats.checkedOwnRoster();
+    const roster = await this.log.checkedOwnRoster();
     const resetVersion = lastReset(roster)?.version ?? 0;
     // A reset has cancelled the code from before, whatever the service still offers.
     const bound = roster.events.findLast(
@@ -123,8 +125,8 @@ export class DeviceStart {
       bound.recoveryEncryptionPublicKey === record.encryptionPublicKey &&
       bound.recoverySalt === record.salt;
     if (!isBound) throw new Error('SECURITY_RECOVERY_BIND');
-    await verifyRecoverySnapshot(this.chats.userId, record, roster);
-    await this.chats.store.recovery_public_setup({ ...record });
+    await verifyRecoverySnapshot(this.log.userId, record, roster);
+    await this.log.store.recovery_public_setup({ ...record });
     return true;
   }
 }

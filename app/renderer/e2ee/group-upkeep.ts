@@ -1,7 +1,10 @@
+import type { Attachments } from './attachments';
 import type { Backups, RecoveryChat } from './backups';
 import { activeDevices } from './chat-records';
-import type { CryptoTransport } from './crypto-transport';
+import type { Enrollment } from './enrollment';
 import { recoveryFlights } from './recovery-flights';
+import type { SelfGroupTransport } from './self-group-transport';
+import type { SendingTransport } from './sending-transport';
 import { errorText } from './transport-errors';
 
 export interface MaintenanceNotice {
@@ -18,7 +21,10 @@ const LONGEST_TRUST_MS = 10 * 60_000;
 /** Keeps the groups of all chats fresh while the user does something else. */
 export class GroupUpkeep {
   constructor(
-    private readonly chats: CryptoTransport,
+    private readonly log: SendingTransport,
+    private readonly selfGroup: SelfGroupTransport,
+    private readonly enrollment: Enrollment,
+    private readonly attachments: Attachments,
     private readonly backups: Backups,
   ) {}
 
@@ -26,14 +32,14 @@ export class GroupUpkeep {
   async maintainGroups(
     pause: () => Promise<unknown> = async () => {},
   ): Promise<{ waiting: MaintenanceNotice[] }> {
-    this.chats.finishInterruptedUpload();
+    this.attachments.finishInterruptedUpload();
     const chats = await this.backups.recoveryChats();
     const waiting: MaintenanceNotice[] = [];
     try {
-      await this.chats.selfGroup.maintainGroupMaterial(this.chats.selfChatId);
+      await this.selfGroup.maintainGroupMaterial(this.log.selfChatId);
     } catch {
       waiting.push({
-        chatId: this.chats.selfChatId,
+        chatId: this.log.selfChatId,
         message:
           'Ожидаем обновления ключей ваших устройств. Откройте Nadri на другом доверенном устройстве; попытка повторится автоматически.',
       });
@@ -42,7 +48,7 @@ export class GroupUpkeep {
       const { chatId } = chat;
       await pause();
       try {
-        await this.chats.withMetadataSnapshot(() => this.#maintainGroup(chat));
+        await this.log.withMetadataSnapshot(() => this.#maintainGroup(chat));
       } catch (error) {
         const text = errorText(error);
         const message = TELLING_TEXTS.some((beginning) => text.startsWith(beginning))
@@ -57,32 +63,32 @@ export class GroupUpkeep {
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
   async #maintainGroup(chat: RecoveryChat): Promise<void> {
     const { chatId, groupId } = chat;
-    const { orderlyGroups } = recoveryFlights(this.chats.services.scope);
-    const key = `${this.chats.userId}:${chatId}`;
+    const { orderlyGroups } = recoveryFlights(this.log.services.scope);
+    const key = `${this.log.userId}:${chatId}`;
     const signs = await this.#groupSigns(chat);
     const known = orderlyGroups.get(key);
     const isFresh = known?.signs === signs && performance.now() - known.seenAt < LONGEST_TRUST_MS;
     if (isFresh && !(await this.#hasWork(chatId))) return;
 
     orderlyGroups.delete(key);
-    const isInside = (await this.chats.localCheckpoint(chatId)).groupId === groupId;
-    if (isInside) await this.chats.maintainGroupMaterial(chatId);
-    await this.chats.resumeEnrollment(chatId);
-    if (isInside && (await this.chats.isProtected(chatId))) {
+    const isInside = (await this.log.localCheckpoint(chatId)).groupId === groupId;
+    if (isInside) await this.log.maintainGroupMaterial(chatId);
+    await this.enrollment.resumeEnrollment(chatId);
+    if (isInside && (await this.enrollment.isProtected(chatId))) {
       orderlyGroups.set(key, { signs, seenAt: performance.now() });
     }
   }
 
   /** Differ as soon as a device has to be let in or taken out, or has written something. */
   async #groupSigns({ chatId, groupId, generation, sequence, members }: RecoveryChat): Promise<string> {
-    const rosters = await this.chats.chatRosters(chatId);
+    const rosters = await this.log.chatRosters(chatId);
     const inside = new Set(Object.values(members));
     const outside = rosters
       .filter(({ canRead }) => canRead)
       .flatMap((roster) => activeDevices(roster).map(({ id }) => id))
       .filter((id) => !inside.has(id));
     // They can be added once they have published keys, which no roster tells.
-    const joinable = outside.length ? (await this.chats.chatState(chatId))?.joinableDeviceIds : [];
+    const joinable = outside.length ? (await this.log.chatState(chatId))?.joinableDeviceIds : [];
     return JSON.stringify([
       groupId,
       generation,
@@ -95,8 +101,8 @@ export class GroupUpkeep {
 
   /** Things that a group waits for although it looks the same. */
   async #hasWork(chatId: string): Promise<boolean> {
-    const { initial } = await this.chats.store.get_initial_send({ chatId });
-    const { deferred } = await this.chats.store.deferred_send();
-    return !!initial || deferred?.chatId === chatId || (await this.chats.welcomeRefreshes(chatId)).length > 0;
+    const { initial } = await this.log.store.get_initial_send({ chatId });
+    const { deferred } = await this.log.store.deferred_send();
+    return !!initial || deferred?.chatId === chatId || (await this.log.welcomeRefreshes(chatId)).length > 0;
   }
 }

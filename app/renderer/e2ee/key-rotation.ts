@@ -4,11 +4,12 @@ import type { Backups } from './backups';
 import { isGroupWaiting } from './backups';
 import { type ChatCryptoState, memberDevices } from './chat-records';
 import { shareRun } from './coordination';
-import type { CryptoTransport } from './crypto-transport';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
 import { isConflict } from './membership-transport';
 import { recoveryFlights } from './recovery-flights';
+import type { SelfGroupTransport } from './self-group-transport';
+import type { SendingTransport } from './sending-transport';
 import { errorText } from './transport-errors';
 import type { DeviceIdentity } from './transport-requests';
 
@@ -17,48 +18,49 @@ const POST_TRIES = 8;
 /** Replaces this device's signing key, in the roster and then in every group. */
 export class KeyRotation {
   constructor(
-    private readonly chats: CryptoTransport,
+    private readonly log: SendingTransport,
+    private readonly selfGroup: SelfGroupTransport,
     private readonly devices: Devices,
     private readonly backups: Backups,
   ) {}
 
   rotateSigningCredential(): Promise<{ completed: true }> {
-    const { rotations } = recoveryFlights(this.chats.services.scope);
-    return shareRun(rotations, this.chats.userId, () => this.rotateSigningCredentialUnlocked());
+    const { rotations } = recoveryFlights(this.log.services.scope);
+    return shareRun(rotations, this.log.userId, () => this.rotateSigningCredentialUnlocked());
   }
 
   async rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
-    const stored = await this.chats.store.credential_rotation();
+    const stored = await this.log.store.credential_rotation();
     const rotation = stored.pending ?? (await this.#prepareRotation());
-    const me = await this.chats.identity();
+    const me = await this.log.identity();
     const { publicKey } = rotation.body;
     // No backup may be made for a roster with the old key and signed with the new one.
     if (rotation.phase === 'prepared') await this.backups.betweenBackups(() => this.#activate(me, rotation));
 
     // Other devices leave this one out of their backups until they find its key signed with the new credential.
     await this.devices.ensureRecoveryKey();
-    await this.chats.deliverPendingCommit();
+    await this.log.deliverPendingCommit();
     const chats = await this.backups.recoveryChats();
-    await this.chats.joinAvailableWelcomes();
-    const { selfGroup } = this.chats;
+    await this.log.joinAvailableWelcomes();
+    const { selfGroup } = this;
     await selfGroup.joinForCredentialUpdate();
     const lacksKey = (state: ChatCryptoState | undefined) =>
       state && memberDevices(state).has(me.id) && state.credentialBindings[me.id] !== publicKey;
-    const selfState = await this.chats.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
-    if (lacksKey(selfState)) await selfGroup.updateLeaf(this.chats.selfChatId);
+    const selfState = await this.log.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
+    if (lacksKey(selfState)) await selfGroup.updateLeaf(this.log.selfChatId);
     for (const { chatId } of chats) {
       try {
-        if (lacksKey(await this.chats.chatState(chatId))) await this.chats.updateLeaf(chatId);
+        if (lacksKey(await this.log.chatState(chatId))) await this.log.updateLeaf(chatId);
       } catch (error) {
         // A chat that waits, for example for the user to accept a contact's new identity, gets the key by its maintenance.
-        if (!isGroupWaiting(error) && !(await this.chats.isChatLost(chatId, error))) throw error;
+        if (!isGroupWaiting(error) && !(await this.log.isChatLost(chatId, error))) throw error;
       }
     }
 
-    await this.chats.ensureKeyPackage();
+    await this.log.ensureKeyPackage();
     await this.#followOthers(() => selfGroup.syncSelf());
     await this.#followOthers(() => this.backups.flush());
-    await this.chats.store.finish_credential_rotation();
+    await this.log.store.finish_credential_rotation();
     return { completed: true };
   }
 
@@ -76,12 +78,12 @@ export class KeyRotation {
   }
 
   async #prepareRotation(): Promise<CredentialRotation> {
-    await this.chats.deliverPendingCommit();
-    await this.chats.retryPendingSend();
-    await this.chats.ensureKeyPackage();
+    await this.log.deliverPendingCommit();
+    await this.log.retryPendingSend();
+    await this.log.ensureKeyPackage();
     await this.backups.flush();
-    const place = nextPlace(await this.chats.checkedOwnRoster());
-    return (await this.chats.store.prepare_credential_rotation({ ...place })).pending;
+    const place = nextPlace(await this.log.checkedOwnRoster());
+    return (await this.log.store.prepare_credential_rotation({ ...place })).pending;
   }
 
   async #activate(me: DeviceIdentity, prepared: CredentialRotation): Promise<void> {
@@ -89,7 +91,7 @@ export class KeyRotation {
     const { eventHash, body } = rotation;
     const isListed = activeDevice(roster, me.id)?.credentialPublicKey === body.publicKey;
     if (!isRecorded(roster, me.id, rotation) || !isListed) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-    await this.chats.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
+    await this.log.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
   }
 
   /** Answers the rotation as the service has taken it, with the roster that follows. */
@@ -100,17 +102,17 @@ export class KeyRotation {
     let rotation = prepared;
     for (let attempt = 0; attempt < POST_TRIES; attempt++) {
       try {
-        await this.chats.request('POST', `/crypto/devices/${id}/rotate`, rotation.body);
-        return { rotation, roster: await this.chats.checkedOwnRoster() };
+        await this.log.request('POST', `/crypto/devices/${id}/rotate`, rotation.body);
+        return { rotation, roster: await this.log.checkedOwnRoster() };
       } catch (error) {
         if (!isConflict(error)) throw error;
       }
-      const roster = await this.chats.checkedOwnRoster();
+      const roster = await this.log.checkedOwnRoster();
       // Taken before, and only the answer was lost.
       if (isRecorded(roster, id, rotation)) return { rotation, roster };
       const listedKey = activeDevice(roster, id)?.credentialPublicKey;
       if (listedKey !== rotation.oldPublicKey) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-      const { pending } = await this.chats.store.rebase_credential_rotation({
+      const { pending } = await this.log.store.rebase_credential_rotation({
         ...nextPlace(roster),
       });
       if (pending.body.publicKey !== rotation.body.publicKey)

@@ -1,6 +1,6 @@
 import { AccountReset } from './account-reset';
 import { Backups } from './backups';
-import { CryptoTransport } from './crypto-transport';
+import { type ChatParts, createChatParts } from './crypto-transport';
 import { DeviceStart } from './device-start';
 import { Devices } from './devices';
 import { Facade, method } from './facade';
@@ -9,27 +9,28 @@ import { KeyRotation } from './key-rotation';
 import { Restore } from './restore';
 import { Transfers } from './transfers';
 
-function createParts(chats: CryptoTransport) {
-  const devices = new Devices(chats);
-  const backups = new Backups(chats, devices);
-  const rotation = new KeyRotation(chats, devices, backups);
-  const restore = new Restore(chats, devices, backups);
-  const reset = new AccountReset(chats);
-  const transfers = new Transfers(chats, devices, backups);
-  const start = new DeviceStart(chats, devices, backups, rotation, restore, reset, transfers);
-  const upkeep = new GroupUpkeep(chats, backups);
-  return { chats, devices, backups, rotation, restore, reset, transfers, start, upkeep };
+function createParts(chats: ChatParts) {
+  const { log, selfGroup, enrollment, attachments } = chats;
+  const devices = new Devices(log);
+  const backups = new Backups(log, selfGroup, devices);
+  const rotation = new KeyRotation(log, selfGroup, devices, backups);
+  const restore = new Restore(log, selfGroup, devices, backups);
+  const reset = new AccountReset(log);
+  const transfers = new Transfers(log, devices, backups);
+  const start = new DeviceStart(log, attachments, devices, backups, rotation, restore, reset, transfers);
+  const upkeep = new GroupUpkeep(log, selfGroup, enrollment, attachments, backups);
+  return { log, devices, backups, rotation, restore, reset, transfers, start, upkeep };
 }
 
 /** Everything that changes which devices an account trusts, and what keeps its history from being lost. */
 export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
-  constructor(...place: ConstructorParameters<typeof CryptoTransport>) {
-    super(createParts(new CryptoTransport(...place)));
+  constructor(...place: Parameters<typeof createChatParts>) {
+    super(createParts(createChatParts(...place)));
   }
 
   readonly initialize = method(this.parts.start, 'initialize');
   readonly maintainGroups = method(this.parts.upkeep, 'maintainGroups');
-  readonly joinAvailableWelcomes = method(this.parts.chats, 'joinAvailableWelcomes');
+  readonly joinAvailableWelcomes = method(this.parts.log, 'joinAvailableWelcomes');
 
   // Devices
   readonly devices = method(this.parts.devices, 'devices');

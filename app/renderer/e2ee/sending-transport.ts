@@ -61,7 +61,7 @@ export const isGivenUp = (error: unknown): boolean =>
   [cancelledText, 'SEND_CANCELLED'].some((text) => errorText(error).includes(text));
 
 /** Encrypts messages and brings them to the service, each exactly once. */
-export abstract class SendingTransport extends SelfSendTransport {
+export class SendingTransport extends SelfSendTransport {
   /** Resolves with the message's id once the service has taken it. A repeated call passes the same ids. */
   send(
     chatId: string,

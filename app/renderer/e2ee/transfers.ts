@@ -11,10 +11,10 @@ import {
 } from '@nadri/shared/e2ee/transfer-package';
 import type { Backups } from './backups';
 import { type ArchivedPackage, newDownloadNonce } from './backups';
-import type { CryptoTransport } from './crypto-transport';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
 import type { GroupWaitingNotice } from './receiving-transport';
+import type { SendingTransport } from './sending-transport';
 import {
   assertTransferBinding,
   connectionCode,
@@ -43,13 +43,13 @@ const transferPath = (id: string) => `/crypto/transfers/${id}`;
 /** Brings a new device into the account's trust and hands it the history. */
 export class Transfers {
   constructor(
-    private readonly chats: CryptoTransport,
+    private readonly log: SendingTransport,
     private readonly devices: Devices,
     private readonly backups: Backups,
   ) {}
 
   readTransfer(id: string): Promise<TransferRequest> {
-    return this.chats.request('GET', transferPath(id));
+    return this.log.request('GET', transferPath(id));
   }
 
   /** Undefined when the service doesn't know the request. */
@@ -67,7 +67,7 @@ export class Transfers {
     local: LocalTransferRequest,
     { id: deviceId, publicKey }: DeviceIdentity,
   ): void {
-    assertTransferBinding(this.chats.userId, received, { ...local, deviceId, publicKey });
+    assertTransferBinding(this.log.userId, received, { ...local, deviceId, publicKey });
   }
 
   // New device
@@ -76,22 +76,22 @@ export class Transfers {
   async createTransfer(invitationText?: string, qrLoginRequestId?: string): Promise<TransferRequest> {
     const me = await this.devices.enrollmentIdentity();
     await this.#discardOldRequest(me);
-    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.chats.userId);
+    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.log.userId);
     const { id: deviceId, publicKey } = me;
-    const { pending } = await this.chats.store.transfer_create({
+    const { pending } = await this.log.store.transfer_create({
       ...(invitation && { qrInvitation: invitation }),
       deviceId,
       publicKey,
     });
     const request = { ...pending, deviceId, publicKey };
-    const selfSignature = await this.chats.sign(transferText(this.chats.userId, request));
+    const selfSignature = await this.log.sign(transferText(this.log.userId, request));
     const body = { ...request, selfSignature, ...(qrLoginRequestId && { qrLoginRequestId }) };
     let answer: TransferRequest;
     try {
-      answer = await this.chats.request<TransferRequest>('POST', '/crypto/transfers', body);
+      answer = await this.log.request<TransferRequest>('POST', '/crypto/transfers', body);
     } catch (error) {
       if (errorText(error) === 'Crypto API POST /crypto/transfers 400: Invalid transfer TTL') {
-        await this.chats.store.transfer_discard({ id: pending.id });
+        await this.log.store.transfer_discard({ id: pending.id });
       }
       throw error;
     }
@@ -107,7 +107,7 @@ export class Transfers {
     const isOver = known
       ? known.status === 'declined' || known.status === 'expired'
       : Date.parse(pending.expiresAt) <= Date.now();
-    if (isOver) await this.chats.store.transfer_discard({ id: pending.id });
+    if (isOver) await this.log.store.transfer_discard({ id: pending.id });
   }
 
   /** Takes the history as soon as it is ready; else answers what there is to wait for. */
@@ -119,7 +119,7 @@ export class Transfers {
     if (!id) throw new Error('No transfer request');
     const isRestored = restored === id;
     const request = isRestored ? await this.findTransfer(id) : await this.readTransfer(id);
-    if (pending && request) this.assertOwnTransfer(request, pending, await this.chats.identity());
+    if (pending && request) this.assertOwnTransfer(request, pending, await this.log.identity());
     // The history is here. Whether the service has heard of it or given the request up, nothing is left to do.
     if (!request || (isRestored && request.status !== 'accepted')) return this.#forgetTransfer(id);
     const { envelopeDigest } = request;
@@ -127,21 +127,21 @@ export class Transfers {
 
     if (!isRestored) {
       if (!code && !qr) return { ...request, confirmationRequired: true };
-      const binding = transferText(this.chats.userId, request);
+      const binding = transferText(this.log.userId, request);
       if (!qr && code !== (await transferConfirmationCode(binding, envelopeDigest))) {
         throw new Error('SECURITY_TRANSFER_CONFIRMATION');
       }
       const payload = await this.#receiveOffer(request, binding, !!qr);
       await this.backups.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
-      await this.chats.store.transfer_open({ id, ciphertext: payload, binding });
+      await this.log.store.transfer_open({ id, ciphertext: payload, binding });
     }
-    await this.chats.request('POST', `${transferPath(id)}/complete`, {}, true);
+    await this.log.request('POST', `${transferPath(id)}/complete`, {}, true);
     return this.#forgetTransfer(id);
   }
 
   async #forgetTransfer(id: string): Promise<{ completed: true }> {
-    await this.chats.store.transfer_complete({ id });
-    await this.chats.store.archive_chunk_clear({ archiveId: id });
+    await this.log.store.transfer_complete({ id });
+    await this.log.store.archive_chunk_clear({ archiveId: id });
     return { completed: true };
   }
 
@@ -153,8 +153,8 @@ export class Transfers {
   ): Promise<string> {
     const nonce = newDownloadNonce();
     const timestamp = Date.now();
-    const signature = await this.chats.sign(transferDownloadText(this.chats.userId, id, nonce, timestamp));
-    const { ciphertext } = await this.chats.request('POST', `${transferPath(id)}/download`, {
+    const signature = await this.log.sign(transferDownloadText(this.log.userId, id, nonce, timestamp));
+    const { ciphertext } = await this.log.request('POST', `${transferPath(id)}/download`, {
       nonce,
       timestamp,
       signature,
@@ -162,7 +162,7 @@ export class Transfers {
     if ((await sha(unb64(ciphertext))) !== envelopeDigest) throw new Error('SECURITY_TRANSFER_DIGEST');
 
     const envelope = decodeJson(ciphertext) as TransferEnvelope | null | undefined;
-    const roster = await this.chats.ownRoster();
+    const roster = await this.log.ownRoster();
     await verifyRoster(roster);
     const authorizer = authorizerDeviceId && activeDevice(roster, authorizerDeviceId);
     const isOffer =
@@ -181,7 +181,7 @@ export class Transfers {
     if (!isSigned) throw new Error('SECURITY_TRANSFER_SIGNATURE');
     if (isQr) {
       const offer = { id, binding, roster, authorizerDeviceId, payload, signature: envelope.signature };
-      await this.chats.store.qr_offer_verify(offer);
+      await this.log.store.qr_offer_verify(offer);
     }
     return payload;
   }
@@ -190,16 +190,16 @@ export class Transfers {
 
   /** The requests that the account's devices wait with. */
   async pending(): Promise<TransferRequest[]> {
-    const requests = await this.chats.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
-    const { removed } = await this.chats.store.transfer_cleanup({
+    const requests = await this.log.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
+    const { removed } = await this.log.store.transfer_cleanup({
       activeIds: requests.map(({ id }) => id),
     });
-    for (const archiveId of removed) await this.chats.store.archive_chunk_clear({ archiveId });
+    for (const archiveId of removed) await this.log.store.archive_chunk_clear({ archiveId });
     return requests;
   }
 
   fingerprint(request: TransferRequestFields): Promise<string> {
-    return connectionCode(this.chats.userId, request);
+    return connectionCode(this.log.userId, request);
   }
 
   /** `code` is the connection code that the user reads off the new device. */
@@ -214,11 +214,11 @@ export class Transfers {
     }
     if (!accept && viaQr) await this.cancelQrInvitation();
     const { id, version } = request;
-    const binding = transferText(this.chats.userId, request);
-    if (transferText(this.chats.userId, await this.readTransfer(id)) !== binding) {
+    const binding = transferText(this.log.userId, request);
+    if (transferText(this.log.userId, await this.readTransfer(id)) !== binding) {
       throw new Error('SECURITY_TRANSFER_CHANGED');
     }
-    const roster = await this.chats.checkedOwnRoster();
+    const roster = await this.log.checkedOwnRoster();
     const rosterVersion = roster.version + 1;
     const decision = accept ? 'accepted' : 'declined';
     const signatures: { signature?: string; approvalSignature?: string } = {};
@@ -231,40 +231,40 @@ export class Transfers {
         ).signature;
       }
       const approval = { id, binding, ephemeralPublicKey, request };
-      if (viaQr) await this.chats.store.qr_request_approve(approval);
-      else await this.chats.store.transfer_approve(approval);
+      if (viaQr) await this.log.store.qr_request_approve(approval);
+      else await this.log.store.transfer_approve(approval);
       if (activeDevice(roster, deviceId)) {
-        const me = await this.chats.identity();
-        const text = transferApprovalText(this.chats.userId, me.id, request, decision, version);
-        signatures.approvalSignature = await this.chats.sign(text);
+        const me = await this.log.identity();
+        const text = transferApprovalText(this.log.userId, me.id, request, decision, version);
+        signatures.approvalSignature = await this.log.sign(text);
       }
     }
     const body = { decision, version, rosterVersion, ...signatures };
-    return this.chats.request('POST', `${transferPath(id)}/decision`, body, true);
+    return this.log.request('POST', `${transferPath(id)}/decision`, body, true);
   }
 
   /** Lays the history ready for a device that this one has accepted. */
   async finishAccepted(request: TransferRequest): Promise<FinishedApproval> {
-    const me = await this.chats.identity();
+    const me = await this.log.identity();
     if (request.authorizerDeviceId !== me.id) throw new Error('Transfer belongs to another authorizer');
     const { id, deviceId, ephemeralPublicKey } = request;
-    const binding = transferText(this.chats.userId, request);
-    const { qr } = await this.chats.store.transfer_check({ id, binding, ephemeralPublicKey });
+    const binding = transferText(this.log.userId, request);
+    const { qr } = await this.log.store.transfer_check({ id, binding, ephemeralPublicKey });
     const { keys } = await this.backups.backupRecipients();
     if (!Object.hasOwn(keys, deviceId)) throw new Error('Transfer awaits the new device backup key');
     await this.backups.flush();
 
-    const offer = await this.chats.store.transfer_seal({ ...request, binding });
+    const offer = await this.log.store.transfer_seal({ ...request, binding });
     const envelope: TransferEnvelope = {
       formatVersion: 1,
       authorizerDeviceId: me.id,
       payload: offer.ciphertext,
-      signature: await this.chats.sign(transferOfferText(binding, offer.digest)),
+      signature: await this.log.sign(transferOfferText(binding, offer.digest)),
     };
     const ciphertext = encodeJson(envelope);
     const digest = await sha(unb64(ciphertext));
     await this.backups.uploadArchive(ciphertext, digest, 'transfer');
-    await this.chats.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
+    await this.log.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
     return {
       confirmationCode: await transferConfirmationCode(binding, digest),
       waiting: this.backups.availableHistoryWaiting,
@@ -275,10 +275,10 @@ export class Transfers {
   // Codes to scan
 
   async inviteDevice(loginRequestId?: string): Promise<{ invitation: QrInvitation }> {
-    const roster = await this.chats.checkedOwnRoster();
-    const { id: deviceId, publicKey } = await this.chats.identity();
+    const roster = await this.log.checkedOwnRoster();
+    const { id: deviceId, publicKey } = await this.log.identity();
     const invitation = { roster, deviceId, publicKey, ...(loginRequestId && { loginRequestId }) };
-    return this.chats.store.qr_invitation_create(invitation);
+    return this.log.store.qr_invitation_create(invitation);
   }
 
   createQrInvitation(): Promise<{ invitation: QrInvitation }> {
@@ -286,22 +286,22 @@ export class Transfers {
   }
 
   qrInvitation(): Promise<{ invitation: QrInvitation | null }> {
-    return this.chats.store.qr_invitation_read();
+    return this.log.store.qr_invitation_read();
   }
 
   async cancelQrInvitation(): Promise<void> {
-    await this.chats.store.qr_invitation_cancel();
+    await this.log.store.qr_invitation_cancel();
   }
 
   /** Whether the device that scanned this one's code has its history. */
   async qrCompletion(): Promise<boolean> {
-    const { requestId } = await this.chats.store.qr_invitation_progress();
+    const { requestId } = await this.log.store.qr_invitation_progress();
     return !!requestId && (await this.findTransfer(requestId))?.status === 'completed';
   }
 
   async matchesQr(request: TransferRequest): Promise<boolean> {
     try {
-      return (await this.chats.store.qr_request_check({ request })).matched === true;
+      return (await this.log.store.qr_request_check({ request })).matched === true;
     } catch {
       return false;
     }

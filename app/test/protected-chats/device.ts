@@ -3,7 +3,7 @@ import { type DeviceRoster, rosterEventText } from '@nadri/shared/e2ee/roster-tr
 import { transferText } from '@nadri/shared/e2ee/transfer-package';
 import type { TestClient } from '../../../packages/local-service/test/client';
 import type { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
-import type { ChatHistory } from '../../renderer/e2ee/history-transport';
+import type { ChatHistory } from '../../renderer/e2ee/history';
 import type { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
 import type { CryptoRuntime, ServiceAnswer, TransportServices } from '../../renderer/e2ee/transport-services';
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { fetchAttachmentBlob } from '../../renderer/content/fetch-attachment-blob';
 import { registerEncryptedAttachment } from '../../renderer/content/register-encrypted-attachment';
-import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
+import type { ReadableMessage } from '../../renderer/e2ee/history';
 import type { Installation } from './installation';
 import { World } from './world';
 

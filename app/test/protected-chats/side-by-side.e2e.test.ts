@@ -1,5 +1,6 @@
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { cryptoCoordination } from '../../renderer/e2ee/coordination';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { Installation } from './installation';
 import { interrupt } from './interrupt';
@@ -34,7 +35,7 @@ test('a message goes out although a newer list of devices was seen while it was 
 
 test('a reaction that comes while a message is prepared waits for its turn', async () => {
   const before = await anna.transport.history(chatId);
-  const { sends } = anna.transport.coordination;
+  const { sends } = cryptoCoordination(anna.services.scope);
   let reaction: Promise<void> | undefined;
   interrupt(anna, /^before core\.prepare_send$/, async () => {
     const turn = sends.get(anna.userId);

@@ -6,7 +6,7 @@
 // adds every step of the devices.
 import { isDeepStrictEqual } from 'node:util';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
-import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
+import type { ReadableMessage } from '../../renderer/e2ee/history';
 import { createGroup } from './device';
 import { isPassing, Player, pause, type Random, randomFrom } from './storm-player';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';

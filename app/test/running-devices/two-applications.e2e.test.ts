@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { ReadableMessage } from '../../renderer/e2ee/history-transport';
+import type { ReadableMessage } from '../../renderer/e2ee/history';
 import { CRYPTO_NETWORK_ERROR } from '../../renderer/e2ee/transport-errors';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import type { RunningDevice } from './running-device';

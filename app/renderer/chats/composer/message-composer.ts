@@ -7,7 +7,7 @@ import { markdownOfPlainText } from '../../content/markdown/writer';
 import { rebaseMentions } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
 import { draftConflictText, userErrorMessage } from '../../core/user-error-message';
-import type { CancelOutcome } from '../../e2ee/action-transport';
+import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
 import { type ComposedText, composeText } from './composed-text';

@@ -5,7 +5,7 @@ import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../../core/account-part';
 import type { PageSignals } from '../../core/page-signals';
 import { userErrorMessage } from '../../core/user-error-message';
-import type { CancelOutcome } from '../../e2ee/action-transport';
+import type { CancelOutcome } from '../../e2ee/actions';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { isGivenUp } from '../../e2ee/sending-transport';

@@ -4,7 +4,7 @@ import { recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { readReactions } from '../../content/plain-messages';
 import { historyGoneText, protectedTargetText, userErrorMessage } from '../../core/user-error-message';
-import type { MessageActionKind } from '../../e2ee/action-transport';
+import type { MessageActionKind } from '../../e2ee/actions';
 import type { Conversation } from './conversation';
 import { asDeleted, ConversationHistory } from './conversation-history';
 

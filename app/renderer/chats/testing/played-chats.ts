@@ -1,7 +1,7 @@
 import type { Chat, ChatCryptoMode, MessageRecord } from '@nadri/api-client';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { vi } from 'vitest';
-import type { ChatHistory } from '../../e2ee/history-transport';
+import type { ChatHistory } from '../../e2ee/history';
 import { AccountConversation } from '../conversation/account-conversation';
 import type { ConversationServices } from '../conversation/conversation-history';
 import { AccountChatList } from '../list/account-chat-list';

@@ -3,7 +3,7 @@ import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { chatPath, memberDevices } from './chat-records';
 import { runInOrder } from './coordination';
 import { hasMembershipPolicy } from './group-policy-transport';
-import { type MessageData, SendingTransport } from './sending-transport';
+import type { MessageData, SendingTransport } from './sending-transport';
 
 interface EnrollingChat {
   cryptoMode: 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
@@ -20,7 +20,9 @@ export interface DirectEnrollment {
 }
 
 /** Sets up the protection of chats. */
-export abstract class EnrollmentTransport extends SendingTransport {
+export class Enrollment {
+  constructor(private readonly log: SendingTransport) {}
+
   /** Starts or goes on with the protected chat with a user; its first message is safe even when this fails. */
   async beginDirect(
     participantUserId: string,
@@ -29,17 +31,17 @@ export abstract class EnrollmentTransport extends SendingTransport {
     messageData: MessageData | undefined,
     messageId?: string,
   ): Promise<DirectEnrollment> {
-    await this.registerFirstDevice();
-    await this.ensureKeyPackage();
+    await this.log.registerFirstDevice();
+    await this.log.ensureKeyPackage();
     const body = { participantUserId };
-    const enrollment = await this.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
+    const enrollment = await this.log.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
     const { chatId, cryptoMode } = enrollment;
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
-    await this.store.save_initial_send({
+    await this.log.store.save_initial_send({
       chatId,
       textSource,
       contentFormat,
-      messageData: await this.previewData(textSource, contentFormat, messageData),
+      messageData: await this.log.previewData(textSource, contentFormat, messageData),
       messageId,
     });
     try {
@@ -56,7 +58,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     onlyWithInitial = false,
     reason: 'maintenance' | 'send' = 'maintenance',
   ): Promise<void> {
-    return runInOrder(this.coordination.enrollment, `${this.userId}:${chatId}`, () =>
+    return runInOrder(this.log.coordination.enrollment, `${this.log.userId}:${chatId}`, () =>
       this.resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
     );
   }
@@ -66,7 +68,7 @@ export abstract class EnrollmentTransport extends SendingTransport {
     onlyWithInitial: boolean,
     reason: 'maintenance' | 'send',
   ): Promise<void> {
-    const { initial } = await this.store.get_initial_send({ chatId });
+    const { initial } = await this.log.store.get_initial_send({ chatId });
     if (onlyWithInitial && !initial) return;
     const chat = await this.#chat(chatId);
     if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
@@ -79,12 +81,12 @@ export abstract class EnrollmentTransport extends SendingTransport {
 
     const { messageId, textSource, contentFormat, messageData } = initial;
     const data = messageData as MessageData | undefined;
-    await this.send(chatId, textSource, contentFormat, messageId, undefined, undefined, data);
-    await this.store.clear_initial_send({ chatId, messageId });
+    await this.log.send(chatId, textSource, contentFormat, messageId, undefined, undefined, data);
+    await this.log.store.clear_initial_send({ chatId, messageId });
   }
 
   async #chat(chatId: string): Promise<EnrollingChat> {
-    return (await this.request('GET', `/chats/${chatId}`))['chat'];
+    return (await this.log.request('GET', `/chats/${chatId}`))['chat'];
   }
 
   async isProtected(chatId: string): Promise<boolean> {
@@ -92,71 +94,71 @@ export abstract class EnrollmentTransport extends SendingTransport {
   }
 
   async #maintain(chatId: string): Promise<void> {
-    const { groupId } = await this.localCheckpoint(chatId);
+    const { groupId } = await this.log.localCheckpoint(chatId);
     if (!groupId) return;
-    const state = await this.chatState(chatId);
-    const me = await this.identity();
+    const state = await this.log.chatState(chatId);
+    const me = await this.log.identity();
     if (state?.groupId !== groupId || !memberDevices(state).has(me.id)) return;
-    await this.sync(chatId);
-    await this.reconcileMembership(chatId);
+    await this.log.sync(chatId);
+    await this.log.reconcileMembership(chatId);
   }
 
   async #initiate(chatId: string, chat: EnrollingChat): Promise<void> {
-    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.userId)) return;
-    await this.registerFirstDevice();
-    if (chat.type !== 'group') await this.ensureKeyPackage();
-    await this.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
-    await this.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
+    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.log.userId)) return;
+    await this.log.registerFirstDevice();
+    if (chat.type !== 'group') await this.log.ensureKeyPackage();
+    await this.log.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
+    await this.log.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
   }
 
   async completeClaimedEnrollment(chatId: string): Promise<void> {
     const [allowed, state, me, local] = await Promise.all([
-      this.checkChatRosters(chatId),
-      this.chatState(chatId),
-      this.identity(),
-      this.localCheckpoint(chatId),
+      this.log.checkChatRosters(chatId),
+      this.log.chatState(chatId),
+      this.log.identity(),
+      this.log.localCheckpoint(chatId),
     ]);
     if (!Object.hasOwn(allowed, me.id)) throw new Error('SECURITY_UNTRUSTED_DEVICE');
     if (state && state.groupId !== local.groupId) throw new Error('SECURITY_MLS_GROUP_MISMATCH');
     if (!state) {
       // The store founds no group while anything else of the account is under way, be it for a chat that is lost.
-      await this.deliverPendingCommit();
-      await this.retryPendingSend();
+      await this.log.deliverPendingCommit();
+      await this.log.retryPendingSend();
       // An interrupted attempt may have left the group on this device alone.
       if (local.groupId) await this.#bindGroup(chatId, local.groupId);
       else await this.createGroup(chatId);
     }
-    await this.retryPendingCommit();
-    await this.completeRosters(chatId);
-    await this.reconcileMembership(chatId, true);
+    await this.log.retryPendingCommit();
+    await this.log.completeRosters(chatId);
+    await this.log.reconcileMembership(chatId, true);
     await this.#complete(chatId);
   }
 
   async createGroup(chatId: string): Promise<string> {
-    const { id } = await this.identity();
-    const { groupId } = await this.store.create_group({ chatId, identity: id });
+    const { id } = await this.log.identity();
+    const { groupId } = await this.log.store.create_group({ chatId, identity: id });
     await this.#bindGroup(chatId, groupId);
     return groupId;
   }
 
   async #bindGroup(chatId: string, groupId: string): Promise<void> {
-    await this.request('POST', `${chatPath(chatId)}/state`, { groupId }, true);
+    await this.log.request('POST', `${chatPath(chatId)}/state`, { groupId }, true);
   }
 
   async #complete(chatId: string): Promise<void> {
-    await this.request('POST', `${chatPath(chatId)}/enrollment/complete`, {}, true);
+    await this.log.request('POST', `${chatPath(chatId)}/enrollment/complete`, {}, true);
   }
 
   /** A device that is in the group already can complete what another one began. */
   async finishReadyEnrollment(chatId: string): Promise<boolean> {
-    await this.joinWelcomes(chatId);
-    if (!(await this.localCheckpoint(chatId)).groupId) return false;
-    await this.enableReadyMembership(chatId);
-    const state = await this.chatState(chatId);
-    const me = await this.identity();
+    await this.log.joinWelcomes(chatId);
+    if (!(await this.log.localCheckpoint(chatId)).groupId) return false;
+    await this.log.enableReadyMembership(chatId);
+    const state = await this.log.chatState(chatId);
+    const me = await this.log.identity();
     if (!hasMembershipPolicy(state) || !memberDevices(state).has(me.id)) return false;
-    await this.sync(chatId);
-    await this.reconcileMembership(chatId, true);
+    await this.log.sync(chatId);
+    await this.log.reconcileMembership(chatId, true);
     await this.#complete(chatId);
     return true;
   }

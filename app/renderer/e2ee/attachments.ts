@@ -6,15 +6,16 @@ import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
 import { chatPath } from './chat-records';
 import { runInOrder } from './coordination';
-import { EnrollmentTransport } from './enrollment-transport';
 import type { DraftVersion } from './self-send-transport';
-import type { MessageData } from './sending-transport';
+import type { MessageData, SendingTransport } from './sending-transport';
 
 const MAX_FILES = 10;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
 /** Sends messages with files. What is being uploaded survives a restart. */
-export abstract class AttachmentTransport extends EnrollmentTransport {
+export class Attachments {
+  constructor(private readonly log: SendingTransport) {}
+
   sendAttachments(
     chatId: string,
     textSource: string,
@@ -40,7 +41,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
 
   /** Goes on with an upload that was interrupted; answers its message's id. */
   async resumeAttachmentUpload(): Promise<string | null> {
-    const { pending } = await this.store.attachment_upload_status();
+    const { pending } = await this.log.store.attachment_upload_status();
     if (!pending) return null;
     return this.#serializeUpload(pending.chatId, async (signal) => {
       const upload = await this.pendingUpload();
@@ -49,9 +50,9 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
         return await this.resumeAttachmentUploadUnlocked(signal, upload);
       } catch (error) {
         const { chatId, messageId } = upload;
-        if (!(await this.isChatLost(chatId, error))) throw error;
+        if (!(await this.log.isChatLost(chatId, error))) throw error;
         const { clientEventId } = await this.bindUpload(messageId);
-        await this.store.cancel_local_send({ chatId, clientEventId });
+        await this.log.store.cancel_local_send({ chatId, clientEventId });
         return null;
       }
     });
@@ -62,21 +63,21 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
    * them here: with a slow connection that takes minutes.
    */
   finishInterruptedUpload(): void {
-    if (this.coordination.attachments.has(this.userId)) return;
+    if (this.log.coordination.attachments.has(this.log.userId)) return;
     // The chat that it belongs to shows what is wrong with it.
     this.resumeAttachmentUpload().catch(() => {});
   }
 
   serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(this.coordination.attachments, this.userId, step);
+    return runInOrder(this.log.coordination.attachments, this.log.userId, step);
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
   #serializeUpload<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
     return this.serializeAttachments(async () => {
-      const { uploads } = this.coordination;
+      const { uploads } = this.log.coordination;
       const controller = new AbortController();
-      const key = `${this.userId}:${chatId}`;
+      const key = `${this.log.userId}:${chatId}`;
       uploads.set(key, controller);
       try {
         return await step(controller.signal);
@@ -88,7 +89,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
 
   /** With the ciphertext of every object. */
   async pendingUpload(): Promise<PendingAttachmentUpload | null> {
-    return (await this.store.attachment_upload_get()).pending;
+    return (await this.log.store.attachment_upload_get()).pending;
   }
 
   /** Gives the upload an event id, unless it has one, and answers the one it keeps. */
@@ -96,7 +97,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     messageId: string,
     clientEventId: string = crypto.randomUUID(),
   ): Promise<{ clientEventId: string }> {
-    return this.store.attachment_upload_bind({ messageId, clientEventId });
+    return this.log.store.attachment_upload_bind({ messageId, clientEventId });
   }
 
   async sendAttachmentsUnlocked(
@@ -111,9 +112,9 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
   ): Promise<string> {
     const earlier = await this.pendingUpload();
     // A message that a catch-up has delivered leaves its upload behind, which would keep the next files from going out.
-    const isOver = earlier && givenId && (await this.storedMessage(earlier.chatId, earlier.messageId));
-    if (isOver) await this.store.attachment_upload_clear({ messageId: earlier.messageId });
-    if (givenId && (await this.storedMessage(chatId, givenId))) return givenId;
+    const isOver = earlier && givenId && (await this.log.storedMessage(earlier.chatId, earlier.messageId));
+    if (isOver) await this.log.store.attachment_upload_clear({ messageId: earlier.messageId });
+    if (givenId && (await this.log.storedMessage(chatId, givenId))) return givenId;
     if (earlier && !isOver) {
       if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
         throw new Error(otherAttachmentsUnderWayText);
@@ -128,7 +129,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     const attachments: AttachmentEnvelope[] = [];
     const objects: PendingAttachmentUpload['objects'] = [];
     for (const item of items) {
-      const prepared = await this.services.prepareAttachment(chatId, item);
+      const prepared = await this.log.services.prepareAttachment(chatId, item);
       attachments.push(prepared.envelope);
       for (const { envelope, ciphertext } of prepared.objects) {
         objects.push({ envelope, ciphertext: b64(new Uint8Array(await ciphertext.arrayBuffer())) });
@@ -139,14 +140,14 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
       chatId,
       messageId,
       clientEventId: crypto.randomUUID(),
-      messageData: await this.previewData(textSource, contentFormat, givenData),
+      messageData: await this.log.previewData(textSource, contentFormat, givenData),
       textSource,
       contentFormat,
       attachments,
       objects,
       ...(draftVersion && { draftVersion }),
     };
-    const { pending } = await this.store.attachment_upload_set({ pending: upload });
+    const { pending } = await this.log.store.attachment_upload_set({ pending: upload });
     if (pending.messageId !== messageId) {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
@@ -158,18 +159,18 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
     upload: PendingAttachmentUpload,
   ): Promise<string> {
     const { chatId, messageId, clientEventId } = upload;
-    if (!(await this.storedMessage(chatId, messageId))) {
-      await this.assertContactSend(chatId);
-      await this.sync(chatId);
-      const isRegrouped = await this.reconcileMembership(chatId);
-      await this.assertContactSend(chatId);
-      if (isRegrouped) await this.sync(chatId);
+    if (!(await this.log.storedMessage(chatId, messageId))) {
+      await this.log.assertContactSend(chatId);
+      await this.log.sync(chatId);
+      const isRegrouped = await this.log.reconcileMembership(chatId);
+      await this.log.assertContactSend(chatId);
+      if (isRegrouped) await this.log.sync(chatId);
       for (const { envelope, ciphertext } of upload.objects) {
         if (signal.aborted) throw new Error(interruptedText);
         await this.#uploadObject(signal, envelope, ciphertext, clientEventId);
       }
       if (signal.aborted) throw new Error(interruptedText);
-      await this.send(
+      await this.log.send(
         chatId,
         upload.textSource,
         upload.contentFormat,
@@ -180,7 +181,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
         clientEventId,
       );
     }
-    await this.store.attachment_upload_clear({ messageId });
+    await this.log.store.attachment_upload_clear({ messageId });
     return messageId;
   }
 
@@ -197,7 +198,7 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
       formatVersion: 1,
       ...(clientEventId && { clientEventId }),
     };
-    const { status } = await this.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
+    const { status } = await this.log.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
     if (status !== 'reserved') return;
 
     const path = `${chatPath(chatId)}/attachments/${objectId}`;
@@ -208,14 +209,14 @@ export abstract class AttachmentTransport extends EnrollmentTransport {
       'ciphertext',
     );
     // The form's own content type names its boundary.
-    const { 'Content-Type': _, ...headers } = await this.proofHeaders('PUT', path);
-    const response = await this.services.fetch(this.baseUrl + path, {
+    const { 'Content-Type': _, ...headers } = await this.log.proofHeaders('PUT', path);
+    const response = await this.log.services.fetch(this.log.baseUrl + path, {
       method: 'PUT',
       headers,
       body: form,
       credentials: 'include',
       signal,
     });
-    await this.readResponse(response, 'PUT', path);
+    await this.log.readResponse(response, 'PUT', path);
   }
 }

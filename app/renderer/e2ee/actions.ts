@@ -4,7 +4,9 @@ import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/histo
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
-import { HistoryTransport } from './history-transport';
+import type { Attachments } from './attachments';
+import type { History } from './history';
+import type { SendingTransport } from './sending-transport';
 
 export type MessageActionKind = 'edit' | 'reaction' | 'delete' | 'pin' | 'unpin';
 
@@ -27,7 +29,13 @@ interface ForwardData {
 const unavailableText = 'Сообщение недоступно.';
 
 /** Changes messages, passes them on and takes unsent ones back. */
-export abstract class ActionTransport extends HistoryTransport {
+export class Actions {
+  constructor(
+    private readonly log: SendingTransport,
+    private readonly attachments: Attachments,
+    private readonly histories: History,
+  ) {}
+
   /** Resolves once the service has taken the action. */
   action(
     chatId: string,
@@ -35,7 +43,7 @@ export abstract class ActionTransport extends HistoryTransport {
     targetMessageId: string,
     fields: Record<string, unknown> = {},
   ): Promise<void> {
-    return this.withMetadataSnapshot(() => this.#act(chatId, kind, targetMessageId, fields));
+    return this.log.withMetadataSnapshot(() => this.#act(chatId, kind, targetMessageId, fields));
   }
 
   async #act(
@@ -44,12 +52,12 @@ export abstract class ActionTransport extends HistoryTransport {
     targetMessageId: string,
     fields: Record<string, unknown>,
   ): Promise<void> {
-    await this.assertContactSend(chatId);
-    await this.prepareChatSend(chatId);
-    const pending = await this.pendingSend();
-    await this.sync(chatId);
-    await this.regroupForDeferred(chatId);
-    if (await this.reconcileMembership(chatId)) await this.sync(chatId);
+    await this.log.assertContactSend(chatId);
+    await this.log.prepareChatSend(chatId);
+    const pending = await this.log.pendingSend();
+    await this.log.sync(chatId);
+    await this.log.regroupForDeferred(chatId);
+    if (await this.log.reconcileMembership(chatId)) await this.log.sync(chatId);
     const isUnderWay =
       pending?.chatId === chatId &&
       pending.payload.kind === kind &&
@@ -59,14 +67,14 @@ export abstract class ActionTransport extends HistoryTransport {
       );
     if (isUnderWay) return;
 
-    const target = await this.storedMessage(chatId, targetMessageId);
+    const target = await this.log.storedMessage(chatId, targetMessageId);
     if (!target?.senderUserId) throw new Error(unavailableText);
-    await this.routineUpdate(chatId);
-    const isForeign = target.senderUserId !== this.userId;
+    await this.log.routineUpdate(chatId);
+    const isForeign = target.senderUserId !== this.log.userId;
     const payload: ApplicationPayload = {
       ...(kind === 'edit' ? await this.#withPreviews(fields) : fields),
       chatId,
-      senderUserId: this.userId,
+      senderUserId: this.log.userId,
       contentVersion: 1,
       kind,
       messageId: crypto.randomUUID(),
@@ -76,17 +84,17 @@ export abstract class ActionTransport extends HistoryTransport {
       moderation: kind === 'pin' || kind === 'unpin' || (kind === 'delete' && isForeign),
     };
     try {
-      await this.prepareAndDeliver(chatId, payload);
+      await this.log.prepareAndDeliver(chatId, payload);
     } catch (error) {
-      if (!(await this.takeBackDeferred(chatId, payload.messageId))) throw error;
-      await this.reconcileMembership(chatId);
-      await this.prepareAndDeliver(chatId, { ...payload, clientEventId: crypto.randomUUID() });
+      if (!(await this.log.takeBackDeferred(chatId, payload.messageId))) throw error;
+      await this.log.reconcileMembership(chatId);
+      await this.log.prepareAndDeliver(chatId, { ...payload, clientEventId: crypto.randomUUID() });
     }
   }
 
   #withPreviews(fields: Record<string, unknown>): Promise<Record<string, unknown>> {
     const contentFormat: ContentFormat = fields['contentFormat'] === 'markdown' ? 'markdown' : 'plain';
-    return this.previewData(String(fields['textSource'] ?? ''), contentFormat, fields);
+    return this.log.previewData(String(fields['textSource'] ?? ''), contentFormat, fields);
   }
 
   /** Files are downloaded, decrypted and encrypted anew for the other chat. */
@@ -97,7 +105,9 @@ export abstract class ActionTransport extends HistoryTransport {
     attribution: unknown,
   ): Promise<string> {
     const underWay = await this.#copyUnderWay(targetChatId);
-    const source = (await this.history(sourceChatId)).find((message) => message.messageId === messageId);
+    const source = (await this.histories.history(sourceChatId)).find(
+      (message) => message.messageId === messageId,
+    );
     if (!source || source.deletedAt) throw new Error(unavailableText);
     const snapshot = underWay?.forward?.snapshot;
     if (underWay && snapshot?.sourceChatId === sourceChatId && snapshot.sourceMessageId === messageId) {
@@ -119,13 +129,21 @@ export abstract class ActionTransport extends HistoryTransport {
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.#download(sourceChatId, envelope));
     return items.length
-      ? this.sendAttachments(targetChatId, textSource, contentFormat, items, undefined, copyId, data)
-      : this.send(targetChatId, textSource, contentFormat, copyId, undefined, [], data);
+      ? this.attachments.sendAttachments(
+          targetChatId,
+          textSource,
+          contentFormat,
+          items,
+          undefined,
+          copyId,
+          data,
+        )
+      : this.log.send(targetChatId, textSource, contentFormat, copyId, undefined, [], data);
   }
 
   async #copyUnderWay(chatId: string): Promise<{ messageId: string; forward?: ForwardData } | undefined> {
-    const upload = await this.pendingUpload();
-    const send = await this.pendingSend();
+    const upload = await this.attachments.pendingUpload();
+    const send = await this.log.pendingSend();
     if (upload?.chatId === chatId) {
       const { forward } = (upload.messageData ?? {}) as { forward?: ForwardData };
       return { messageId: upload.messageId, forward };
@@ -135,8 +153,8 @@ export abstract class ActionTransport extends HistoryTransport {
   }
 
   async #download(chatId: string, envelope: AttachmentEnvelope): Promise<AttachmentItem> {
-    const { url } = registerEncryptedAttachment(chatId, envelope, this.baseUrl);
-    const blob = await fetchAttachmentBlob(url, this.runtime.getToken(), undefined, this.baseUrl);
+    const { url } = registerEncryptedAttachment(chatId, envelope, this.log.baseUrl);
+    const blob = await fetchAttachmentBlob(url, this.log.runtime.getToken(), undefined, this.log.baseUrl);
     const { originalName, mimeType, displayMode, type, duration, waveform } = envelope;
     return {
       file: new File([blob], originalName, { type: mimeType }),
@@ -153,20 +171,20 @@ export abstract class ActionTransport extends HistoryTransport {
 
   /** The ids of the messages that `cancelPending` would take back. */
   async unsentMessages(chatId: string): Promise<string[]> {
-    const { pending: upload } = await this.store.attachment_upload_status();
-    const { deferred } = await this.store.deferred_send();
-    const held = [await this.pendingSend(), upload, deferred];
+    const { pending: upload } = await this.log.store.attachment_upload_status();
+    const { deferred } = await this.log.store.deferred_send();
+    const held = [await this.log.pendingSend(), upload, deferred];
     return [...new Set(held.flatMap((one) => (one?.chatId === chatId ? [one.messageId] : [])))];
   }
 
   /** Takes back what is unsent in the chat, unless the service has it already. */
   async cancelPending(chatId: string): Promise<CancelOutcome> {
-    const running = this.runningUpload(chatId);
+    const running = this.log.runningUpload(chatId);
     running?.abort();
-    const { pending: upload } = await this.store.attachment_upload_status();
+    const { pending: upload } = await this.log.store.attachment_upload_status();
     const cancel = () => this.#cancelUnsent(chatId);
     // Another chat's files may take long.
-    return running || upload?.chatId === chatId ? this.serializeAttachments(cancel) : cancel();
+    return running || upload?.chatId === chatId ? this.attachments.serializeAttachments(cancel) : cancel();
   }
 
   async #cancelUnsent(chatId: string): Promise<CancelOutcome> {
@@ -179,37 +197,37 @@ export abstract class ActionTransport extends HistoryTransport {
       unsent = (await this.#unsent(chatId)).filter(({ messageId }) => messageIds.includes(messageId));
     }
     for (const messageId of messageIds) {
-      if (await this.storedMessage(chatId, messageId)) return 'accepted';
+      if (await this.log.storedMessage(chatId, messageId)) return 'accepted';
     }
-    const { initial } = await this.store.get_initial_send({ chatId });
+    const { initial } = await this.log.store.get_initial_send({ chatId });
     if (initial && messageIds.includes(initial.messageId)) {
-      await this.store.clear_initial_send({ chatId, messageId: initial.messageId });
+      await this.log.store.clear_initial_send({ chatId, messageId: initial.messageId });
     }
     return 'cancelled';
   }
 
   async #unsent(chatId: string): Promise<Unsent[]> {
-    const { pending: status } = await this.store.attachment_upload_status();
-    const upload = status?.chatId === chatId ? await this.pendingUpload() : null;
+    const { pending: status } = await this.log.store.attachment_upload_status();
+    const upload = status?.chatId === chatId ? await this.attachments.pendingUpload() : null;
     const held: (Unsent | null)[] = [
       upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
-      (await this.store.deferred_send()).deferred,
-      await this.pendingSend(),
+      (await this.log.store.deferred_send()).deferred,
+      await this.log.pendingSend(),
       // Again, or one that is set aside between the two would slip by.
-      (await this.store.deferred_send()).deferred,
+      (await this.log.store.deferred_send()).deferred,
     ];
     return held.filter((one) => one?.chatId === chatId) as Unsent[];
   }
 
   async #takeBack(unsent: Unsent): Promise<void> {
     const { chatId, messageId, isUpload } = unsent;
-    if (isUpload && (await this.storedMessage(chatId, messageId))) {
-      await this.store.attachment_upload_clear({ messageId });
+    if (isUpload && (await this.log.storedMessage(chatId, messageId))) {
+      await this.log.store.attachment_upload_clear({ messageId });
       return;
     }
     const clientEventId =
-      unsent.clientEventId ?? (isUpload && (await this.bindUpload(messageId)).clientEventId);
+      unsent.clientEventId ?? (isUpload && (await this.attachments.bindUpload(messageId)).clientEventId);
     if (!clientEventId) throw new Error('Старая отправка требует сверки с сервером.');
-    await this.withdraw({ ...unsent, clientEventId });
+    await this.log.withdraw({ ...unsent, clientEventId });
   }
 }

@@ -12,8 +12,9 @@ import {
   searchMessageFragments,
 } from '../content/local-content';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
-import { AttachmentTransport } from './attachment-transport';
+import type { Attachments } from './attachments';
 import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './chat-records';
+import type { SendingTransport } from './sending-transport';
 import { errorText, isCryptoNetworkError } from './transport-errors';
 
 export interface ReadableMessage extends HistoryMessage {
@@ -44,23 +45,30 @@ const MAX_DEFERRED_PAGES = 10_000;
 
 const always: Alive = () => true;
 
+const NOT_ADMITTED = new Set(['SECURITY_BOOTSTRAP_PENDING', 'SECURITY_TRANSFER_CONFIRMATION_REQUIRED']);
+
 /** Reads what this device has of its chats. Nobody else keeps their history. */
-export abstract class HistoryTransport extends AttachmentTransport {
+export class History {
+  constructor(
+    private readonly log: SendingTransport,
+    private readonly attachments: Attachments,
+  ) {}
+
   async localHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
     if (known) return this.#readChanges(chatId, known);
-    const { messages } = await this.store.get_history({ chatId });
+    const { messages } = await this.log.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
   /** The newest messages alone, which are there long before the whole of a long history. */
   async recentHistory(chatId: string, last: number): Promise<ChatHistory> {
-    const { messages } = await this.store.get_history({ chatId, last });
+    const { messages } = await this.log.store.get_history({ chatId, last });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
   async #readChanges(chatId: string, known: KnownHistory): Promise<ChatHistory> {
     const since = known.revision;
-    const answer = await this.store.get_history({ chatId, since });
+    const answer = await this.log.store.get_history({ chatId, since });
     // Another reading was faster, and these changes do not fit what it left.
     if (known.revision !== since) return this.#readChanges(chatId, known);
     const { revision, length, changed } = answer;
@@ -85,7 +93,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
 
   /** Each chat's last message that is not deleted; chats whose history can't be trusted are left out. */
   async localPreviews(chatIds: readonly string[]): Promise<Record<string, HistoryMessage | null>> {
-    const { previews } = await this.store.get_history({ previewChatIds: chatIds });
+    const { previews } = await this.log.store.get_history({ previewChatIds: chatIds });
     if (previews) return previews;
     const found: Record<string, HistoryMessage | null> = {};
     for (const chatId of chatIds) {
@@ -97,19 +105,19 @@ export abstract class HistoryTransport extends AttachmentTransport {
 
   /** Catches up with a chat that nobody is reading. Gives its last message that is not deleted. */
   async latestMessage(chatId: string): Promise<HistoryMessage | null> {
-    if (this.services.isOnline()) {
-      const { groupId } = await this.localCheckpoint(chatId);
-      await (groupId ? this.sync(chatId) : this.history(chatId));
+    if (this.log.services.isOnline()) {
+      const { groupId } = await this.log.localCheckpoint(chatId);
+      await (groupId ? this.log.sync(chatId) : this.history(chatId));
     }
     return (await this.localPreviews([chatId]))[chatId] ?? null;
   }
 
   /** The quick reload of a chat that was loaded before. */
   async incrementalHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
-    if (!this.services.isOnline()) return this.#localPending(chatId, known);
-    if (!(await this.localCheckpoint(chatId)).groupId) return this.history(chatId, always, known);
+    if (!this.log.services.isOnline()) return this.#localPending(chatId, known);
+    if (!(await this.log.localCheckpoint(chatId)).groupId) return this.history(chatId, always, known);
     try {
-      await this.sync(chatId);
+      await this.log.sync(chatId);
       return await this.localHistory(chatId, known);
     } catch (error) {
       const isWaiting =
@@ -136,13 +144,13 @@ export abstract class HistoryTransport extends AttachmentTransport {
   /** A failure of the network in the middle of a send or commit, which will go on by itself. */
   async #isDeliveryInterrupted(error: unknown): Promise<boolean> {
     if (!isCryptoNetworkError(error) || errorText(error).includes('SECURITY_')) return false;
-    return !!(await this.pendingSend()) || !!(await this.store.pending_commit()).pending;
+    return !!(await this.log.pendingSend()) || !!(await this.log.store.pending_commit()).pending;
   }
 
   /** Takes over what was written for this device before it was let into the group. */
   async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
-    if (!alive() || !this.services.isOnline()) return;
-    const state = await this.chatState(chatId);
+    if (!alive() || !this.log.services.isOnline()) return;
+    const state = await this.log.chatState(chatId);
     if (state?.membershipPolicy !== DEFERRED_HISTORY_POLICY) return;
     try {
       await this.#importDeferredPages(chatId, state, alive);
@@ -153,25 +161,25 @@ export abstract class HistoryTransport extends AttachmentTransport {
   }
 
   async #importDeferredPages(chatId: string, state: ChatCryptoState, alive: Alive): Promise<void> {
-    const rosters = await this.checkedRosters(chatId);
+    const rosters = await this.log.checkedRosters(chatId);
     const { groupId, generation } = state;
     const path = `${chatPath(chatId)}/deferred-history`;
     for (let page = 0; page < MAX_DEFERRED_PAGES && alive(); page++) {
-      let cursor: number = (await this.store.deferred_cursor({ chatId, groupId, generation })).sequence;
-      const items = await this.request<DeferredItem[]>(
+      let cursor: number = (await this.log.store.deferred_cursor({ chatId, groupId, generation })).sequence;
+      const items = await this.log.request<DeferredItem[]>(
         'GET',
         `${path}?afterSequence=${cursor}`,
         undefined,
         true,
       );
       if (!items.length) break;
-      const current = await this.requireGroupState(chatId);
+      const current = await this.log.requireGroupState(chatId);
       for (const item of items) {
         if (!alive()) return;
         if (item.context.sequence <= cursor) throw new Error('SECURITY_DEFERRED_CURSOR');
         const { context, envelope, event } = item;
         const copy = { context, envelope, event, skipInvalid: true };
-        await this.store.deferred_import({ ...copy, chatId, state: current, rosters });
+        await this.log.store.deferred_import({ ...copy, chatId, state: current, rosters });
         cursor = context.sequence;
       }
     }
@@ -182,47 +190,47 @@ export abstract class HistoryTransport extends AttachmentTransport {
     chatId: string,
     { groupId, generation }: Pick<ChatCryptoState, 'groupId' | 'generation'>,
   ): Promise<void> {
-    const { pending } = await this.store.deferred_ack_pending({ chatId, groupId, generation });
+    const { pending } = await this.log.store.deferred_ack_pending({ chatId, groupId, generation });
     if (!pending) return;
-    await this.request('POST', `${chatPath(chatId)}/deferred-history/ack`, pending, true);
-    await this.store.deferred_ack({ chatId, ...pending });
+    await this.log.request('POST', `${chatPath(chatId)}/deferred-history/ack`, pending, true);
+    await this.log.store.deferred_ack({ chatId, ...pending });
   }
 
   async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
-    if (!this.services.isOnline()) return this.#localPending(chatId, known);
-    const contacts = await this.contactStates(chatId, alive);
+    if (!this.log.services.isOnline()) return this.#localPending(chatId, known);
+    const contacts = await this.log.contactStates(chatId, alive);
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
       return this.#localPending(chatId, known);
     }
     await this.#resumeUpload(chatId);
-    await this.deliverPendingCommit();
-    await this.retryPendingSend();
+    await this.log.deliverPendingCommit();
+    await this.log.retryPendingSend();
     if (!alive()) return this.#localPending(chatId, known);
     const [local, state, me] = await Promise.all([
-      this.localCheckpoint(chatId),
-      this.chatState(chatId),
-      this.identity(),
+      this.log.localCheckpoint(chatId),
+      this.log.chatState(chatId),
+      this.log.identity(),
     ]);
     if (!alive()) return this.#localPending(chatId, known);
 
     const isMember = memberDevices(state).has(me.id);
     const isCurrent = local.groupId && local.epoch === state?.epoch && !state.rekeyRequired && isMember;
-    if (!isCurrent) await this.joinWelcomes(chatId);
+    if (!isCurrent) await this.log.joinWelcomes(chatId);
     if (!isMember || state?.rekeyRequired) {
-      const { present, ready } = await this.membershipDifference(chatId);
+      const { present, ready } = await this.log.membershipDifference(chatId);
       if (!present.has(me.id)) return this.#outsiderHistory(chatId);
-      if (!ready) await this.reconcileMembership(chatId);
+      if (!ready) await this.log.reconcileMembership(chatId);
     }
-    await this.sync(chatId);
+    await this.log.sync(chatId);
     return this.localHistory(chatId, known);
   }
 
   /** An upload that can't go on, such as an expired one, is the matter of its own chat. */
   async #resumeUpload(chatId: string): Promise<void> {
     try {
-      await this.resumeAttachmentUpload();
+      await this.attachments.resumeAttachmentUpload();
     } catch (error) {
-      const { pending: upload } = await this.store.attachment_upload_status();
+      const { pending: upload } = await this.log.store.attachment_upload_status();
       if (!upload || upload.chatId === chatId) throw error;
     }
   }
@@ -230,14 +238,14 @@ export abstract class HistoryTransport extends AttachmentTransport {
   /** Who is no longer in the group keeps what was received before. */
   async #outsiderHistory(chatId: string): Promise<ChatHistory> {
     const owners = new Map<string, string>();
-    for (const roster of await this.chatRosters(chatId)) {
-      await this.checkRoster(roster);
-      if (roster.canRead && (await this.contactView(roster.userId)).status === 'changed') {
+    for (const roster of await this.log.chatRosters(chatId)) {
+      await this.log.checkRoster(roster);
+      if (roster.canRead && (await this.log.contactView(roster.userId)).status === 'changed') {
         throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
       }
       for (const { id } of roster.devices) owners.set(id, roster.userId);
     }
-    const { messages } = await this.store.get_history({ chatId });
+    const { messages } = await this.log.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderDeviceId }) => owners.get(senderDeviceId));
   }
 
@@ -250,7 +258,7 @@ export abstract class HistoryTransport extends AttachmentTransport {
       createdAt,
       isDeleted: !!deletedAt,
       attachments: attachments?.map((envelope) =>
-        registerEncryptedAttachment(chatId, envelope, this.baseUrl),
+        registerEncryptedAttachment(chatId, envelope, this.log.baseUrl),
       ),
     }));
   }
@@ -261,6 +269,18 @@ export abstract class HistoryTransport extends AttachmentTransport {
 
   async sharedLocal(chatId: string, category: SharedContentCategory): Promise<SharedContentItem[]> {
     return groupSharedMedia(await this.localContent(chatId), category);
+  }
+
+  /** Whether this device knows the chat as protected. The service has no say in it. */
+  async isProtectedHere(chatId: string): Promise<boolean> {
+    await this.log.identity();
+    try {
+      return !!(await this.log.localCheckpoint(chatId)).groupId;
+    } catch (error) {
+      // A device that is not admitted yet has no groups.
+      if (NOT_ADMITTED.has(errorText(error))) return false;
+      throw error;
+    }
   }
 }
 

@@ -1,0 +1,47 @@
+import { lastReset } from './chat-records';
+import type { SelfGroupTransport } from './self-group-transport';
+import { contactSyncConflict } from './self-send-transport';
+import type { SendingTransport } from './sending-transport';
+import { errorText } from './transport-errors';
+
+/** Decisions of the user on the identities of others. */
+export class Contacts {
+  constructor(
+    private readonly log: SendingTransport,
+    private readonly selfGroup: SelfGroupTransport,
+  ) {}
+
+  /** The user has compared the safety number with the participant. */
+  async verifyContact(
+    chatId: string,
+    targetUserId: string,
+    payload: string,
+    revision: number,
+  ): Promise<void> {
+    const own = this.selfGroup;
+    await own.syncSelf();
+    const roster = await this.log.participantRoster(chatId, targetUserId);
+    const { pins } = await this.log.store.contact_payload({ roster, targetUserId, payload, revision });
+    try {
+      await own.publishContactPins(pins);
+    } catch (error) {
+      if (errorText(error) === contactSyncConflict) await own.syncSelf();
+      throw error;
+    }
+  }
+
+  /** Lets a participant back in who has reset the account and whose new code the user has verified. */
+  async approveGroupReset(chatId: string, targetUserId: string): Promise<void> {
+    const rosters = await this.log.checkedRosters(chatId);
+    if ((await this.log.contactView(targetUserId)).status !== 'verified') {
+      throw new Error('SECURITY_CONTACT_VERIFICATION_REQUIRED');
+    }
+    const roster = rosters.find(({ userId, canRead }) => canRead && userId === targetUserId);
+    const event = roster && lastReset(roster);
+    if (!event) throw new Error('SECURITY_RESET_ADMISSION_TARGET');
+    const { groupId } = await this.log.requireGroupState(chatId);
+    await this.log.postResetAdmission(chatId, groupId, { roster, event }, await this.log.identity());
+    await this.log.reconcileMembership(chatId);
+    await this.log.sync(chatId);
+  }
+}
