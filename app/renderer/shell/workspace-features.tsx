@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import type { ChatPaneFeatures } from '../chats/pane/chat-pane';
 import type { WindowDialog } from './navigation';
 import { useNavigation, useNavigationState } from './navigation-context';
 
@@ -17,6 +18,7 @@ export interface WorkspaceFeatures {
     onCreate: (mode: 'direct' | 'group') => void;
     onMeeting: () => void;
   }>;
+  readonly chatPane?: ChatPaneFeatures;
   /** In place of the chat list and of the chat while the community workspace is shown. */
   readonly CommunitySidebar?: ComponentType;
   readonly CommunityPane?: ComponentType;

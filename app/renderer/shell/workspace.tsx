@@ -137,7 +137,11 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
       {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
       <main ref={pane} className={styles.pane} tabIndex={-1}>
         {workspace === 'messenger' &&
-          (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
+          (hasInvitation ? (
+            <GroupInvitePreview invitation={invitation} />
+          ) : (
+            <MessengerPane features={features} />
+          ))}
         {workspace === 'community' && CommunityPane && <CommunityPane />}
       </main>
       <InviteDialog invitation={invitation} />
@@ -161,13 +165,13 @@ function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTML
   );
 }
 
-function MessengerPane() {
+function MessengerPane({ features }: { features: WorkspaceFeatures }) {
   const chatId = useNavigationState(({ selectedChatId }) => selectedChatId);
   const person = useNavigationState(({ directDraftUser }) => directDraftUser);
   const { back } = useNavigation();
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
   const target = chatId ? { chatId } : person ? { person } : null;
-  return <ChatPane target={target} onBack={isWide ? undefined : back} />;
+  return <ChatPane target={target} onBack={isWide ? undefined : back} features={features.chatPane} />;
 }
 
 function ChatSidebar({ features }: { features: WorkspaceFeatures }) {

@@ -1,6 +1,6 @@
 import type { Chat } from '@nadri/api-client';
 import { ArrowLeft, MessageSquare, Search } from 'lucide-react';
-import { type ComponentType, type ReactNode, useState } from 'react';
+import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import type { PersonReference } from '../../core/page-actions';
@@ -36,7 +36,7 @@ interface ChatPaneProps {
   target: ComposerTarget | null;
   /** Leads to the chat list where that isn't on the screen. */
   onBack?: (() => void) | undefined;
-  features?: ChatPaneFeatures;
+  features?: ChatPaneFeatures | undefined;
 }
 
 const NO_FEATURES: ChatPaneFeatures = {};
@@ -104,18 +104,41 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
           <Search size={18} aria-hidden="true" />
         </Button>
       </ChatHeader>
+      <RefreshNotice chatId={chatId} />
       {Notices && <Notices target={target} />}
       <Gate target={target}>
         <ConversationView
           chatId={chatId}
           partnerName={chat?.type === 'direct' ? title : null}
           participants={participants}
+          canSend={!!Composer}
           isSearchOpen={isSearchOpen}
           onCloseSearch={() => setSearchOpen(false)}
           composer={Composer && <Composer target={target} />}
         />
       </Gate>
     </div>
+  );
+}
+
+/** What is on the screen could not be brought up to date. */
+function RefreshNotice({ chatId }: { chatId: string }) {
+  const chats = useChats();
+  const conversation = useMemo(() => chats.conversation(chatId), [chats, chatId]);
+  const error = useStore(conversation.state, ({ backgroundHistoryError, messages }) =>
+    messages.length > 0 ? backgroundHistoryError : null,
+  );
+  if (!error) return null;
+  return (
+    <output className={styles.refresh} title={error}>
+      <Button
+        look="link"
+        aria-label={`${error} Повторить обновление сообщений`}
+        onClick={() => void conversation.refresh()}
+      >
+        Сообщения не обновлены. Повторить
+      </Button>
+    </output>
   );
 }
 

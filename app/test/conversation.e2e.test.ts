@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import {
+  DEMONSTRATION_PASSWORD,
+  emailOf,
+  type People,
+  signUp,
+} from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { Installation, waitUntil, workspaceMenu } from './support/application';
+
+let installation: Installation;
+let dataFolder: string;
+let service: LocalService;
+let people: People<'anna' | 'boris'>;
+let chatId: string;
+
+beforeEach(async () => {
+  installation = new Installation();
+  dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+  service = await startLocalService({ dataFolder, port: 0 });
+  people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
+  await people.anna('POST', `/contacts/${people.ids.boris}`);
+  await people.boris('POST', `/contacts/${people.ids.anna}`);
+  const group = { title: 'Поход', participantIds: [people.ids.anna], cryptoMode: 'legacy_plain' };
+  chatId = (await people.boris('POST', '/chats/group', group)).chatId;
+});
+afterEach(async () => {
+  await installation.remove();
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+const write = (text: string) =>
+  people.boris('POST', `/chats/${chatId}/messages`, { text, clientMessageId: randomUUID() });
+
+function deferred() {
+  let resolve = () => {};
+  const promise = new Promise<void>((done) => {
+    resolve = done;
+  });
+  return { promise, resolve };
+}
+
+const viewport = (page: Page) => page.locator('[data-slot="message-scroller-viewport"]');
+
+const isAtEnd = (page: Page) =>
+  viewport(page).evaluate((list) => list.scrollHeight - list.clientHeight - list.scrollTop < 2);
+
+it('stays at the newest message, or where the user reads while older and newer ones come in', async () => {
+  for (let number = 1; number <= 120; number++) await write(`Строка ${number}. `.repeat(1 + (number % 9)));
+  const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await page.getByLabel('Электронная почта').fill(emailOf('anna'));
+  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor();
+  await page.getByRole('button', { name: /^Поход/ }).click();
+  await page.getByText('Строка 120.').last().waitFor();
+  await waitUntil('the list is at its end', () => isAtEnd(page));
+
+  await write('Выходим. '.repeat(200));
+  await viewport(page).getByText('Выходим.').waitFor();
+  await waitUntil('the list is at its end again', () => isAtEnd(page));
+
+  // The first page holds 50 messages; the next one is held back until the user reads in peace.
+  const older = deferred();
+  await page.route(/messages\?.*before=/, async (route) => {
+    await older.promise;
+    await route.continue();
+  });
+  await viewport(page).hover();
+  const row = viewport(page).getByText('Строка 75.');
+  await waitUntil('the first page is being read', async () => {
+    await page.mouse.wheel(0, -300);
+    return row.isVisible();
+  });
+  const placeOfRow = async () => Math.round((await row.boundingBox())?.y ?? 0);
+  const place = await waitUntil('the list stands still', async () => {
+    const before = await placeOfRow();
+    await page.waitForTimeout(300);
+    return before === (await placeOfRow()) && before;
+  });
+  const height = await viewport(page).evaluate((list) => list.scrollHeight);
+  older.resolve();
+  await write('Ау');
+  await waitUntil('older messages are there', () =>
+    viewport(page).evaluate((list, known) => list.scrollHeight > known + 2000, height),
+  );
+  expect(await placeOfRow()).toBe(place);
+});
