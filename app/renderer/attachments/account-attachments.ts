@@ -1,10 +1,14 @@
 import type { PartUploader } from '@nadri/api-client';
+import { API_ORIGIN } from '@nadri/shared/configuration';
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
+import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
 import { readAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import type { RealtimeClient } from '../core/realtime-client';
 import type { RealtimeEvents } from '../core/realtime-events';
+import { clearLinkPreviewCache } from '../messages/link-preview/link-preview-cache';
+import type { LinkPreviewServices } from '../messages/link-preview/link-preview-services';
 import type { PlatformAdapter } from '../platform/platform-adapter';
 import { AttachmentBlobCache } from './blobs/attachment-blob-cache';
 import type { MediaServices } from './media-services';
@@ -24,6 +28,7 @@ export class AccountAttachments implements AccountPart, MediaServices {
   readonly videos = new VideoElementPool();
   readonly uploads: AttachmentUploadQueue;
   readonly fetch: MediaServices['fetch'];
+  readonly linkPreviews: LinkPreviewServices;
   readonly openViewerWindow: MediaServices['openViewerWindow'];
 
   constructor(private readonly surroundings: Surroundings) {
@@ -36,6 +41,12 @@ export class AccountAttachments implements AccountPart, MediaServices {
       chatsApi: services.chatsApi,
       uploadPart: surroundings.uploadPart,
     });
+    this.linkPreviews = {
+      getLinkPreview: (url) => services.chatsApi.getLinkPreview(url),
+      fetchLocalPreview: (url) =>
+        fetchLocalLinkPreview(url, platform.fetchPreviewResource?.bind(platform), API_ORIGIN),
+      openLink: (url) => platform.openExternal(url),
+    };
     this.openViewerWindow = platform.capabilities.separateImageViewer
       ? (payload) => platform.openImageViewer(payload)
       : null;
@@ -64,6 +75,7 @@ export class AccountAttachments implements AccountPart, MediaServices {
     // Before the pictures, which tell what is encrypted.
     this.videos.clear((source) => isCryptoAttachmentUrl(source) || this.blobs.isEncryptedSource(source));
     this.blobs.clearLegacy();
+    clearLinkPreviewCache();
   }
 
   async forget(): Promise<void> {

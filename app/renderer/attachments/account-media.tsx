@@ -1,19 +1,22 @@
 import type { ReactNode } from 'react';
+import { LinkPreviewContext, type LinkPreviewServices } from '../messages/link-preview/link-preview-services';
 import { type MediaServices, MediaServicesContext } from './media-services';
 import { type Uploads, UploadsContext } from './uploads/uploads-context';
 import { MediaViewerHost } from './viewer/media-viewer-host';
 
 interface AccountMediaProps {
-  services: MediaServices & { readonly uploads: Uploads };
+  services: MediaServices & { readonly uploads: Uploads; readonly linkPreviews: LinkPreviewServices };
   children: ReactNode;
 }
 
-/** Lets everything inside show the account's pictures and videos, open them, and see what is being uploaded. */
+/** Lets everything inside show the account's pictures, videos and links, open them, and see what is being uploaded. */
 export function AccountMedia({ services, children }: AccountMediaProps) {
   return (
     <MediaServicesContext value={services}>
       <UploadsContext value={services.uploads}>
-        <MediaViewerHost>{children}</MediaViewerHost>
+        <LinkPreviewContext value={services.linkPreviews}>
+          <MediaViewerHost>{children}</MediaViewerHost>
+        </LinkPreviewContext>
       </UploadsContext>
     </MediaServicesContext>
   );

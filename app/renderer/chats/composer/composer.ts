@@ -79,9 +79,10 @@ export interface Composer {
 
   /** None are taken during an edit, or for a person without a chat. Refused files are told in `attachmentError`; returns whether any was taken. */
   addFiles(files: readonly File[]): boolean;
-  removeFile(index: number): void;
+  /** In another order, or fewer; without the last one the dialog closes. */
+  changeFiles(files: readonly File[]): void;
   changeCaption(text: string, dismissedPreviewUrls: readonly string[]): void;
-  /** Closes the dialog; its caption goes back into the text. */
+  /** Closes the dialog; its caption goes back into the text. What is being sent keeps it open. */
   closeAttachments(): void;
   sendAttachments(sendAsFile: boolean): Promise<void>;
   /** Takes back what is unsent in a protected chat, be it files or a text. */

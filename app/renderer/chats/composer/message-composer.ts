@@ -401,10 +401,9 @@ export class MessageComposer implements Composer, DraftFollower {
     return true;
   }
 
-  removeFile(index: number): void {
-    const { composerFiles } = this.state.getState();
-    const left = composerFiles.filter((_, position) => position !== index);
-    if (left.length > 0) this.state.setState({ composerFiles: left });
+  changeFiles(composerFiles: readonly File[]): void {
+    if (this.state.getState().sending) return;
+    if (composerFiles.length > 0) this.state.setState({ composerFiles });
     else this.closeAttachments();
   }
 
@@ -430,7 +429,8 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   closeAttachments(): void {
-    if (this.state.getState().composerFiles.length === 0) return;
+    const { composerFiles, sending } = this.state.getState();
+    if (composerFiles.length === 0 || sending) return;
     const caption = this.caption;
     this.clearAttachments();
     this.state.setState({ ...caption });

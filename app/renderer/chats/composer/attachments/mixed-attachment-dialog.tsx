@@ -1,0 +1,376 @@
+import {
+  type Announcements,
+  type CollisionDetection,
+  closestCenter,
+  DndContext,
+  DragOverlay,
+  KeyboardSensor,
+  MouseSensor,
+  type ScreenReaderInstructions,
+  TouchSensor,
+  useSensor,
+  useSensors,
+} from '@dnd-kit/core';
+import { SortableContext, sortableKeyboardCoordinates } from '@dnd-kit/sortable';
+import { Plus } from 'lucide-react';
+import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { AdaptiveImageAlbum } from '../../../attachments/album/adaptive-image-album';
+import { attachmentKindIcon } from '../../../attachments/attachment-view-utilities';
+import type { Size } from '../../../attachments/media-sizes';
+import { isImageMimeType } from '../../../content/media-files';
+import { formatMaterialSize } from '../../../content/shared-material';
+import { MessageLinkPreview } from '../../../messages/link-preview/message-link-preview';
+import { Button } from '../../../ui/button';
+import { CheckField } from '../../../ui/check-field';
+import { Dialog, DialogContent, DialogHeader } from '../../../ui/dialog';
+import { FileCard } from '../../../ui/file-card';
+import { Notice } from '../../../ui/notice';
+import type { Composer } from '../composer';
+import { useComposerLinkPreview } from '../composer-link-preview';
+import styles from './mixed-attachment-dialog.module.css';
+import { type RowActions, SortableFileRow, SortableMediaPreview } from './sortable-attachment';
+import {
+  type FileGroup,
+  filesFromClipboard,
+  movedFiles,
+  type SortableFile,
+  sortableFiles,
+} from './sortable-files';
+
+export const ATTACHMENT_PICKER_ACCEPT =
+  'image/*,video/*,audio/*,application/pdf,application/zip,application/x-tar,application/x-7z-compressed,.doc,.docx,.xls,.xlsx,.txt,.csv,.json';
+
+const GROUP_LABELS: Record<FileGroup, string> = {
+  media: 'Медиафайлы',
+  audio: 'Аудиофайлы',
+  document: 'Документы',
+};
+
+const INSTRUCTIONS: ScreenReaderInstructions = {
+  draggable: 'Нажмите пробел, чтобы взять файл, стрелки, чтобы переместить его, и пробел, чтобы оставить.',
+};
+
+interface MixedAttachmentDialogProps {
+  composer: Composer;
+  /** Nobody outside the chat may learn of its links. */
+  protectedContent: boolean;
+  /** Given while a protected message is under way that can still be taken back. */
+  onCancelPending?: (() => void) | undefined;
+}
+
+/** Shows the chosen files before they are sent. It is open while the composer has any. */
+export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDialogProps) {
+  const { composerFiles, sending } = useStore(composer.state);
+  const isDragging = useRef(false);
+  const caption = useRef<HTMLTextAreaElement>(null);
+  return (
+    <Dialog
+      open={composerFiles.length > 0}
+      onOpenChange={(open) => {
+        if (!open && !sending && !isDragging.current) composer.closeAttachments();
+      }}
+    >
+      <DialogContent
+        className={styles.dialog}
+        mobilePresentation="full-height"
+        initialFocus={caption}
+        showCloseButton={!sending}
+      >
+        <DialogHeader title="Вложения">
+          Проверьте файлы, порядок и общую подпись перед отправкой.
+        </DialogHeader>
+        <DialogFiles composer={composer} isDragging={isDragging} caption={caption} {...props} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface DialogFilesProps extends MixedAttachmentDialogProps {
+  isDragging: React.RefObject<boolean>;
+  caption: React.RefObject<HTMLTextAreaElement | null>;
+}
+
+function DialogFiles({ composer, protectedContent, onCancelPending, isDragging, caption }: DialogFilesProps) {
+  const { composerFiles, sending, attachmentError, ...written } = useStore(composer.state);
+  const { attachmentCaption, attachmentDismissedUrls } = written;
+  const [sendAsFile, setSendAsFile] = useState(false);
+  const [isDropTarget, setDropTarget] = useState(false);
+  const [isErrorClosed, setErrorClosed] = useState<string | null>(null);
+  const picker = useRef<HTMLInputElement>(null);
+  const preview = useComposerLinkPreview(attachmentCaption, 'markdown');
+  const items = sortableFiles(composerFiles);
+
+  const add = (files: readonly File[]) => {
+    setErrorClosed(null);
+    if (!sending && files.length > 0) composer.addFiles(files);
+  };
+  const submit = () => {
+    setErrorClosed(null);
+    if (!sending && !isDragging.current) void composer.sendAttachments(sendAsFile);
+  };
+  const drop = {
+    onDragOver(event: DragEvent) {
+      if (!event.dataTransfer.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'copy';
+      setDropTarget(true);
+    },
+    onDragLeave(event: DragEvent) {
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDropTarget(false);
+    },
+    onDrop(event: DragEvent) {
+      setDropTarget(false);
+      if (event.dataTransfer.files.length === 0) return;
+      event.preventDefault();
+      add([...event.dataTransfer.files]);
+    },
+    onPaste(event: ClipboardEvent) {
+      const files = filesFromClipboard(event.clipboardData);
+      if (files.length === 0) return;
+      event.preventDefault();
+      add(files);
+    },
+  };
+
+  return (
+    <form
+      className={styles.form}
+      data-drop-target={isDropTarget || undefined}
+      onSubmit={(event) => {
+        event.preventDefault();
+        submit();
+      }}
+      {...drop}
+    >
+      {attachmentError && isErrorClosed !== attachmentError && (
+        <Notice
+          tone="error"
+          title="Не удалось добавить файл"
+          action={
+            <Button
+              small
+              look="icon"
+              aria-label="Закрыть ошибку"
+              onClick={() => setErrorClosed(attachmentError)}
+            >
+              ✕
+            </Button>
+          }
+        >
+          {attachmentError}
+        </Notice>
+      )}
+      <SortableGroups
+        items={items}
+        sendAsFile={sendAsFile}
+        isLocked={sending}
+        isDragging={isDragging}
+        onChange={(files) => composer.changeFiles(files)}
+      />
+      <div className={styles.options}>
+        <CheckField checked={sendAsFile} disabled={sending} onChange={setSendAsFile}>
+          Отправить как файл
+        </CheckField>
+        <Button small look="quiet" disabled={sending} onClick={() => picker.current?.click()}>
+          <Plus aria-hidden="true" />
+          Загрузить ещё
+        </Button>
+        <input
+          ref={picker}
+          type="file"
+          multiple
+          hidden
+          accept={ATTACHMENT_PICKER_ACCEPT}
+          onChange={({ target }) => {
+            add([...(target.files ?? [])]);
+            // The same file can then be chosen again.
+            target.value = '';
+          }}
+        />
+      </div>
+      {preview?.url && (
+        <MessageLinkPreview
+          text={preview.text}
+          contentFormat="markdown"
+          protectedContent={protectedContent}
+          disabled={attachmentDismissedUrls.includes(preview.url)}
+          onDismiss={(url) => composer.changeCaption(attachmentCaption, [...attachmentDismissedUrls, url])}
+        />
+      )}
+      <div className={styles.send}>
+        <textarea
+          ref={caption}
+          aria-label="Подпись"
+          placeholder="Добавить подпись…"
+          rows={1}
+          value={attachmentCaption}
+          readOnly={sending}
+          onChange={({ target }) => composer.changeCaption(target.value, attachmentDismissedUrls)}
+          onKeyDown={(event: KeyboardEvent) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            submit();
+          }}
+        />
+        <Button type="submit" look="primary" busy={sending}>
+          {sending ? 'Отправляется…' : 'Отправить'}
+        </Button>
+      </div>
+      {onCancelPending && (
+        <Button look="quiet" onClick={onCancelPending}>
+          Отменить незавершённую отправку
+        </Button>
+      )}
+      {isDropTarget && <p className={styles.hint}>Отпустите файлы, чтобы добавить их к выбранным</p>}
+    </form>
+  );
+}
+
+/** Files change places only within their group. */
+const closestOfGroup: CollisionDetection = ({ active, droppableContainers, ...rest }) =>
+  closestCenter({
+    ...rest,
+    active,
+    droppableContainers: droppableContainers.filter(
+      ({ data }) => data.current?.['group'] === active.data.current?.['group'],
+    ),
+  });
+
+interface SortableGroupsProps {
+  items: readonly SortableFile[];
+  sendAsFile: boolean;
+  isLocked: boolean;
+  isDragging: React.RefObject<boolean>;
+  onChange: (files: readonly File[]) => void;
+}
+
+function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: SortableGroupsProps) {
+  const [draggedId, setDraggedId] = useState<string | null>(null);
+  const [sizes, setSizes] = useState<Readonly<Record<string, Size>>>({});
+  const sensors = useSensors(
+    useSensor(MouseSensor, { activationConstraint: { distance: 6 } }),
+    useSensor(TouchSensor, { activationConstraint: { delay: 180, tolerance: 5 } }),
+    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
+  );
+  const dragged = items.find(({ sortableId }) => sortableId === draggedId)?.file;
+  const nameOf = (id: string | number) =>
+    items.find(({ sortableId }) => sortableId === id)?.file.name ?? 'Файл';
+  const announcements: Announcements = {
+    onDragStart: ({ active }) => `Взят файл ${nameOf(active.id)}`,
+    onDragOver: ({ over }) => (over ? `На месте файла ${nameOf(over.id)}` : undefined),
+    onDragEnd: ({ active }) => `Файл ${nameOf(active.id)} оставлен`,
+    onDragCancel: ({ active }) => `Файл ${nameOf(active.id)} остался на своём месте`,
+  };
+
+  const end = () => {
+    setDraggedId(null);
+    // The key that ended it must not close the dialog, too.
+    setTimeout(() => {
+      isDragging.current = false;
+    });
+  };
+  const groupItems = (group: FileGroup) => items.filter((item) => item.group === group);
+  const rowOf = (item: SortableFile, group: readonly SortableFile[]) => {
+    const position = group.indexOf(item);
+    const move = (by: number) => {
+      const neighbour = group[position + by];
+      const files = neighbour && movedFiles(items, item.sortableId, neighbour.sortableId);
+      if (files) onChange(files);
+    };
+    const actions: RowActions = {
+      item,
+      position,
+      total: group.length,
+      isLocked,
+      onMove: move,
+      onRemove: () => onChange(items.filter((other) => other !== item).map(({ file }) => file)),
+    };
+    return actions;
+  };
+  const listOf = (group: FileGroup, label: string) => {
+    const members = groupItems(group);
+    if (members.length === 0) return null;
+    return (
+      <SortableContext
+        key={group}
+        id={`file-group-${group}`}
+        items={members.map(({ sortableId }) => sortableId)}
+      >
+        {sendAsFile && <h3 className={styles.group}>{label}</h3>}
+        <ul className={styles.rows} aria-label={label}>
+          {members.map((item) => (
+            <SortableFileRow key={item.sortableId} {...rowOf(item, members)} />
+          ))}
+        </ul>
+      </SortableContext>
+    );
+  };
+
+  const media = groupItems('media');
+  const album = media.map((item) => ({ ...item, id: item.sortableId, ...sizes[item.sortableId] }));
+  const isSinglePicture = items.length === 1 && media.length === 1 && isImageMimeType(items[0]!.file.type);
+  const measured = (id: string) => (size: Size) =>
+    setSizes((all) =>
+      all[id]?.width === size.width && all[id].height === size.height ? all : { ...all, [id]: size },
+    );
+  return (
+    <DndContext
+      sensors={sensors}
+      collisionDetection={closestOfGroup}
+      autoScroll={{ threshold: { x: 0.15, y: 0.15 }, acceleration: 12 }}
+      accessibility={{ announcements, screenReaderInstructions: INSTRUCTIONS }}
+      onDragStart={({ active }) => {
+        isDragging.current = true;
+        setDraggedId(String(active.id));
+      }}
+      onDragCancel={end}
+      onDragEnd={({ active, over }) => {
+        end();
+        const files = over && movedFiles(items, String(active.id), String(over.id));
+        if (files) onChange(files);
+      }}
+    >
+      <div className={styles.files}>
+        {!sendAsFile && media.length > 0 && (
+          <SortableContext id="media-group" items={media.map(({ sortableId }) => sortableId)}>
+            {isSinglePicture ? (
+              <div className={styles.single}>
+                <SortableMediaPreview fit="contain" {...rowOf(media[0]!, media)} />
+              </div>
+            ) : (
+              <AdaptiveImageAlbum
+                items={album}
+                maxWidth={560}
+                maxHeight={480}
+                animateLayout={false}
+                ariaLabel="Предпросмотр медиагалереи"
+                renderTile={({ sortableId }, index) => (
+                  <SortableMediaPreview
+                    fit="cover"
+                    onNaturalSize={measured(sortableId)}
+                    {...rowOf(media[index]!, media)}
+                  />
+                )}
+              />
+            )}
+          </SortableContext>
+        )}
+        {sendAsFile && listOf('media', GROUP_LABELS.media)}
+        {listOf('audio', sendAsFile ? GROUP_LABELS.audio : 'Аудиовложения')}
+        {listOf('document', GROUP_LABELS.document)}
+      </div>
+      <DragOverlay dropAnimation={null}>
+        {dragged && (
+          <div className={styles.dragged}>
+            <FileCard
+              name={dragged.name}
+              detail={formatMaterialSize(dragged.size)}
+              icon={attachmentKindIcon(dragged)}
+            />
+          </div>
+        )}
+      </DragOverlay>
+    </DndContext>
+  );
+}

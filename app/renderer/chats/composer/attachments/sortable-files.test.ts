@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { filesFromClipboard, movedFiles, sortableFiles } from './sortable-files';
+
+const [picture, text, video, song] = [
+  new File([], 'A.png', { type: 'image/png' }),
+  new File([], 'D.txt', { type: 'text/plain' }),
+  new File([], 'B.mkv'),
+  new File([], 'C.mp3', { type: 'audio/mpeg' }),
+] as const;
+
+test('files change places within their group, and the others keep theirs', () => {
+  const items = sortableFiles([picture, text, video, song]);
+  expect(items.map(({ group }) => group)).toEqual(['media', 'document', 'media', 'audio']);
+  const id = (index: number) => items[index]!.sortableId;
+  expect(movedFiles(items, id(2), id(0))).toEqual([video, text, picture, song]);
+  expect(movedFiles(items, id(0), id(1))).toBeNull();
+  expect(sortableFiles([song, picture])[0]?.sortableId).toBe(id(3));
+});
+
+test('copied cells stay text although a picture of them comes along', () => {
+  const paste = (...types: string[]) => filesFromClipboard({ files: [picture], types } as never);
+  expect(paste('text/plain', 'text/html', 'Files')).toEqual([]);
+  expect(paste('text/html', 'Files')).toEqual([picture]);
+});

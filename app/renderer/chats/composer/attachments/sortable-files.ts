@@ -1,0 +1,50 @@
+import { isAudioFile, isImageMimeType, isVideoFile, reorderWithinGroup } from '../../../content/media-files';
+
+export type FileGroup = 'media' | 'audio' | 'document';
+
+/** A chosen file with its place in the dialog. */
+export interface SortableFile {
+  readonly sortableId: string;
+  readonly file: File;
+  readonly group: FileGroup;
+  /** Its place in the message. */
+  readonly sourceIndex: number;
+}
+
+const ids = new WeakMap<File, string>();
+let lastId = 0;
+
+function idOf(file: File): string {
+  const id = ids.get(file) ?? `file-${++lastId}`;
+  ids.set(file, id);
+  return id;
+}
+
+function groupOf(file: File): FileGroup {
+  if (isImageMimeType(file.type) || isVideoFile(file)) return 'media';
+  return isAudioFile(file) ? 'audio' : 'document';
+}
+
+export function sortableFiles(files: readonly File[]): SortableFile[] {
+  return files.map((file, sourceIndex) => ({
+    sortableId: idOf(file),
+    file,
+    group: groupOf(file),
+    sourceIndex,
+  }));
+}
+
+/** The files with one moved to another's place; both must be of one group, or nothing changes. */
+export function movedFiles(items: readonly SortableFile[], from: string, to: string): readonly File[] | null {
+  const source = items.find(({ sortableId }) => sortableId === from);
+  const target = items.find(({ sortableId }) => sortableId === to);
+  if (!source || !target || source === target || source.group !== target.group) return null;
+  const group = items.filter((item) => item.group === source.group).map((item) => item.sourceIndex);
+  const files = items.map(({ file }) => file);
+  return reorderWithinGroup(files, source.sourceIndex, target.sourceIndex, group);
+}
+
+/** Spreadsheets and editors put a picture of the copied text beside it: then the text is meant. */
+export function filesFromClipboard({ files, types }: DataTransfer): File[] {
+  return types.includes('text/plain') && types.includes('text/html') ? [] : [...files];
+}

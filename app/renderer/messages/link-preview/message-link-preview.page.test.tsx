@@ -1,0 +1,72 @@
+import type { LinkPreview } from '@nadri/api-client';
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import type { ComponentProps } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { clearLinkPreviewCache } from './link-preview-cache';
+import { LinkPreviewContext } from './link-preview-services';
+import { MessageLinkPreview } from './message-link-preview';
+
+const URL = 'https://www.bank.example/a';
+const preview: LinkPreview = { url: URL, domain: 'bank.example', title: 'Банк' };
+
+function show(changes: Partial<ComponentProps<typeof MessageLinkPreview>>, answer = preview) {
+  const services = {
+    getLinkPreview: vi.fn(async () => answer),
+    fetchLocalPreview: vi.fn(async () => null as LinkPreview | null),
+    openLink: vi.fn(),
+  };
+  const props = {
+    text: `Смотри: ${URL}`,
+    contentFormat: 'plain',
+    protectedContent: false,
+    ...changes,
+  } as const;
+  const view = render(
+    <LinkPreviewContext value={services}>
+      <MessageLinkPreview {...props} />
+    </LinkPreviewContext>,
+  );
+  return { ...services, ...view };
+}
+
+afterEach(() => {
+  cleanup();
+  clearLinkPreviewCache();
+});
+
+test('a card of a plain chat is asked for once and opens the link', async () => {
+  const { openLink, unmount } = show({});
+  await userEvent.click(await screen.findByRole('button', { name: 'Открыть ссылку Банк' }));
+  expect(openLink).toHaveBeenCalledWith(URL);
+  unmount();
+  const { getLinkPreview } = show({});
+  expect(screen.getByText('Банк')).toBeTruthy();
+  expect(getLinkPreview).not.toHaveBeenCalled();
+});
+
+test('a protected message shows only what it brought, and only for its own link', () => {
+  const forged = show({
+    protectedContent: true,
+    text: 'https://thief.example/',
+    snapshot: preview,
+  });
+  expect(forged.container.textContent).toBe('');
+  cleanup();
+  const honest = show({ protectedContent: true, snapshot: { ...preview, domain: 'other.example' } });
+  expect(honest.container.textContent).toContain('bank.example');
+  expect(honest.container.textContent).not.toContain('other.example');
+  for (const { getLinkPreview, fetchLocalPreview } of [forged, honest]) {
+    expect(getLinkPreview).not.toHaveBeenCalled();
+    expect(fetchLocalPreview).not.toHaveBeenCalled();
+  }
+});
+
+test('while writing, the card is made on this device and can be taken away', async () => {
+  const onDismiss = vi.fn();
+  const { getLinkPreview } = show({ protectedContent: true, onDismiss });
+  await screen.findByText('bank.example');
+  await userEvent.click(screen.getByRole('button', { name: 'Убрать предпросмотр ссылки' }));
+  expect(onDismiss).toHaveBeenCalledWith(URL);
+  expect(getLinkPreview).not.toHaveBeenCalled();
+});
