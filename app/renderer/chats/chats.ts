@@ -2,6 +2,7 @@ import { createContext, useContext } from 'react';
 import type { Composer, ComposerTarget } from './composer/composer';
 import type { Conversation } from './conversation/conversation';
 import type { ChatList } from './list/chat-list';
+import type { ChatMaterials } from './materials/chat-materials';
 
 /** The account's chats as screens see them. */
 export interface Chats {
@@ -9,6 +10,8 @@ export interface Chats {
   /** The same object for the same chat as long as anybody shows it or it is among those last used. */
   conversation(chatId: string): Conversation;
   composer(target: ComposerTarget): Composer;
+  /** What was shared in a chat, for one dialog. */
+  materials(chatId: string): ChatMaterials;
 }
 
 export const ChatsContext = createContext<Chats | null>(null);

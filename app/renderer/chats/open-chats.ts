@@ -20,6 +20,7 @@ import type { ConversationServices } from './conversation/conversation-history';
 import { LegacyHistory } from './legacy-history';
 import { guardedLocalStorage } from './legacy-history-purge';
 import { AccountChatList } from './list/account-chat-list';
+import { ChatMaterials } from './materials/chat-materials';
 import { MessageNotifier } from './message-notifier';
 import { MessageSound } from './message-sound';
 import { ReadReceipts } from './read-receipts';
@@ -173,6 +174,16 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     list,
     conversation: (chatId) => conversations.get(chatId),
     composer: (target) => writing.composers.composer(target),
+    materials: (chatId) =>
+      new ChatMaterials(chatId, {
+        chatsApi,
+        protectedChats,
+        cryptoMode: (id) => list.cryptoMode(id),
+        onMessages: (id, listener) =>
+          conversations.get(id).state.subscribe(({ messages }, before) => {
+            if (messages !== before.messages) listener();
+          }),
+      }),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     cryptoReady() {
       void list.refresh();
