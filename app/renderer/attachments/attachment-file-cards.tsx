@@ -2,6 +2,7 @@ import { Download } from 'lucide-react';
 import { useState } from 'react';
 import { shownFileName } from '../content/file-name';
 import type { MessageAttachment } from '../content/register-encrypted-attachment';
+import { formatMaterialSize } from '../content/shared-material';
 import { absoluteApiUrl } from '../core/service-url';
 import { userErrorMessage } from '../core/user-error-message';
 import { Button } from '../ui/button';
@@ -20,7 +21,7 @@ function AttachmentFileCard({ attachment }: { attachment: MessageAttachment }) {
   const name = shownFileName(originalName);
   const [saving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
-  const sizeText = size ? `${(size / 1024).toFixed(1)} КБ` : '';
+  const sizeText = size ? formatMaterialSize(size) : '';
 
   if (missingAt) {
     return (

@@ -52,11 +52,7 @@ export function VideoAttachment({ attachment, fit = 'tile', viewerMedia }: Video
           data-message-gesture-surface=""
           onClick={(event) => open(event.currentTarget)}
         >
-          {poster.blobUrl ? (
-            <img src={poster.blobUrl} alt="" draggable={false} decoding="async" />
-          ) : (
-            <Video size={30} aria-hidden="true" />
-          )}
+          {poster.blobUrl && <img src={poster.blobUrl} alt="" draggable={false} decoding="async" />}
           <span className={styles.play} aria-hidden="true">
             <Play size={24} />
           </span>

@@ -188,7 +188,7 @@ function MaterialsPanel({ materials, onJump }: PanelProps) {
             <SharedCard
               key={item.id}
               item={item}
-              detail={formatMediaDuration(item.duration ?? 0)}
+              detail={item.duration ? formatMediaDuration(item.duration) : undefined}
               title={shownFileName(item.originalName)}
               onJump={onJump}
             >
@@ -225,7 +225,7 @@ function MaterialsPanel({ materials, onJump }: PanelProps) {
 function audioDetail({ type, artist, duration }: SharedAttachment): string | undefined {
   if (type !== 'voice' && type !== 'audio') return undefined;
   const kind = type === 'voice' ? 'Голосовое сообщение' : artist || 'Исполнитель не указан';
-  return `${kind} · ${formatMediaDuration(duration ?? 0)}`;
+  return duration ? `${kind} · ${formatMediaDuration(duration)}` : kind;
 }
 
 const originOf = ({ authorDisplayName, createdAt }: SharedContentItem): string =>
