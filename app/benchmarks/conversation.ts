@@ -62,6 +62,14 @@ const scroll = (pixels: number) =>
     [FRAMES, pixels],
   );
 
+const devTools = await page.context().newCDPSession(page);
+// Counts the time that the page's thread worked, whatever else the machine does.
+await devTools.send('Performance.enable', { timeDomain: 'threadTicks' });
+const workOfPage = async () => {
+  const { metrics } = await devTools.send('Performance.getMetrics');
+  return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
+};
+
 const print = (name: string, times: number[]) => {
   const at = (part: number) => `${times[Math.floor((times.length - 1) * part)]?.toFixed(0)} ms`.padStart(8);
   console.log(name.padEnd(28), 'median', at(0.5), ' 95 %', at(0.95), ' longest', at(1));
@@ -69,7 +77,9 @@ const print = (name: string, times: number[]) => {
 
 console.log(`opening a chat of 12,000      ${(await open(LONG_CHAT)).toFixed(0)} ms`);
 print('standing still', await scroll(0));
+const before = await workOfPage();
 print('scrolling back', await scroll(60));
+console.log(`work for each frame           ${(((await workOfPage()) - before) / FRAMES).toFixed(1)} ms`);
 await open(OTHER_CHAT);
 console.log(`opening it again              ${(await open(LONG_CHAT)).toFixed(0)} ms`);
 
