@@ -140,8 +140,11 @@ export function ConversationView({
     .map(({ id }) => id);
 
   const deleteMessages = async (ids: readonly string[]) => {
-    await conversation.deleteMessages(ids);
-    conversation.clearSelection();
+    const failed = await conversation.deleteMessages(ids);
+    const { selectedMessageIds } = state.getState();
+    for (const id of ids) {
+      if (selectedMessageIds.includes(id) && !failed.includes(id)) conversation.toggleSelection(id);
+    }
   };
   const search = useCallback(
     (query: string, cursor?: string) =>
