@@ -19,6 +19,11 @@ function keyOf(codePoints: string): string {
     .join('-');
 }
 
+const ATTRIBUTION = `The emoji pictures are Twemoji, (c) Twitter, Inc and other contributors,
+https://github.com/jdecked/twemoji, licensed under CC-BY 4.0,
+https://creativecommons.org/licenses/by/4.0/
+`;
+
 /** What the pages know of emoji, cut to the catalogue: the whole set of pictures is 10 MB. */
 function buildModules(): Record<string, unknown> {
   const english = load<EmojiData[]>('emojibase-data/en/compact.json');
@@ -39,13 +44,9 @@ function buildModules(): Record<string, unknown> {
       height,
     },
     'virtual:emoji-version': `twemoji@${version}`,
+    'virtual:emoji-attribution': ATTRIBUTION,
   };
 }
-
-const ATTRIBUTION = `The emoji pictures are Twemoji, (c) Twitter, Inc and other contributors,
-https://github.com/jdecked/twemoji, licensed under CC-BY 4.0,
-https://creativecommons.org/licenses/by/4.0/
-`;
 
 /** Gives the pages their emoji as modules, made anew by every build. */
 export function emojiData(): Plugin {

@@ -2,10 +2,10 @@ import type { CallRecord } from '@nadri/api-client';
 import type { DesktopNotificationPayload } from '../../src/bridge/types';
 import type { Message } from '../content/message';
 import { notificationBodyText } from '../content/message-preview';
+import { areMessagePreviewsShown } from '../core/notification-settings';
 import type { MentionEvent } from '../core/realtime-events';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 
-const PREVIEWS_KEY = 'nadri:notification-previews';
 const HIDDEN_BODY = 'Новое сообщение';
 const PICTURE_TYPES = new Set(['image/jpeg', 'image/png', 'image/webp', 'image/gif']);
 /** Of those that came while earlier ones were being read, only the newest are announced. */
@@ -33,7 +33,7 @@ export class MessageNotifier {
 
   private get isTextShown(): boolean {
     try {
-      return this.services.storage.getItem(PREVIEWS_KEY) !== 'hidden';
+      return areMessagePreviewsShown(this.services.storage);
     } catch {
       return false;
     }

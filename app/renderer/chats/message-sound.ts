@@ -1,4 +1,4 @@
-const SOUNDS_KEY = 'nadri:notification-message-sounds';
+import { messageSoundsEnabled } from '../core/notification-settings';
 
 /** The sound of a new message. Silent when the user has switched it off or is looking at the window. */
 export class MessageSound {
@@ -26,7 +26,7 @@ export class MessageSound {
 
   play(): void {
     const isLookedAt = document.visibilityState === 'visible' && document.hasFocus();
-    if (!this.audio || isLookedAt || localStorage.getItem(SOUNDS_KEY) === 'disabled') return;
+    if (!this.audio || isLookedAt || !messageSoundsEnabled()) return;
     this.audio.currentTime = 0;
     this.audio.play().catch(() => {});
   }

@@ -2,6 +2,8 @@ import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
+import { CloseAppDialog } from '../settings/application/close-app-dialog';
+import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
@@ -9,6 +11,7 @@ import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-scre
 import type { Account } from './open-account';
 import { session, sessionRefresher, signedInAccount, useSession } from './session';
 import type { SessionView } from './session-controller';
+import { SettingsWindow } from './settings-window';
 import { AuthScreen } from './sign-in';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 import { Workspace } from './workspace';
@@ -18,7 +21,7 @@ import type { WorkspaceFeatures } from './workspace-features';
 const FAREWELL_LIMIT_MS = 1200;
 
 /** One line for each feature that the window offers. */
-const features: WorkspaceFeatures = { dialogs: {} };
+const features: WorkspaceFeatures = { dialogs: { settings: SettingsWindow } };
 
 export function App() {
   const view = useSession();
@@ -52,6 +55,8 @@ export function App() {
     <div className={`app-shell ${styles.shell}`} data-runtime={platformAdapter.capabilities.kind}>
       {desktop && <Titlebar view={view} account={account} />}
       <MainArea view={view} account={account} />
+      {platformAdapter.capabilities.updater && <UpdateDialog platform={platformAdapter} />}
+      {platformAdapter.capabilities.windowLifecycle && <CloseAppDialog platform={platformAdapter} />}
     </div>
   );
 }

@@ -309,6 +309,12 @@ export class SessionController {
     if (epoch === this.epoch) this.set({ verificationEmailSending: false, verificationEmailNotice: notice });
   };
 
+  /** A newer record of the signed-in user; one of somebody who has left meanwhile is dropped. */
+  updateUser = (user: User): void => {
+    const { currentUser } = this.view;
+    if (currentUser?.id === user.id) this.set({ currentUser: { ...currentUser, ...user } });
+  };
+
   /** The service comes first: without its word the account stays signed in here. */
   logout = async (allSessions = false): Promise<void> => {
     const { account } = this.view;

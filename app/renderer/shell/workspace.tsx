@@ -80,9 +80,11 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
   const layout = useNavigationState((state) => state.layout);
   const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
   const hasInvitation = useNavigationState(({ groupInvitationShown }) => groupInvitationShown);
-  const compactPane = useNavigationState((state) =>
-    state.groupInvitationShown ? 'chat' : state.compactPane,
-  );
+  const compactPane = useNavigationState((state) => {
+    // A phone shows the settings as a page, with the navigation bar under it.
+    if (state.layout === 'phone' && state.openDialogs.at(-1)?.kind === 'settings') return 'list';
+    return state.groupInvitationShown ? 'chat' : state.compactPane;
+  });
   const navigationError = useNavigationState((state) => state.navigationError);
   const [sidebarLayout, setSidebarLayout] = useSidebarLayout();
   const pane = useRef<HTMLElement>(null);

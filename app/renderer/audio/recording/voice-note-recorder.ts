@@ -12,7 +12,6 @@ const TIME_SLICE_MS = 250;
 const LEVEL_INTERVAL_MS = 50;
 const SHOWN_LEVELS = 96;
 const SHORTEST_SECONDS = 0.1;
-const unsupportedText = 'Запись голосовых сообщений не поддерживается в этой версии приложения.';
 
 export interface VoiceNoteRecorderState {
   /** "finishing": the last part of the sound is still to come. */
@@ -48,6 +47,7 @@ export class VoiceNoteRecorder {
   constructor(
     private readonly openMicrophone: () => Promise<MediaStream>,
     private readonly send: (recording: VoiceRecording) => void,
+    private readonly unsupportedText = 'Запись голосовых сообщений не поддерживается в этой версии приложения.',
   ) {}
 
   async start(): Promise<void> {
@@ -58,7 +58,7 @@ export class VoiceNoteRecorder {
       ? pickVoiceRecordingFormat((type) => MediaRecorder.isTypeSupported(type))
       : undefined;
     if (!format) {
-      this.state.setState({ error: unsupportedText });
+      this.state.setState({ error: this.unsupportedText });
       return;
     }
     this.state.setState({ phase: 'starting' });

@@ -24,3 +24,9 @@ declare module 'virtual:emoji-version' {
   const version: string;
   export default version;
 }
+
+/** Who made the pictures, and under which licence they are used. */
+declare module 'virtual:emoji-attribution' {
+  const text: string;
+  export default text;
+}

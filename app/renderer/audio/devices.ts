@@ -1,0 +1,47 @@
+import { type AudioSettings, DEFAULT_DEVICE, getAudioSettings, updateAudioSettings } from './audio-settings';
+
+export type DeviceInfo = Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>;
+
+const UNNAMED: Record<MediaDeviceKind, string> = {
+  audioinput: 'Микрофон',
+  videoinput: 'Камера',
+  audiooutput: 'Динамик',
+};
+
+export interface DeviceOption {
+  readonly deviceId: string;
+  readonly label: string;
+}
+
+/** What can be chosen beside the system's own device. Devices have no id before the user has granted access. */
+export function deviceOptions(devices: readonly DeviceInfo[], kind: MediaDeviceKind): DeviceOption[] {
+  return devices
+    .filter((device) => device.kind === kind && device.deviceId && device.deviceId !== DEFAULT_DEVICE)
+    .map(({ deviceId, label }, index) => ({ deviceId, label: label || `${UNNAMED[kind]} ${index + 1}` }));
+}
+
+/** These stand for whatever the system uses, and say nothing about which devices there are. */
+const STAND_INS: Record<MediaDeviceKind, readonly string[]> = {
+  audioinput: [DEFAULT_DEVICE, 'communications'],
+  audiooutput: [],
+  videoinput: [DEFAULT_DEVICE],
+};
+
+const CHOICES = {
+  audioinput: 'inputDeviceId',
+  audiooutput: 'outputDeviceId',
+  videoinput: 'cameraDeviceId',
+} as const;
+
+/** Returns to the system's device wherever the chosen one is gone. */
+export function reconcileAudioDevices(devices: readonly DeviceInfo[]): AudioSettings {
+  const settings = getAudioSettings();
+  const resets: Partial<Record<(typeof CHOICES)[MediaDeviceKind], string>> = {};
+  for (const kind of Object.keys(CHOICES) as MediaDeviceKind[]) {
+    const choice = CHOICES[kind];
+    const ids = devices.filter((device) => device.kind === kind).map(({ deviceId }) => deviceId);
+    const isTelling = ids.some((id) => !STAND_INS[kind].includes(id));
+    if (isTelling && !ids.includes(settings[choice])) resets[choice] = DEFAULT_DEVICE;
+  }
+  return updateAudioSettings(resets);
+}

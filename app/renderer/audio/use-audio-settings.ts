@@ -1,0 +1,6 @@
+import { useSyncExternalStore } from 'react';
+import { type AudioSettings, getAudioSettings, subscribeAudioSettings } from './audio-settings';
+
+export function useAudioSettings(): AudioSettings {
+  return useSyncExternalStore(subscribeAudioSettings, getAudioSettings);
+}

@@ -1,0 +1,71 @@
+import { useEffect, useState } from 'react';
+import type { CloseDialogResult } from '../../../src/bridge/types';
+import { userErrorMessage } from '../../core/user-error-message';
+import type { PlatformAdapter } from '../../platform/platform-adapter';
+import { Button } from '../../ui/button';
+import { CheckField } from '../../ui/check-field';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
+import { Notice } from '../../ui/notice';
+
+type ClosePlatform = Pick<
+  PlatformAdapter,
+  'onCloseRequested' | 'notifyCloseDialogReady' | 'respondToCloseRequest'
+>;
+
+/** Asks what the window's close button should do whenever the host doesn't know. */
+export function CloseAppDialog({ platform }: { platform: ClosePlatform }) {
+  const [open, setOpen] = useState(false);
+  const [remember, setRemember] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  useEffect(() => {
+    const unsubscribe = platform.onCloseRequested(() => {
+      if (document.querySelector('[data-recovery-screen]')) {
+        // The recovery set is being shown. Without an answer the host would ignore the close button from now on.
+        void platform.respondToCloseRequest({ action: 'cancel', remember: false });
+        return;
+      }
+      setRemember(false);
+      setError(null);
+      setOpen(true);
+    });
+    platform.notifyCloseDialogReady();
+    return unsubscribe;
+  }, [platform]);
+
+  const choose = async (action: CloseDialogResult['action']) => {
+    try {
+      const answer = await platform.respondToCloseRequest({
+        action,
+        remember: action !== 'cancel' && remember,
+      });
+      if (answer.ok) setOpen(false);
+      else setError(answer.error || 'Не удалось выполнить выбранное действие.');
+    } catch (failure) {
+      setError(userErrorMessage(failure));
+    }
+  };
+  return (
+    <Dialog open={open} onOpenChange={(isOpen) => !isOpen && void choose('cancel')}>
+      <DialogContent forceOverlay>
+        <DialogHeader title="Закрыть приложение?">
+          Можно полностью закрыть Nadri или оставить приложение работать в системном трее.
+        </DialogHeader>
+        <CheckField checked={remember} onChange={setRemember}>
+          Запомнить мой выбор
+        </CheckField>
+        {error && (
+          <Notice tone="error" title="Системный трей недоступен">
+            {error}
+          </Notice>
+        )}
+        <DialogFooter>
+          <Button look="danger-solid" onClick={() => void choose('quit')}>
+            Закрыть
+          </Button>
+          <Button onClick={() => void choose('minimize_to_tray')}>Свернуть в трей</Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,30 @@
+import type { AuthClient, User, UsersClient } from '@nadri/api-client';
+import { createContext, useContext } from 'react';
+import type { PlatformAdapter } from '../platform/platform-adapter';
+
+/** What the sections read and change. */
+export interface SettingsServices {
+  readonly usersApi: Pick<
+    UsersClient,
+    | 'baseUrl'
+    | 'getProfile'
+    | 'updateProfile'
+    | 'getPrivacySettings'
+    | 'updatePrivacySettings'
+    | 'uploadAvatar'
+    | 'removeAvatar'
+  >;
+  readonly authApi: Pick<AuthClient, 'getLegalStatus'>;
+  readonly platform: PlatformAdapter;
+  /** The service's newest record of the signed-in user, for the rest of the window. */
+  readonly updateUser: (user: User) => void;
+  readonly logout: () => void;
+}
+
+export const SettingsServicesContext = createContext<SettingsServices | null>(null);
+
+export function useSettingsServices(): SettingsServices {
+  const services = useContext(SettingsServicesContext);
+  if (!services) throw new Error('This element belongs inside the settings');
+  return services;
+}

@@ -1,0 +1,74 @@
+import { Camera } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { openCameraStream } from '../../audio/camera';
+import { DeviceErrorAlert } from '../../audio/device-error-alert';
+import { cameraError } from '../../audio/media-errors';
+import { Button } from '../../ui/button';
+import styles from './sound-settings.module.css';
+
+interface CameraPreviewProps {
+  cameraDeviceId: string;
+  onCheckDevices: () => void;
+}
+
+/** The user's own picture, as in a mirror. Nobody else sees it. */
+export function CameraPreview({ cameraDeviceId, onCheckDevices }: CameraPreviewProps) {
+  const [wanted, setWanted] = useState(false);
+  const [shown, setShown] = useState(false);
+  const [error, setError] = useState<{ message: string } | null>(null);
+  const video = useRef<HTMLVideoElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another camera is opened anew
+  useEffect(() => {
+    const element = video.current;
+    if (!wanted || !element) return;
+    let isCurrent = true;
+    let stream: MediaStream | undefined;
+    const close = () => {
+      for (const track of stream?.getTracks() ?? []) track.stop();
+    };
+    const open = async () => {
+      try {
+        stream = await openCameraStream();
+        if (!isCurrent) return close();
+        element.srcObject = stream;
+        await element.play();
+        if (isCurrent) setShown(true);
+      } catch (failure) {
+        if (!isCurrent) return;
+        setError(cameraError(failure));
+        setWanted(false);
+      }
+    };
+    void open();
+    return () => {
+      isCurrent = false;
+      close();
+      element.srcObject = null;
+      setShown(false);
+    };
+  }, [wanted, cameraDeviceId]);
+
+  return (
+    <div className={styles.camera}>
+      <div className={styles.picture}>
+        <Camera size={32} aria-hidden="true" />
+        <video ref={video} muted playsInline hidden={!shown} aria-label="Локальный предпросмотр камеры" />
+      </div>
+      <div className={styles.test}>
+        <Button
+          small
+          busy={wanted && !shown}
+          onClick={() => {
+            setError(null);
+            setWanted(!wanted);
+          }}
+        >
+          {wanted ? 'Остановить предпросмотр' : 'Проверить камеру'}
+        </Button>
+        <p>Предпросмотр остаётся только на этом устройстве и не публикуется в канал.</p>
+      </div>
+      {error && <DeviceErrorAlert error={error} onCheckDevices={onCheckDevices} />}
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import { useMemo } from 'react';
+import { useSignedIn } from '../core/account-context';
+import { platformAdapter } from '../core/page-services';
+import { SettingsDialog } from '../settings/settings-dialog';
+import { type SettingsServices, SettingsServicesContext } from '../settings/settings-services';
+import type { WindowDialog } from './navigation';
+import { useNavigationState } from './navigation-context';
+import { session } from './session';
+
+interface SettingsWindowProps {
+  dialog: Extract<WindowDialog, { kind: 'settings' }> | null;
+  onClose: () => void;
+}
+
+/** Connects the settings with the session and with the sections that other folders give. */
+export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
+  const { services } = useSignedIn();
+  const phoneLayout = useNavigationState(({ layout }) => layout === 'phone');
+  const settings = useMemo<SettingsServices>(
+    () => ({
+      usersApi: services.usersApi,
+      authApi: services.authApi,
+      platform: platformAdapter,
+      updateUser: session.updateUser,
+      logout: () => void session.logout(),
+    }),
+    [services],
+  );
+  return (
+    <SettingsServicesContext value={settings}>
+      <SettingsDialog request={dialog} phoneLayout={phoneLayout} onClose={onClose} />
+    </SettingsServicesContext>
+  );
+}
