@@ -7,7 +7,7 @@ import type { AccountServices } from './account-services';
 export interface SignedIn {
   readonly user: User;
   readonly services: AccountServices;
-  readonly platform: Pick<PlatformAdapter, 'copyText' | 'openExternal'>;
+  readonly platform: Pick<PlatformAdapter, 'capabilities' | 'copyText' | 'editText' | 'openExternal'>;
 }
 
 export const SignedInContext = createContext<SignedIn | null>(null);

@@ -61,6 +61,12 @@ export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps
     row.current = id === undefined ? null : document.getElementById(ID_PREFIX + id);
     if (id === undefined) event.preventBaseUIHandler?.();
   };
+  // Some actions lead elsewhere, such as into the composer.
+  const focusAfterwards = () => {
+    const { activeElement } = document;
+    const isHere = activeElement === document.body || !!activeElement?.closest('[role="menu"]');
+    return isHere && row.current;
+  };
   const openByKey = (event: KeyboardEvent) => {
     const target = event.target as HTMLElement;
     if (event.key !== 'Enter' || target.dataset['slot'] !== 'message-scroller-item') return;
@@ -79,7 +85,7 @@ export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps
       >
         {children}
       </ContextMenuTrigger>
-      <MenuContent className={styles.menu} finalFocus={() => row.current}>
+      <MenuContent className={styles.menu} finalFocus={focusAfterwards}>
         {message && <Items message={message} {...menu} />}
       </MenuContent>
     </ContextMenu>

@@ -16,6 +16,17 @@ function logGlobalErrors(): void {
   });
 }
 
+/** A file dropped where nothing takes it would be opened in place of the application. */
+function refuseStrayFiles(): void {
+  const refuse = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  };
+  window.addEventListener('dragover', refuse);
+  window.addEventListener('drop', refuse);
+}
+
 /** In place of the application: what went wrong, as plain text. */
 function showFailure(root: HTMLElement, error: unknown): void {
   console.error('[Renderer] Failed to render App:', error);
@@ -30,6 +41,7 @@ export function boot(): void {
   installFormTexts();
   connectionTelemetry.initialize();
   logGlobalErrors();
+  refuseStrayFiles();
   const element = document.getElementById('root');
   if (!element) {
     console.error('[Renderer] #root not found in DOM');

@@ -29,8 +29,8 @@ interface MenuContentProps {
   /** Which end of the trigger the menu lines up with. */
   align?: 'start' | 'end';
   alignOffset?: number;
-  /** Gives what gets the focus afterwards, in place of the trigger. */
-  finalFocus?: () => HTMLElement | null;
+  /** Gives what gets the focus afterwards, in place of the trigger; false leaves it where it is. */
+  finalFocus?: () => HTMLElement | null | false;
   children: ReactNode;
 }
 

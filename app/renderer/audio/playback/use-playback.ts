@@ -23,7 +23,7 @@ interface PlaybackOptions {
 export interface Playback {
   /** For the `audio` element. */
   readonly media: RefObject<HTMLAudioElement | null>;
-  /** For the element around the controls, which glows unless it lies in a message. */
+  /** For the element around the controls. It glows, unless it lies in a message or in `data-halo-host`. */
   readonly host: RefObject<HTMLDivElement | null>;
   readonly audio: ComponentProps<'audio'>;
   readonly playing: boolean;
@@ -62,7 +62,8 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
   useEffect(() => {
     const element = media.current;
     if (!element) return;
-    const glowing = element.closest<HTMLElement>('[data-slot="bubble"]') ?? host.current ?? element;
+    const glowing =
+      element.closest<HTMLElement>('[data-slot="bubble"], [data-halo-host]') ?? host.current ?? element;
     halo.current = new PlaybackHalo(element, glowing);
     const unregister = registerExclusiveMedia(element, () => {
       setStarting(false);

@@ -12,6 +12,8 @@ import { UserAvatar } from '../../ui/user-avatar';
 import { ChatAvatar } from '../chat-avatar';
 import { useChats } from '../chats';
 import type { ComposerTarget } from '../composer/composer';
+import { ComposerArea } from '../composer/composer-area';
+import { FileDropArea } from '../composer/file-drop-area';
 import { participantCountLabel, typingLabel } from '../list/chat-summary';
 import { chatTitle } from '../list/entry-texts';
 import styles from './chat-pane.module.css';
@@ -28,7 +30,6 @@ export interface ChatPaneFeatures {
   readonly Notices?: ComponentType<{ target: ComposerTarget }>;
   /** Shows its children, the messages and the composer, unless something between the two people comes first. */
   readonly Gate?: ComponentType<{ target: ComposerTarget; children: ReactNode }>;
-  readonly Composer?: ComponentType<{ target: ComposerTarget }>;
 }
 
 interface ChatPaneProps {
@@ -70,7 +71,7 @@ interface PaneProps {
 const Through = ({ children }: { children: ReactNode }) => children;
 
 function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) {
-  const { HeaderActions, openDetails, Notices, Gate = Through, Composer } = features;
+  const { HeaderActions, openDetails, Notices, Gate = Through } = features;
   const chat = useStore(useChats().list.state, ({ chats }) => chats.find(({ id }) => id === chatId));
   const [isSearchOpen, setSearchOpen] = useState(false);
   const isGroup = chat?.type === 'group';
@@ -78,7 +79,7 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
   const title = chatTitle(chat ?? { id: chatId, title: '' });
   const target = { chatId };
   return (
-    <div className={styles.pane}>
+    <FileDropArea chatId={chatId} className={styles.pane}>
       <ChatHeader
         title={title}
         avatar={chat && <ChatAvatar chat={chat} />}
@@ -111,13 +112,18 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
           chatId={chatId}
           partnerName={chat?.type === 'direct' ? title : null}
           participants={participants}
-          canSend={!!Composer}
           isSearchOpen={isSearchOpen}
           onCloseSearch={() => setSearchOpen(false)}
-          composer={Composer && <Composer target={target} />}
+          composer={
+            <ComposerArea
+              target={target}
+              participants={participants}
+              partnerName={chat?.type === 'direct' ? title : null}
+            />
+          }
         />
       </Gate>
-    </div>
+    </FileDropArea>
   );
 }
 
@@ -172,7 +178,7 @@ function GroupStatus({ chatId, participants }: GroupStatusProps) {
 }
 
 function NewConversation({ person, onBack, features }: PaneProps & { person: PersonReference }) {
-  const { Notices, Gate = Through, Composer } = features;
+  const { Notices, Gate = Through } = features;
   const { userId, displayName, avatarUrl = null } = person;
   const target = { person };
   return (
@@ -187,7 +193,7 @@ function NewConversation({ person, onBack, features }: PaneProps & { person: Per
         <EmptyState icon={<MessageSquare />} title={`Начните разговор с ${displayName}`}>
           Чат появится в списке только после первого сообщения.
         </EmptyState>
-        {Composer && <Composer target={target} />}
+        <ComposerArea target={target} partnerName={displayName} />
       </Gate>
     </div>
   );

@@ -1,5 +1,6 @@
 import { lazy } from 'react';
 import { emojiCatalog } from '../../content/emoji/emoji-catalog';
+import { loadEmojiIconSet } from '../../content/emoji/emoji-pictures';
 
 const loadPicker = () => import('./emoji-picker');
 
@@ -8,5 +9,5 @@ export const EmojiPicker = lazy(loadPicker);
 
 /** Called after the first drawing of the page, so that the picker later opens at once, and offline too. */
 export async function preloadEmojiPicker(): Promise<void> {
-  await Promise.all([loadPicker(), emojiCatalog.ensure()]);
+  await Promise.all([loadPicker(), loadEmojiIconSet(), emojiCatalog.ensure()]);
 }

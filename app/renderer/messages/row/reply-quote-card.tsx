@@ -15,6 +15,7 @@ interface ReplyQuoteCardProps {
 export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCardProps) {
   const { attachment } = quote;
   const fileName = attachment && shownFileName(attachment.originalName);
+  const attachmentName = attachment?.type === 'voice' ? 'Голосовое сообщение' : fileName;
   const isPicture = !!attachment && isImageMimeType(attachment.mimeType);
   const content = (
     <>
@@ -29,7 +30,7 @@ export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCa
         <span title={fileName}>
           {attachment?.missingAt
             ? 'Вложение недоступно'
-            : fileName || quote.text?.trim() || 'Сообщение удалено'}
+            : attachmentName || quote.text?.trim() || 'Сообщение удалено'}
         </span>
       </span>
     </>

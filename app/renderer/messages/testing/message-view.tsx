@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { vi } from 'vitest';
 import { type MediaServices, MediaServicesContext } from '../../attachments/media-services';
 import type { Message } from '../../content/message';
-import { SignedInContext } from '../../core/account-context';
+import { type SignedIn, SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
 import { type MessageActions, type MessageView, MessageViewContext } from '../message-view';
 
@@ -50,7 +50,8 @@ export function aMessageView(changes: Partial<MessageView> = {}) {
   };
   const blobs = { hold: vi.fn(() => () => {}), peek: vi.fn() };
   const media = { blobs, save: vi.fn(async () => true) } as unknown as MediaServices;
-  const platform = { copyText: vi.fn(), openExternal: vi.fn() };
+  const capabilities = {} as SignedIn['platform']['capabilities'];
+  const platform = { capabilities, copyText: vi.fn(), openExternal: vi.fn() };
   // biome-ignore lint/correctness/noComponentHookFactories: a test makes one and keeps it
   const Surroundings = ({ children }: { children: ReactNode }) => (
     <SignedInContext value={{ user: { id: 'me' } as never, services: {} as AccountServices, platform }}>

@@ -4,12 +4,13 @@ import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../../../attachments/account-media';
 import type { Message } from '../../../content/message';
 import type { MessageAttachment } from '../../../content/register-encrypted-attachment';
-import { SignedInContext } from '../../../core/account-context';
+import { type SignedIn, SignedInContext } from '../../../core/account-context';
 import type { AccountServices } from '../../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../../core/page-actions';
 import { PeopleContext } from '../../../people/people-context';
 import { type Chats, ChatsContext } from '../../chats';
 import { aChat, fakeChatList } from '../../testing/fake-chat-list';
+import { fakeComposer } from '../../testing/fake-composer';
 import { fakeConversation } from '../../testing/fake-conversation';
 import { ChatPane } from '../chat-pane';
 
@@ -180,7 +181,8 @@ const services = {
 } as unknown as AccountServices;
 
 const refuse = () => Promise.reject(new Error('The gallery does nothing'));
-const platform = { copyText: refuse, openExternal: refuse };
+const capabilities = { kind: 'electron' } as SignedIn['platform']['capabilities'];
+const platform = { capabilities, copyText: refuse, openExternal: refuse };
 
 const media = {
   blobs: { hold: () => () => {}, peek: () => undefined },
@@ -218,7 +220,8 @@ export function Gallery() {
     const list = fakeChatList({
       chats: [group, aChat({ id: 'b', title: 'Мария Котова', directUserId: 'maria' })],
     });
-    return { list, conversation: () => conversation, composer: () => ({}) } as unknown as Chats;
+    const composer = fakeComposer({ chatId: 'chat' });
+    return { list, conversation: () => conversation, composer: () => composer } as unknown as Chats;
   }, [conversation]);
   const people = useMemo(
     () => ({

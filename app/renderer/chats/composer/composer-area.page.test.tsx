@@ -1,0 +1,203 @@
+import type { Chat, ChatParticipant, PinnedMessage, User } from '@nadri/api-client';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { AccountMedia } from '../../attachments/account-media';
+import { SignedInContext } from '../../core/account-context';
+import type { AccountServices } from '../../core/account-services';
+import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import { PeopleContext } from '../../people/people-context';
+import { type Chats, ChatsContext } from '../chats';
+import { ChatPane } from '../pane/chat-pane';
+import { aChat, fakeChatList } from '../testing/fake-chat-list';
+import { fakeComposer } from '../testing/fake-composer';
+import { fakeConversation } from '../testing/fake-conversation';
+import type { ComposerState } from './composer';
+
+const person = (userId: string, displayName: string): ChatParticipant =>
+  ({ userId, username: userId, displayName, avatarUrl: null, role: 'member' }) as ChatParticipant;
+const GROUP = [person('anna', 'Анна'), person('boris', 'Борис'), person('bella', 'Белла')];
+
+beforeEach(() => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {} }));
+  for (const name of ['ResizeObserver', 'IntersectionObserver']) {
+    vi.stubGlobal(
+      name,
+      class {
+        observe() {}
+        unobserve() {}
+        disconnect() {}
+      },
+    );
+  }
+  // What the browser does to the text field; undo is tried in the running application.
+  document.execCommand = () => false;
+  Element.prototype.scrollTo = () => {};
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+interface Surroundings {
+  chat?: Chat;
+  pins?: PinnedMessage[];
+  isPlain?: boolean;
+  state?: Partial<ComposerState>;
+}
+
+/** A group with Boris and Bella, seen by Anna. */
+async function openGroup({ chat, pins = [], isPlain = true, state }: Surroundings = {}) {
+  const cryptoMode = isPlain ? 'legacy_plain' : 'e2ee_required';
+  const composer = fakeComposer({ chatId: 'group' }, state);
+  const conversation = fakeConversation({ cryptoMode, pinnedMessages: pins });
+  const chats = {
+    list: fakeChatList({
+      chats: [chat ?? aChat({ id: 'group', type: 'group', title: 'Поход' })],
+      chatCryptoModes: { group: cryptoMode },
+    }),
+    composer: () => composer,
+    conversation: () => conversation,
+  } as unknown as Chats;
+  const services = {
+    chatsApi: { getChat: async () => ({ chat: { participants: GROUP } }) },
+    usersApi: {},
+  } as unknown as AccountServices;
+  const media = {
+    uploads: { state: createStore(() => ({ jobs: [] })) },
+  } as unknown as Parameters<typeof AccountMedia>[0]['services'];
+  const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
+  const user = { id: 'anna', displayName: 'Анна' } as User;
+  const platform = { capabilities: { kind: 'web' } };
+  render(
+    <AccountMedia services={media}>
+      <SignedInContext value={{ user, services, platform } as never}>
+        <PageActionsContext value={{} as PageActions}>
+          <PeopleContext value={people}>
+            <ChatsContext value={chats}>
+              <ChatPane target={{ chatId: 'group' }} />
+            </ChatsContext>
+          </PeopleContext>
+        </PageActionsContext>
+      </SignedInContext>
+    </AccountMedia>,
+  );
+  await screen.findByText('3 участника');
+  const field = screen.getByLabelText<HTMLTextAreaElement>(/^(?:Новое|Редактирование) сообщени[ея]/);
+  field.focus();
+  return { composer, field, keyboard: userEvent.setup() };
+}
+
+const shown = () => screen.queryAllByRole('option').map((option) => option.getAttribute('aria-selected'));
+
+/** Counts how often a field is looked at, which every drawing does. */
+function counted<Item extends object>(item: Item, name: keyof Item) {
+  const value = item[name];
+  const counter = { item, reads: 0 };
+  Object.defineProperty(item, name, {
+    get() {
+      counter.reads += 1;
+      return value;
+    },
+  });
+  return counter;
+}
+
+test('a keystroke redraws neither the header nor the conversation', async () => {
+  const chat = counted(aChat({ id: 'group', type: 'group', title: 'Поход' }), 'title');
+  const pinned = { messageId: 'm', senderId: 'boris', text: 'Идём?', attachments: [], replyQuote: null };
+  const pin = counted(pinned as unknown as PinnedMessage, 'text');
+  const { field, keyboard, composer } = await openGroup({ chat: chat.item, pins: [pin.item] });
+  const before = [chat.reads, pin.reads];
+  expect(Math.min(...before)).toBeGreaterThan(0);
+  await keyboard.type(field, 'привет');
+  expect(composer.state.getState().text).toBe('привет');
+  expect([chat.reads, pin.reads]).toEqual(before);
+});
+
+test('the list of mentions takes the keys while it is open, and Escape closes one thing at a time', async () => {
+  const { field, keyboard, composer } = await openGroup({ state: { editingMessageId: 'm' } });
+  await keyboard.type(field, 'эй @б');
+  expect(field.getAttribute('aria-expanded')).toBe('true');
+  await keyboard.keyboard('{ArrowUp}');
+  expect(field.getAttribute('aria-activedescendant')).toBe('mention-listbox-1');
+  await keyboard.keyboard('{Enter}');
+  const { text, mentions } = composer.state.getState();
+  expect([text, mentions]).toEqual([
+    'эй @bella ',
+    [{ type: 'user', userId: 'bella', username: 'bella', start: 3, length: 6 }],
+  ]);
+
+  await keyboard.type(field, '@');
+  await keyboard.keyboard('{Escape}');
+  expect([shown().length, composer.state.getState().editingMessageId]).toEqual([0, 'm']);
+  await keyboard.keyboard('{Escape}');
+  expect(composer.state.getState().editingMessageId).toBeNull();
+});
+
+test('nobody is offered where mentions can not be sent', async () => {
+  const { field, keyboard } = await openGroup({ isPlain: false });
+  await keyboard.type(field, '@');
+  expect([shown().length, field.hasAttribute('role')]).toEqual([0, false]);
+});
+
+test('Enter sends what is written, but not while it belongs to the text', async () => {
+  const { field, keyboard, composer } = await openGroup();
+  await keyboard.keyboard('{Enter}');
+  expect(composer.asked).toEqual([]);
+
+  await keyboard.type(field, '- хлеб');
+  await keyboard.keyboard('{Shift>}{Enter}{/Shift}');
+  expect(field.value).toBe('- хлеб\n- ');
+  fireEvent.compositionStart(field);
+  fireEvent.keyDown(field, { key: 'Enter' });
+  fireEvent.compositionEnd(field);
+  fireEvent.keyDown(field, { key: 'Enter' });
+  act(() => composer.change({ text: '```\nconst a' }));
+  fireEvent.keyDown(field, { key: 'Enter', timeStamp: 1 });
+  expect(composer.asked).toEqual([]);
+
+  act(() => composer.change({ text: 'готово' }));
+  await new Promise((resolve) => setTimeout(resolve, 150));
+  await keyboard.keyboard('{Enter}');
+  expect([composer.asked, field.value]).toEqual([[['submit']], 'готово']);
+  act(() => composer.state.setState({ sending: true }));
+  await keyboard.keyboard('{Enter}');
+  expect(composer.asked).toHaveLength(1);
+});
+
+test('a voice note that has not gone out waits for the user, and can not be cancelled while it is sent', async () => {
+  URL.createObjectURL = () => 'blob:1';
+  URL.revokeObjectURL = () => {};
+  const note = { file: new File(['a'], 'voice.weba'), duration: 2, waveform: [] };
+  const unsent = { id: 'v', note, sending: true, error: null };
+  const { composer } = await openGroup({ state: { voiceNotes: [unsent] } });
+  const cancel = screen.getByRole('button', { name: 'Отменить запись' });
+  expect(cancel).toHaveProperty('disabled', true);
+  act(() => composer.state.setState({ voiceNotes: [{ ...unsent, sending: false, error: 'Нет связи' }] }));
+  expect(screen.getByRole('alert').textContent).toBe('Нет связи');
+  fireEvent.click(screen.getByRole('button', { name: 'Отправить голосовое сообщение' }));
+  fireEvent.click(cancel);
+  expect(composer.asked).toEqual([
+    ['retryVoiceNote', 'v'],
+    ['discardVoiceNote', 'v'],
+  ]);
+});
+
+test('files are taken by dropping them on the chat, except during an edit', async () => {
+  const { composer, field } = await openGroup();
+  const file = new File(['a'], 'a.txt');
+  const dataTransfer = { types: ['Files'], files: [file] };
+  fireEvent.dragEnter(field, { dataTransfer });
+  expect(screen.getByText('Отпустите, чтобы прикрепить')).toBeDefined();
+  fireEvent.drop(field, { dataTransfer });
+  expect([composer.asked, screen.queryByText('Отпустите, чтобы прикрепить')]).toEqual([
+    [['addFiles', file]],
+    null,
+  ]);
+  act(() => composer.state.setState({ editingMessageId: 'm' }));
+  fireEvent.dragEnter(field, { dataTransfer });
+  expect(fireEvent.drop(field, { dataTransfer })).toBe(true);
+  expect(composer.asked).toHaveLength(1);
+});

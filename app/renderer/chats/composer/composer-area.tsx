@@ -1,0 +1,85 @@
+import type { ChatParticipant } from '@nadri/api-client';
+import { useEffect, useMemo } from 'react';
+import { useStore } from 'zustand';
+import type { MentionContext } from '../../content/mention-typing';
+import { usePageActions } from '../../core/page-actions';
+import { Notice } from '../../ui/notice';
+import { useChats } from '../chats';
+import { MixedAttachmentDialog } from './attachments/mixed-attachment-dialog';
+import type { ComposerTarget } from './composer';
+import styles from './composer-area.module.css';
+import { ComposerInput } from './composer-input';
+import { ComposerNotes } from './composer-notes';
+
+export interface ComposerAreaProps {
+  target: ComposerTarget;
+  /** Of a group or channel: who can be mentioned. */
+  participants?: readonly ChatParticipant[];
+  /** Of a community's channel. */
+  community?: MentionContext | undefined;
+  /** In a direct chat: whom the user answers, unless it is the user. */
+  partnerName?: string | null;
+  canRecordVoice?: boolean;
+}
+
+/** Below the messages: what the user is writing, and everything that has to be said about it. Made anew for each chat. */
+export function ComposerArea({
+  target,
+  participants,
+  community,
+  partnerName = null,
+  canRecordVoice = true,
+}: ComposerAreaProps) {
+  const { composer: composerOf, list } = useChats();
+  const { openChat } = usePageActions();
+  const { chatId, person } = target;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same chat or person has the same composer
+  const composer = useMemo(() => composerOf(target), [composerOf, chatId, person?.userId]);
+  useEffect(() => composer.show(), [composer]);
+
+  const openedChatId = useStore(composer.state, (state) => state.openedChatId);
+  useEffect(() => {
+    if (openedChatId) openChat(openedChatId);
+  }, [openedChatId, openChat]);
+
+  const mode = useStore(list.state, ({ chatCryptoModes }) => (chatId ? chatCryptoModes[chatId] : undefined));
+  const isPlain = mode === 'legacy_plain';
+  return (
+    <div className={styles.area}>
+      <ComposerNotes composer={composer} isPlain={isPlain} partnerName={partnerName} />
+      <ComposerInput
+        composer={composer}
+        isReady={mode !== 'e2ee_enrolling'}
+        // In protected chats they can't be sent.
+        mentionable={isPlain ? participants : undefined}
+        community={community}
+        canRecordVoice={canRecordVoice}
+      />
+      <AttachmentDialog composer={composer} isPlain={isPlain} />
+    </div>
+  );
+}
+
+type AttachmentDialogProps = Pick<Parameters<typeof ComposerNotes>[0], 'composer' | 'isPlain'>;
+
+function AttachmentDialog({ composer, isPlain }: AttachmentDialogProps) {
+  const sending = useStore(composer.state, (state) => state.sending);
+  return (
+    <MixedAttachmentDialog
+      composer={composer}
+      protectedContent={!isPlain}
+      onCancelPending={!isPlain && sending ? () => void composer.cancelPendingSend() : undefined}
+    />
+  );
+}
+
+/** In place of the composer, in a channel that the user may only read. */
+export function ReadOnlyNotice() {
+  return (
+    <div className={styles.area}>
+      <Notice title="Отправка сообщений недоступна">
+        Вы можете читать этот канал, но у вашей роли нет разрешения SEND_MESSAGES.
+      </Notice>
+    </div>
+  );
+}

@@ -1,0 +1,148 @@
+import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { KeyRound, Pencil, X } from 'lucide-react';
+import { type ReactNode, useMemo } from 'react';
+import { useStore } from 'zustand';
+import { useSignedIn } from '../../core/account-context';
+import { MessageLinkPreview } from '../../messages/link-preview/message-link-preview';
+import { ReplyQuoteCard } from '../../messages/row/reply-quote-card';
+import { Button } from '../../ui/button';
+import { Notice } from '../../ui/notice';
+import { useChats } from '../chats';
+import type { ConversationState } from '../conversation/conversation';
+import type { Composer } from './composer';
+import styles from './composer-area.module.css';
+import { useComposerLinkPreview } from './composer-link-preview';
+
+interface ComposerNotesProps {
+  composer: Composer;
+  isPlain: boolean;
+  partnerName: string | null;
+}
+
+/** What has to be known before the message is sent. Takes no room when there is nothing to say. */
+export function ComposerNotes({ composer, isPlain, partnerName }: ComposerNotesProps) {
+  const { state, target } = composer;
+  const sendFailure = useStore(state, (current) => current.sendFailure);
+  const sending = useStore(state, (current) => current.sending);
+  const isEditing = useStore(state, (current) => current.editingMessageId !== null);
+  const hasConflict = useStore(state, (current) => current.draftConflict !== null);
+  const draftError = useStore(state, (current) => current.draftError);
+  const isDurable = useStore(state, (current) => current.draftDurable);
+  return (
+    <div className={styles.notes}>
+      {target.chatId && <ChatNotes chatId={target.chatId} composer={composer} />}
+      {sendFailure && (
+        <Notice tone="error" title="Сообщение не отправлено">
+          {sendFailure} {isDurable && 'Текст сохранён на устройстве. '}
+          <Button look="link" busy={sending} onClick={() => void composer.submit()}>
+            Повторить отправку
+          </Button>
+        </Notice>
+      )}
+      {draftError && !isDurable && <Notice title={draftError} />}
+      {isEditing && (
+        <Strip
+          icon={<Pencil size={18} />}
+          closeLabel="Отменить редактирование"
+          onClose={() => composer.cancelEdit()}
+        >
+          <b>Редактирование сообщения</b>
+          <small>Enter — сохранить, Esc — отменить</small>
+        </Strip>
+      )}
+      {hasConflict && (
+        <Notice title="Черновик изменён в другом клиенте.">
+          Ваш текст сохранён на этом устройстве.{' '}
+          <Button look="link" onClick={() => composer.resolveDraftConflict(true)}>
+            Сохранить мой текст
+          </Button>{' '}
+          <Button look="link" onClick={() => composer.resolveDraftConflict(false)}>
+            Взять другую версию
+          </Button>
+        </Notice>
+      )}
+      <Reply composer={composer} partnerName={partnerName} />
+      <LinkCard composer={composer} isPlain={isPlain} />
+    </div>
+  );
+}
+
+interface StripProps {
+  icon?: ReactNode;
+  closeLabel: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+function Strip({ icon, closeLabel, onClose, children }: StripProps) {
+  return (
+    <div className={styles.strip}>
+      {icon}
+      <div className={styles.grow}>{children}</div>
+      <Button look="icon" small aria-label={closeLabel} onClick={onClose}>
+        <X aria-hidden="true" />
+      </Button>
+    </div>
+  );
+}
+
+const isKeyWaiting = (text: string | null | undefined) => !!text && isEnrollmentKeyWaiting(new Error(text));
+
+/** The chat has no keys yet and no failed message tells why. */
+const isWaitingForKeys = ({ cryptoMode, messagesError, messages }: ConversationState): boolean =>
+  cryptoMode === 'e2ee_enrolling' &&
+  isKeyWaiting(messagesError) &&
+  !messages.some(({ outbox }) => outbox?.state === 'error' && isKeyWaiting(outbox.error));
+
+function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer }) {
+  const { conversation } = useChats();
+  const { state } = useMemo(() => conversation(chatId), [conversation, chatId]);
+  const isWaiting = useStore(state, isWaitingForKeys);
+  const canCancel = useStore(state, ({ pendingSendActive }) => pendingSendActive);
+  return (
+    <>
+      {isWaiting && (
+        <p role="status" className={`${styles.strip} ${styles.waiting}`}>
+          <KeyRound size={18} aria-hidden="true" />
+          <span>
+            Можно написать сейчас. Сообщение отправится автоматически, когда появится ключ участника.
+          </span>
+        </p>
+      )}
+      {canCancel && (
+        <Button small onClick={() => void composer.cancelPendingSend()}>
+          Отменить незавершённую отправку
+        </Button>
+      )}
+    </>
+  );
+}
+
+function Reply({ composer, partnerName }: Pick<ComposerNotesProps, 'composer' | 'partnerName'>) {
+  const reply = useStore(composer.state, (state) => state.reply);
+  const { user } = useSignedIn();
+  if (!reply) return null;
+  const name = reply.quote.senderId === user.id ? user.displayName : partnerName;
+  return (
+    <Strip closeLabel="Отменить ответ" onClose={() => composer.cancelReply()}>
+      <ReplyQuoteCard quote={reply.quote} fallbackName={name ?? undefined} />
+    </Strip>
+  );
+}
+
+function LinkCard({ composer, isPlain }: Pick<ComposerNotesProps, 'composer' | 'isPlain'>) {
+  const text = useStore(composer.state, (state) => state.text);
+  const contentFormat = useStore(composer.state, (state) => state.contentFormat);
+  const dismissed = useStore(composer.state, (state) => state.dismissedPreviewUrls);
+  const preview = useComposerLinkPreview(text, contentFormat);
+  if (!preview?.url) return null;
+  return (
+    <MessageLinkPreview
+      text={preview.text}
+      contentFormat={contentFormat}
+      protectedContent={!isPlain}
+      disabled={dismissed.includes(preview.url)}
+      onDismiss={(url) => composer.change({ dismissedPreviewUrls: [...dismissed, url] })}
+    />
+  );
+}

@@ -1,0 +1,146 @@
+import { Mic, SendHorizontal, Square, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
+import { openMicrophoneStream } from '../../audio/microphone';
+import { VoiceMessagePlayer } from '../../audio/playback/voice-message-player';
+import { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
+import { formatMediaDuration } from '../../content/media-files';
+import { Button } from '../../ui/button';
+import { Notice } from '../../ui/notice';
+import { VoiceWaveform } from '../../ui/voice-waveform';
+import type { Composer, VoiceNote } from './composer';
+import styles from './voice-recorder.module.css';
+
+interface VoiceRecorderProps {
+  composer: Composer;
+  disabled: boolean;
+  /** There is a text, which needs the room. */
+  collapsed: boolean;
+}
+
+/** Records a voice note, lets it be heard, and shows those that have not gone out yet. */
+export function VoiceRecorder({ composer, disabled, collapsed }: VoiceRecorderProps) {
+  const [recorder] = useState(
+    () =>
+      new VoiceNoteRecorder(
+        () => openMicrophoneStream(),
+        (note) => composer.sendVoiceNote(note),
+      ),
+  );
+  useEffect(() => () => recorder.cancel(), [recorder]);
+  const phase = useStore(recorder.state, (state) => state.phase);
+  const preview = useStore(recorder.state, (state) => state.preview);
+  const error = useStore(recorder.state, (state) => state.error);
+  const [unsent] = useStore(composer.state, ({ voiceNotes }) => voiceNotes);
+
+  const isRecording = phase === 'recording' || phase === 'finishing';
+  const shownError = error ?? (isRecording || preview ? null : unsent?.error);
+  const failure = shownError && (
+    <div className={styles.error}>
+      <Notice tone="error" title={shownError} />
+    </div>
+  );
+  if (isRecording) {
+    return (
+      <div className={styles.panel}>
+        <Live recorder={recorder} />
+        <Controls
+          onCancel={() => recorder.cancel()}
+          onStop={phase === 'recording' ? () => recorder.stop() : undefined}
+          onSend={() => recorder.finish()}
+          sending={phase === 'finishing'}
+        />
+      </div>
+    );
+  }
+  if (preview) {
+    return (
+      <div className={styles.panel} data-halo-host="">
+        <Preview note={preview} />
+        <Controls onCancel={() => recorder.cancel()} onSend={() => recorder.finish()} />
+      </div>
+    );
+  }
+  if (unsent) {
+    const { id, note, sending } = unsent;
+    return (
+      <div className={styles.panel} data-halo-host="">
+        {failure}
+        <Preview key={id} note={note} />
+        <Controls
+          onCancel={sending ? undefined : () => composer.discardVoiceNote(id)}
+          onSend={() => composer.retryVoiceNote(id)}
+          sending={sending}
+        />
+      </div>
+    );
+  }
+  return (
+    <>
+      {failure}
+      <Button
+        look="icon"
+        className={styles.start}
+        data-collapsed={collapsed || undefined}
+        aria-label="Записать голосовое сообщение"
+        title="Записать голосовое сообщение"
+        busy={phase === 'starting'}
+        disabled={disabled || collapsed}
+        onClick={() => void recorder.start()}
+      >
+        <Mic size={18} aria-hidden="true" />
+      </Button>
+    </>
+  );
+}
+
+function Live({ recorder }: { recorder: VoiceNoteRecorder }) {
+  const { elapsed, samples } = useStore(recorder.state);
+  return (
+    <div className={styles.content}>
+      <span className={styles.live} />
+      <time>{formatMediaDuration(elapsed)}</time>
+      <VoiceWaveform className={styles.wave} samples={samples} />
+    </div>
+  );
+}
+
+function Preview({ note: { file, duration, waveform } }: { note: VoiceNote }) {
+  const url = useFileObjectUrl(file);
+  return (
+    <div className={styles.content}>
+      {url && <VoiceMessagePlayer compact attachment={{ url, duration, waveform, mimeType: file.type }} />}
+    </div>
+  );
+}
+
+interface ControlsProps {
+  onCancel?: (() => void) | undefined;
+  onStop?: (() => void) | undefined;
+  onSend: () => void;
+  sending?: boolean;
+}
+
+function Controls({ onCancel, onStop, onSend, sending }: ControlsProps) {
+  return (
+    <>
+      <Button look="icon" aria-label="Отменить запись" title="Отмена" disabled={!onCancel} onClick={onCancel}>
+        <X size={18} aria-hidden="true" />
+      </Button>
+      <Button look="icon" aria-label="Остановить запись" title="Стоп" disabled={!onStop} onClick={onStop}>
+        <Square size={18} aria-hidden="true" />
+      </Button>
+      <Button
+        look="primary"
+        className={styles.send}
+        aria-label="Отправить голосовое сообщение"
+        title="Отправить"
+        busy={sending ?? false}
+        onClick={onSend}
+      >
+        <SendHorizontal size={18} aria-hidden="true" />
+      </Button>
+    </>
+  );
+}

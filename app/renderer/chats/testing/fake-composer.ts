@@ -1,0 +1,62 @@
+import { createStore } from 'zustand/vanilla';
+import type { Composer, ComposerState, ComposerTarget } from '../composer/composer';
+
+/** Keeps what is written, and notes everything else that it is asked to do. */
+export function fakeComposer(
+  target: ComposerTarget,
+  state: Partial<ComposerState> = {},
+): Composer & { asked: unknown[][] } {
+  const asked: unknown[][] = [];
+  const store = createStore<ComposerState>(() => ({
+    text: '',
+    contentFormat: 'markdown',
+    mentions: [],
+    dismissedPreviewUrls: [],
+    reply: null,
+    editingMessageId: null,
+    composerError: null,
+    sending: false,
+    sendFailure: null,
+    composerFiles: [],
+    attachmentCaption: '',
+    attachmentDismissedUrls: [],
+    attachmentError: null,
+    voiceNotes: [],
+    openedChatId: null,
+    draftConflict: null,
+    draftError: null,
+    draftDurable: true,
+    ...state,
+  }));
+  const note =
+    (name: string) =>
+    (...input: unknown[]) => {
+      asked.push([name, ...input]);
+    };
+  const noteLater = (name: string) => async () => note(name)();
+  return {
+    asked,
+    target,
+    state: store,
+    show: () => () => {},
+    change: (value) => store.setState(value),
+    startReply: (messageId, quote) => store.setState({ reply: { messageId, quote } }),
+    cancelReply: () => store.setState({ reply: null }),
+    startEdit: ({ id, text }) => store.setState({ editingMessageId: id, text: text ?? '' }),
+    cancelEdit: () => store.setState({ editingMessageId: null, text: '' }),
+    submit: noteLater('submit'),
+    addFiles(files) {
+      note('addFiles')(...files);
+      return true;
+    },
+    changeFiles: note('changeFiles'),
+    changeCaption: note('changeCaption'),
+    closeAttachments: note('closeAttachments'),
+    sendAttachments: noteLater('sendAttachments'),
+    cancelPendingSend: noteLater('cancelPendingSend'),
+    sendVoiceNote: note('sendVoiceNote'),
+    retryVoiceNote: note('retryVoiceNote'),
+    discardVoiceNote: note('discardVoiceNote'),
+    resolveDraftConflict: note('resolveDraftConflict'),
+  };
+}
