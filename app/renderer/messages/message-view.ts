@@ -32,6 +32,8 @@ export interface MessageView {
   readonly currentUser: { id: string; displayName: string; avatarUrl: string | null };
   /** The other person's name in a direct chat, where rows need no avatars; null elsewhere. */
   readonly partnerName: string | null;
+  /** Nobody outside the chat may learn what its messages hold. */
+  readonly isProtected: boolean;
   readonly canSend: boolean;
   /** May pin, and delete what others wrote. */
   readonly canManage: boolean;

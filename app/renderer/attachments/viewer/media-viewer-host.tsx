@@ -28,6 +28,8 @@ interface OpenViewer {
 interface MediaViewerHostProps {
   /** In place of the items that the viewer was opened with, for a list that grows; an item that leaves it is closed. */
   items?: readonly ViewerMediaItem[] | undefined;
+  /** Deleted while it is looked at: the viewer closes. */
+  isGone?: (id: string) => boolean;
   /** Keeps everything in this page's own viewer. */
   inPage?: boolean;
   onShown?: (index: number) => void;
@@ -38,7 +40,7 @@ interface MediaViewerHostProps {
  * Opens pictures and videos for everything inside it. The viewer is here and not in the row that was clicked, which
  * may leave the list at any time.
  */
-export function MediaViewerHost({ items, inPage = false, onShown, children }: MediaViewerHostProps) {
+export function MediaViewerHost({ items, isGone, inPage = false, onShown, children }: MediaViewerHostProps) {
   const services = useMediaServices();
   const [viewer, setViewer] = useState<OpenViewer | null>(null);
   const opener = useRef<HTMLElement | null>(null);
@@ -46,7 +48,7 @@ export function MediaViewerHost({ items, inPage = false, onShown, children }: Me
 
   const shownItems = (viewer && (items ?? viewer.items)) ?? [];
   const activeIndex = shownItems.findIndex(({ id }) => id === viewer?.id);
-  if (viewer && activeIndex < 0) setViewer(null);
+  if (viewer && (activeIndex < 0 || isGone?.(viewer.id))) setViewer(null);
 
   const latestShown = useRef(onShown);
   latestShown.current = onShown;

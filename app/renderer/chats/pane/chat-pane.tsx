@@ -1,5 +1,5 @@
 import type { Chat } from '@nadri/api-client';
-import { ArrowLeft, MessageSquare, Search } from 'lucide-react';
+import { ArrowLeft, Images, MessageSquare, Search } from 'lucide-react';
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
@@ -16,6 +16,7 @@ import { ComposerArea } from '../composer/composer-area';
 import { FileDropArea } from '../composer/file-drop-area';
 import { participantCountLabel, typingLabel } from '../list/chat-summary';
 import { chatTitle } from '../list/entry-texts';
+import { ChatMaterialsDialog } from '../materials/chat-materials-dialog';
 import styles from './chat-pane.module.css';
 import { ConversationView } from './conversation-view';
 import { useParticipants } from './use-participants';
@@ -72,8 +73,10 @@ const Through = ({ children }: { children: ReactNode }) => children;
 
 function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) {
   const { HeaderActions, openDetails, Notices, Gate = Through } = features;
-  const chat = useStore(useChats().list.state, ({ chats }) => chats.find(({ id }) => id === chatId));
+  const chats = useChats();
+  const chat = useStore(chats.list.state, (state) => state.chats.find(({ id }) => id === chatId));
   const [isSearchOpen, setSearchOpen] = useState(false);
+  const [areMaterialsOpen, setMaterialsOpen] = useState(false);
   const isGroup = chat?.type === 'group';
   const { participants, isKnown } = useParticipants(chatId, isGroup, chat?.title);
   const title = chatTitle(chat ?? { id: chatId, title: '' });
@@ -104,6 +107,14 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
         >
           <Search size={18} aria-hidden="true" />
         </Button>
+        <Button
+          look="icon"
+          aria-label="Материалы чата"
+          title="Материалы чата"
+          onClick={() => setMaterialsOpen(true)}
+        >
+          <Images size={18} aria-hidden="true" />
+        </Button>
       </ChatHeader>
       <RefreshNotice chatId={chatId} />
       {Notices && <Notices target={target} />}
@@ -123,6 +134,13 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
           }
         />
       </Gate>
+      <ChatMaterialsDialog
+        chatId={chatId}
+        chatTitle={title}
+        open={areMaterialsOpen}
+        onOpenChange={setMaterialsOpen}
+        onJumpToMessage={(id) => void chats.conversation(chatId).jumpTo(id)}
+      />
     </FileDropArea>
   );
 }

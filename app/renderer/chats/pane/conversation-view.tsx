@@ -4,6 +4,7 @@ import { MessageSquare, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useUploads } from '../../attachments/uploads/uploads-context';
+import { MediaViewerHost } from '../../attachments/viewer/media-viewer-host';
 import { quickReactionList, recentReactions } from '../../content/emoji/recent-emojis';
 import { mentionDisplayNames } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
@@ -43,6 +44,9 @@ interface ConversationViewProps {
   /** Stands below the messages. */
   composer?: ReactNode;
 }
+
+const hasAttachment = (messages: readonly Message[], id: string) =>
+  messages.some(({ attachments }) => attachments?.some((attachment) => attachment.id === id));
 
 const isWritten = ({ isDeleted }: Message) => !isDeleted;
 
@@ -120,6 +124,8 @@ export function ConversationView({
     () => ({
       currentUser,
       partnerName,
+      // Also while nobody knows yet.
+      isProtected: cryptoMode !== 'legacy_plain',
       canSend,
       canManage,
       displayNames: mentionDisplayNames(participants, undefined, currentUser),
@@ -127,7 +133,17 @@ export function ConversationView({
       profiles: services.usersApi,
       actions,
     }),
-    [currentUser, partnerName, canSend, canManage, participants, currentProfile, services, actions],
+    [
+      currentUser,
+      partnerName,
+      cryptoMode,
+      canSend,
+      canManage,
+      participants,
+      currentProfile,
+      services,
+      actions,
+    ],
   );
 
   const otherChats = useMemo(() => chats.filter(({ id }) => id !== chatId), [chats, chatId]);
@@ -208,7 +224,9 @@ export function ConversationView({
         quickReactions={() => quickReactionList(recentReactions.read(user.id), defaultQuickReactions)}
         forwardTargets={() => otherChats.map((chat) => ({ id: chat.id, title: chatTitle(chat) }))}
       >
-        <MessageArea conversation={conversation} />
+        <MediaViewerHost isGone={(id) => !hasAttachment(messages, id)}>
+          <MessageArea conversation={conversation} />
+        </MediaViewerHost>
       </MessageMenu>
       <ActionError conversation={conversation} />
       {composer}

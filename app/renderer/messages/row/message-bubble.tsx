@@ -8,6 +8,7 @@ import { containsProfileLink } from '../../content/profile-links';
 import { absoluteApiUrl } from '../../core/service-url';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { UserAvatar } from '../../ui/user-avatar';
+import { MessageLinkPreview } from '../link-preview/message-link-preview';
 import { MessageMarkdown } from '../markdown/message-markdown';
 import { MessageFrame, MessageFrameAvatar, MessageFrameContent } from '../message-frame';
 import { MentionText } from '../message-text';
@@ -83,6 +84,16 @@ export function MessageBubble({ message, own }: { message: Message; own: boolean
                 {files}
                 <div className={styles.say}>
                   {isCaption && text}
+                  {message.text && (
+                    <MessageLinkPreview
+                      text={message.text}
+                      contentFormat={message.contentFormat}
+                      disabled={message.linkPreviewDisabled}
+                      protectedContent={view.isProtected}
+                      snapshot={message.linkPreview}
+                      nadriSnapshot={message.nadriLinkPreview}
+                    />
+                  )}
                   <footer className={styles.footer}>
                     <time dateTime={message.createdAt}>{formatMessageTimeLabel(message.createdAt)}</time>
                     {message.isEdited && <em>изменено</em>}

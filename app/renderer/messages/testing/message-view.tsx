@@ -4,6 +4,7 @@ import { type MediaServices, MediaServicesContext } from '../../attachments/medi
 import type { Message } from '../../content/message';
 import { type SignedIn, SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
+import { LinkPreviewContext } from '../link-preview/link-preview-services';
 import { type MessageActions, type MessageView, MessageViewContext } from '../message-view';
 
 export function aMessage(changes: Partial<Message> & Pick<Message, 'id'>): Message {
@@ -40,6 +41,7 @@ export function aMessageView(changes: Partial<MessageView> = {}) {
   const view: MessageView = {
     currentUser: { id: 'me', displayName: 'Анна', avatarUrl: null },
     partnerName: null,
+    isProtected: true,
     canSend: true,
     canManage: true,
     displayNames: new Map(),
@@ -52,11 +54,14 @@ export function aMessageView(changes: Partial<MessageView> = {}) {
   const media = { blobs, save: vi.fn(async () => true) } as unknown as MediaServices;
   const capabilities = {} as SignedIn['platform']['capabilities'];
   const platform = { capabilities, copyText: vi.fn(), openExternal: vi.fn() };
+  const linkPreviews = { getLinkPreview: vi.fn(), fetchLocalPreview: vi.fn(), openLink: vi.fn() };
   // biome-ignore lint/correctness/noComponentHookFactories: a test makes one and keeps it
   const Surroundings = ({ children }: { children: ReactNode }) => (
     <SignedInContext value={{ user: { id: 'me' } as never, services: {} as AccountServices, platform }}>
       <MediaServicesContext value={media}>
-        <MessageViewContext value={view}>{children}</MessageViewContext>
+        <LinkPreviewContext value={linkPreviews}>
+          <MessageViewContext value={view}>{children}</MessageViewContext>
+        </LinkPreviewContext>
       </MediaServicesContext>
     </SignedInContext>
   );

@@ -1,0 +1,101 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { paintLandscape } from '../../packages/local-service/src/demonstration/pictures';
+import type { LocalService } from '../../packages/local-service/src/index';
+import { PASSWORD, startTestService, TestClient } from '../../packages/local-service/test/client';
+import { Installation, type RunningApplication, waitUntil, workspaceMenu } from './support/application';
+
+const VIDEO = readFileSync(join(import.meta.dirname, '../../packages/local-service/media/lake.webm'));
+const VIEW = {
+  sky: [80, 120, 180],
+  horizon: [250, 200, 160],
+  hills: [50, 70, 90],
+  sun: [0.5, 0.3],
+} as const;
+
+let service: LocalService;
+const installation = new Installation();
+let application: RunningApplication;
+let page: Page;
+
+beforeAll(async () => {
+  service = await startTestService();
+  const [anna, boris] = await Promise.all(
+    ['Анна', 'Борис'].map((name) => TestClient.register(service.origin, name)),
+  );
+  const group = { title: 'Озеро', participantIds: [boris!.id], cryptoMode: 'legacy_plain' };
+  const { chatId } = (await anna!.post('/chats/group', group)).body;
+  const upload = async (name: string, type: string, bytes: Uint8Array) => {
+    const form = new FormData();
+    form.append('displayMode', 'media');
+    form.append('file', new Blob([new Uint8Array(bytes)], { type }), name);
+    return (await anna!.post(`/chats/${chatId}/attachments`, form)).body.attachment.id as string;
+  };
+  const send = (...attachmentIds: string[]) =>
+    anna!.post(`/chats/${chatId}/messages`, { attachmentIds, clientMessageId: crypto.randomUUID() });
+  // So flat that both are seen without scrolling.
+  const picture = (width: number) => paintLandscape(VIEW, { width, height: 30 });
+  await send(await upload('видео.webm', 'video/webm', VIDEO));
+  await send(
+    await upload('первая.png', 'image/png', picture(90)),
+    await upload('вторая.png', 'image/png', picture(120)),
+  );
+
+  application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  page = application.page;
+  await page.getByLabel('Электронная почта').fill(boris!.email);
+  await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor();
+  await page.getByText('Озеро').first().click();
+});
+afterAll(async () => {
+  await installation.remove();
+  await service?.close();
+});
+
+const viewerWindow = () =>
+  waitUntil('the viewer is open', () =>
+    page
+      .context()
+      .pages()
+      .find((one) => one.url().includes('image-viewer.html')),
+  );
+
+it('shows an album in a window of its own, picture by picture', async () => {
+  await page.getByRole('button', { name: 'Открыть первая.png' }).click();
+  const viewer = await viewerWindow();
+  const widthOf = (name: string) =>
+    viewer
+      .getByAltText(name)
+      .evaluate((image) => (image as unknown as { naturalWidth: number }).naturalWidth);
+  await viewer.getByText('1 из 2').waitFor();
+  await expect.poll(() => widthOf('первая.png')).toBe(90);
+  await viewer.keyboard.press('ArrowRight');
+  await viewer.getByText('2 из 2').waitFor();
+  await expect.poll(() => widthOf('вторая.png')).toBe(120);
+  await viewer.getByRole('button', { name: 'Увеличить масштаб' }).click();
+  await viewer.getByText('125%').waitFor();
+  await viewer.keyboard.press('Escape');
+  await waitUntil('the viewer is hidden', async () => !(await application.report()).windows[1]);
+});
+
+it('plays a video at the second try when the service did not answer the first', async () => {
+  // Only a user's own scrolling takes the list away from its end.
+  await page.getByLabel('Сообщения', { exact: true }).hover();
+  await page.mouse.wheel(0, -2000);
+  service.faults?.add({ method: 'GET', path: '^/attachments/[^/]+$', status: 503 });
+  await page.getByRole('button', { name: 'Открыть видео' }).click();
+  const viewer = await viewerWindow();
+  await viewer.getByText('Не удалось воспроизвести видео.').waitFor();
+  service.faults?.clear();
+  await viewer.keyboard.press('Escape');
+  await waitUntil('the viewer is hidden', async () => !(await application.report()).windows[1]);
+
+  await page.getByRole('button', { name: 'Открыть видео' }).click();
+  const playedTo = () =>
+    viewer.locator('video').evaluate((video) => (video as unknown as { currentTime: number }).currentTime);
+  await expect.poll(playedTo).toBeGreaterThan(0);
+});
