@@ -83,8 +83,8 @@ it('follows a link from before the sign-in, then a notification, and leaves a ch
 it('shows the list or the chat where there is no room for both, and takes the focus along', async () => {
   await foundGroup('Работа');
   const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
-  await page.setViewportSize({ width: 390, height: 844 });
   await signIn(page);
+  await page.setViewportSize({ width: 390, height: 844 });
   const entry = page.getByRole('button', { name: /^Работа/ });
   await entry.press('Enter');
   await openChat(page, 'Работа');

@@ -68,7 +68,8 @@ function Titlebar({ view, account }: { view: SessionView; account: Account | nul
 }
 
 function WorkspaceTitlebar({ account: { navigation, chats } }: { account: Account }) {
-  const { activeWorkspace, selectedChatId } = useStore(navigation.state);
+  const { activeWorkspace, groupInvitationShown, ...state } = useStore(navigation.state);
+  const selectedChatId = groupInvitationShown ? null : state.selectedChatId;
   const chat = useStore(chats.list.state, (list) => list.chats.find(({ id }) => id === selectedChatId));
   return <AppTitlebar section={activeWorkspace === 'community' ? 'Сообщества' : chat?.title || 'Чаты'} />;
 }

@@ -178,9 +178,14 @@ function MessengerPane({ features }: { features: WorkspaceFeatures }) {
 
 function ChatSidebar({ features }: { features: WorkspaceFeatures }) {
   const { openChat, openDialog } = useNavigation();
-  const selectedChatId = useNavigationState((state) => state.selectedChatId);
-  const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
+  const selectedChatId = useNavigationState((state) =>
+    state.groupInvitationShown ? null : state.selectedChatId,
+  );
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
+  // A window made narrow hides the field, and with it must go the filter.
+  const query = useNavigationState(({ layout, sidebarSearchOpen, chatSearchQuery }) =>
+    layout === 'wide' || sidebarSearchOpen ? chatSearchQuery : '',
+  );
   return (
     <nav className={styles.chats} aria-label="Чаты">
       {!isWide && <SearchPanel />}
