@@ -1,9 +1,10 @@
 import type { AccountResetState } from '@nadri/shared/e2ee/crypto-record';
 import { rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
+import { isConflict } from './conflicts';
+import type { DeviceLink } from './device-link';
+import { encodeSignedText } from './device-link';
 import { requirePlace } from './devices';
-import { isConflict } from './membership-transport';
-import type { SendingTransport } from './sending-transport';
-import { encodeSignedText } from './transport-requests';
+import type { GroupLog } from './group-log';
 
 export interface AccountResetChallenge {
   operationId: string;
@@ -20,22 +21,25 @@ interface ResetOperation {
 
 /** Gives an account a new identity when neither a device nor a code is left. Its history is lost. */
 export class AccountReset {
-  constructor(private readonly log: SendingTransport) {}
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+  ) {}
 
   accountResetAvailability(): Promise<{ enabled: boolean }> {
-    return this.log.request('GET', '/crypto/account-reset/availability');
+    return this.link.request('GET', '/crypto/account-reset/availability');
   }
 
   async pendingReset(): Promise<AccountResetState | null> {
-    return (await this.log.store.account_reset_status()).pending;
+    return (await this.link.store.account_reset_status()).pending;
   }
 
   /** The password proves whose account it is; it goes into this one request and is kept nowhere. */
   async prepareAccountReset(password: string): Promise<AccountResetChallenge> {
-    await this.log.identity();
-    const { id: deviceId, publicKey } = await this.log.store.account_reset_identity();
-    const { operationId } = (await this.log.store.account_reset_prepare()).pending;
-    const challenge = await this.log.request<AccountResetChallenge>(
+    await this.link.identity();
+    const { id: deviceId, publicKey } = await this.link.store.account_reset_identity();
+    const { operationId } = (await this.link.store.account_reset_prepare()).pending;
+    const challenge = await this.link.request<AccountResetChallenge>(
       'POST',
       '/crypto/account-reset/challenge',
       {
@@ -46,7 +50,7 @@ export class AccountReset {
       },
     );
     requirePlace({ version: challenge.rosterVersion, previousHash: challenge.previousHash });
-    await this.log.store.account_reset_challenge({ challenge });
+    await this.link.store.account_reset_challenge({ challenge });
     return challenge;
   }
 
@@ -57,44 +61,44 @@ export class AccountReset {
     if (!challenge) throw new Error('Account confirmation required');
     if (!reset?.body) {
       const { operationId, rosterVersion, previousHash } = challenge;
-      const { id, publicKey } = await this.log.store.account_reset_identity();
+      const { id, publicKey } = await this.link.store.account_reset_identity();
       const text = rosterEventText(
-        this.log.userId,
+        this.link.userId,
         rosterVersion,
         'account_reset',
         id,
         publicKey,
         previousHash,
       );
-      const { signature } = await this.log.store.account_reset_sign({ bytes: encodeSignedText(text) });
+      const { signature } = await this.link.store.account_reset_sign({ bytes: encodeSignedText(text) });
       const body = { operationId, confirmHistoryLoss: true as const, signature };
-      await this.log.store.account_reset_confirm({ body });
+      await this.link.store.account_reset_confirm({ body });
     }
-    await this.resumeAccountReset();
+    await this.#resumeAccountReset();
   }
 
   /** Sends a confirmed reset until its receipt is stored. */
-  async resumeAccountReset(): Promise<void> {
+  async #resumeAccountReset(): Promise<void> {
     const reset = await this.pendingReset();
     if (!reset?.body || reset.receipt) return;
-    const receipt = await this.log.request('POST', '/crypto/account-reset/complete', reset.body);
-    const roster = await this.log.ownRoster();
-    const { id, publicKey } = await this.log.store.account_reset_identity();
+    const receipt = await this.link.request('POST', '/crypto/account-reset/complete', reset.body);
+    const roster = await this.log.rosters.ownRoster();
+    const { id, publicKey } = await this.link.store.account_reset_identity();
     // Revoked when another device has reset the account since: then this one asks to be let in like any revoked one.
     const isListed = roster.devices.some(
       (device) => device.id === id && device.credentialPublicKey === publicKey,
     );
     if (receipt['deviceId'] !== id || !isListed) throw new Error('SECURITY_RESET_RECEIPT');
-    await this.log.store.account_reset_ack({ receipt, roster });
+    await this.link.store.account_reset_ack({ receipt, roster });
   }
 
   /** A device that has lost its place again has nothing left to do for its reset. */
   async endOvertakenReset(operationId: string): Promise<void> {
-    const { id } = await this.log.identity();
-    const roster = await this.log.ownRoster();
+    const { id } = await this.link.identity();
+    const roster = await this.log.rosters.ownRoster();
     if (roster.devices.find((device) => device.id === id)?.status !== 'revoked') return;
     await verifyRoster(roster);
-    await this.log.store.account_reset_finish({ operationId });
+    await this.link.store.account_reset_finish({ operationId });
   }
 
   /** Forgets a reset that the service will never complete, so that the password can be given again. */
@@ -102,13 +106,13 @@ export class AccountReset {
     const reset = await this.pendingReset();
     if (!reset) return;
     const { operationId } = reset;
-    const operation = await this.log.request<ResetOperation>('GET', `/crypto/account-reset/${operationId}`);
-    const { id } = await this.log.store.account_reset_identity();
+    const operation = await this.link.request<ResetOperation>('GET', `/crypto/account-reset/${operationId}`);
+    const { id } = await this.link.store.account_reset_identity();
     const isOver = operation.status === 'expired' || operation.status === 'stale';
     if (operation.deviceId !== id || !isOver) {
       throw new Error('Recovery operation may still complete; retry it first');
     }
-    await this.log.store.account_reset_restart({ ...operation });
+    await this.link.store.account_reset_restart({ ...operation });
   }
 
   /**
@@ -117,7 +121,7 @@ export class AccountReset {
    */
   async resumeOrDropAccountReset(): Promise<void> {
     try {
-      await this.resumeAccountReset();
+      await this.#resumeAccountReset();
     } catch (error) {
       if (!isConflict(error)) throw error;
       await this.restartAccountReset().catch(() => {

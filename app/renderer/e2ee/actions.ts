@@ -5,8 +5,9 @@ import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
+import type { DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
 import type { History } from './history';
-import type { SendingTransport } from './sending-transport';
 
 export type MessageActionKind = 'edit' | 'reaction' | 'delete' | 'pin' | 'unpin';
 
@@ -31,7 +32,8 @@ const unavailableText = 'Сообщение недоступно.';
 /** Changes messages, passes them on and takes unsent ones back. */
 export class Actions {
   constructor(
-    private readonly log: SendingTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
     private readonly attachments: Attachments,
     private readonly histories: History,
   ) {}
@@ -43,7 +45,7 @@ export class Actions {
     targetMessageId: string,
     fields: Record<string, unknown> = {},
   ): Promise<void> {
-    return this.log.withMetadataSnapshot(() => this.#act(chatId, kind, targetMessageId, fields));
+    return this.link.withMetadataSnapshot(() => this.#act(chatId, kind, targetMessageId, fields));
   }
 
   async #act(
@@ -52,12 +54,12 @@ export class Actions {
     targetMessageId: string,
     fields: Record<string, unknown>,
   ): Promise<void> {
-    await this.log.assertContactSend(chatId);
-    await this.log.prepareChatSend(chatId);
-    const pending = await this.log.pendingSend();
-    await this.log.sync(chatId);
-    await this.log.regroupForDeferred(chatId);
-    if (await this.log.reconcileMembership(chatId)) await this.log.sync(chatId);
+    await this.log.rosters.assertContactSend(chatId);
+    await this.log.sending.prepareChatSend(chatId);
+    const pending = await this.log.delivery.pendingSend();
+    await this.log.receiving.sync(chatId);
+    await this.log.sending.regroupForDeferred(chatId);
+    if (await this.log.membership.reconcileMembership(chatId)) await this.log.receiving.sync(chatId);
     const isUnderWay =
       pending?.chatId === chatId &&
       pending.payload.kind === kind &&
@@ -67,14 +69,14 @@ export class Actions {
       );
     if (isUnderWay) return;
 
-    const target = await this.log.storedMessage(chatId, targetMessageId);
+    const target = await this.log.delivery.storedMessage(chatId, targetMessageId);
     if (!target?.senderUserId) throw new Error(unavailableText);
-    await this.log.routineUpdate(chatId);
-    const isForeign = target.senderUserId !== this.log.userId;
+    await this.log.membership.routineUpdate(chatId);
+    const isForeign = target.senderUserId !== this.link.userId;
     const payload: ApplicationPayload = {
       ...(kind === 'edit' ? await this.#withPreviews(fields) : fields),
       chatId,
-      senderUserId: this.log.userId,
+      senderUserId: this.link.userId,
       contentVersion: 1,
       kind,
       messageId: crypto.randomUUID(),
@@ -84,17 +86,17 @@ export class Actions {
       moderation: kind === 'pin' || kind === 'unpin' || (kind === 'delete' && isForeign),
     };
     try {
-      await this.log.prepareAndDeliver(chatId, payload);
+      await this.log.delivery.prepareAndDeliver(chatId, payload);
     } catch (error) {
-      if (!(await this.log.takeBackDeferred(chatId, payload.messageId))) throw error;
-      await this.log.reconcileMembership(chatId);
-      await this.log.prepareAndDeliver(chatId, { ...payload, clientEventId: crypto.randomUUID() });
+      if (!(await this.log.delivery.takeBackDeferred(chatId, payload.messageId))) throw error;
+      await this.log.membership.reconcileMembership(chatId);
+      await this.log.delivery.prepareAndDeliver(chatId, { ...payload, clientEventId: crypto.randomUUID() });
     }
   }
 
   #withPreviews(fields: Record<string, unknown>): Promise<Record<string, unknown>> {
     const contentFormat: ContentFormat = fields['contentFormat'] === 'markdown' ? 'markdown' : 'plain';
-    return this.log.previewData(String(fields['textSource'] ?? ''), contentFormat, fields);
+    return this.log.sending.previewData(String(fields['textSource'] ?? ''), contentFormat, fields);
   }
 
   /** Files are downloaded, decrypted and encrypted anew for the other chat. */
@@ -138,12 +140,12 @@ export class Actions {
           copyId,
           data,
         )
-      : this.log.send(targetChatId, textSource, contentFormat, copyId, undefined, [], data);
+      : this.log.sending.send(targetChatId, textSource, contentFormat, copyId, undefined, [], data);
   }
 
   async #copyUnderWay(chatId: string): Promise<{ messageId: string; forward?: ForwardData } | undefined> {
     const upload = await this.attachments.pendingUpload();
-    const send = await this.log.pendingSend();
+    const send = await this.log.delivery.pendingSend();
     if (upload?.chatId === chatId) {
       const { forward } = (upload.messageData ?? {}) as { forward?: ForwardData };
       return { messageId: upload.messageId, forward };
@@ -153,8 +155,8 @@ export class Actions {
   }
 
   async #download(chatId: string, envelope: AttachmentEnvelope): Promise<AttachmentItem> {
-    const { url } = registerEncryptedAttachment(chatId, envelope, this.log.baseUrl);
-    const blob = await fetchAttachmentBlob(url, this.log.runtime.getToken(), undefined, this.log.baseUrl);
+    const { url } = registerEncryptedAttachment(chatId, envelope, this.link.baseUrl);
+    const blob = await fetchAttachmentBlob(url, this.link.runtime.getToken(), undefined, this.link.baseUrl);
     const { originalName, mimeType, displayMode, type, duration, waveform } = envelope;
     return {
       file: new File([blob], originalName, { type: mimeType }),
@@ -171,17 +173,17 @@ export class Actions {
 
   /** The ids of the messages that `cancelPending` would take back. */
   async unsentMessages(chatId: string): Promise<string[]> {
-    const { pending: upload } = await this.log.store.attachment_upload_status();
-    const { deferred } = await this.log.store.deferred_send();
-    const held = [await this.log.pendingSend(), upload, deferred];
+    const { pending: upload } = await this.link.store.attachment_upload_status();
+    const { deferred } = await this.link.store.deferred_send();
+    const held = [await this.log.delivery.pendingSend(), upload, deferred];
     return [...new Set(held.flatMap((one) => (one?.chatId === chatId ? [one.messageId] : [])))];
   }
 
   /** Takes back what is unsent in the chat, unless the service has it already. */
   async cancelPending(chatId: string): Promise<CancelOutcome> {
-    const running = this.log.runningUpload(chatId);
+    const running = this.link.runningUpload(chatId);
     running?.abort();
-    const { pending: upload } = await this.log.store.attachment_upload_status();
+    const { pending: upload } = await this.link.store.attachment_upload_status();
     const cancel = () => this.#cancelUnsent(chatId);
     // Another chat's files may take long.
     return running || upload?.chatId === chatId ? this.attachments.serializeAttachments(cancel) : cancel();
@@ -197,37 +199,37 @@ export class Actions {
       unsent = (await this.#unsent(chatId)).filter(({ messageId }) => messageIds.includes(messageId));
     }
     for (const messageId of messageIds) {
-      if (await this.log.storedMessage(chatId, messageId)) return 'accepted';
+      if (await this.log.delivery.storedMessage(chatId, messageId)) return 'accepted';
     }
-    const { initial } = await this.log.store.get_initial_send({ chatId });
+    const { initial } = await this.link.store.get_initial_send({ chatId });
     if (initial && messageIds.includes(initial.messageId)) {
-      await this.log.store.clear_initial_send({ chatId, messageId: initial.messageId });
+      await this.link.store.clear_initial_send({ chatId, messageId: initial.messageId });
     }
     return 'cancelled';
   }
 
   async #unsent(chatId: string): Promise<Unsent[]> {
-    const { pending: status } = await this.log.store.attachment_upload_status();
+    const { pending: status } = await this.link.store.attachment_upload_status();
     const upload = status?.chatId === chatId ? await this.attachments.pendingUpload() : null;
     const held: (Unsent | null)[] = [
       upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
-      (await this.log.store.deferred_send()).deferred,
-      await this.log.pendingSend(),
+      (await this.link.store.deferred_send()).deferred,
+      await this.log.delivery.pendingSend(),
       // Again, or one that is set aside between the two would slip by.
-      (await this.log.store.deferred_send()).deferred,
+      (await this.link.store.deferred_send()).deferred,
     ];
     return held.filter((one) => one?.chatId === chatId) as Unsent[];
   }
 
   async #takeBack(unsent: Unsent): Promise<void> {
     const { chatId, messageId, isUpload } = unsent;
-    if (isUpload && (await this.log.storedMessage(chatId, messageId))) {
-      await this.log.store.attachment_upload_clear({ messageId });
+    if (isUpload && (await this.log.delivery.storedMessage(chatId, messageId))) {
+      await this.link.store.attachment_upload_clear({ messageId });
       return;
     }
     const clientEventId =
       unsent.clientEventId ?? (isUpload && (await this.attachments.bindUpload(messageId)).clientEventId);
     if (!clientEventId) throw new Error('Старая отправка требует сверки с сервером.');
-    await this.log.withdraw({ ...unsent, clientEventId });
+    await this.log.delivery.withdraw({ ...unsent, clientEventId });
   }
 }

@@ -6,15 +6,20 @@ import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
 import { chatPath } from './chat-records';
 import { runInOrder } from './coordination';
-import type { DraftVersion } from './self-send-transport';
-import type { MessageData, SendingTransport } from './sending-transport';
+import type { DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
+import type { DraftVersion } from './self-delivery';
+import type { MessageData } from './sending';
 
 const MAX_FILES = 10;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
 /** Sends messages with files. What is being uploaded survives a restart. */
 export class Attachments {
-  constructor(private readonly log: SendingTransport) {}
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+  ) {}
 
   sendAttachments(
     chatId: string,
@@ -26,7 +31,7 @@ export class Attachments {
     messageData?: MessageData,
   ): Promise<string> {
     return this.#serializeUpload(chatId, (signal) =>
-      this.sendAttachmentsUnlocked(
+      this.#sendAttachmentsUnlocked(
         signal,
         chatId,
         textSource,
@@ -41,18 +46,18 @@ export class Attachments {
 
   /** Goes on with an upload that was interrupted; answers its message's id. */
   async resumeAttachmentUpload(): Promise<string | null> {
-    const { pending } = await this.log.store.attachment_upload_status();
+    const { pending } = await this.link.store.attachment_upload_status();
     if (!pending) return null;
     return this.#serializeUpload(pending.chatId, async (signal) => {
       const upload = await this.pendingUpload();
       if (!upload || upload.messageId !== pending.messageId) return null;
       try {
-        return await this.resumeAttachmentUploadUnlocked(signal, upload);
+        return await this.#resumeAttachmentUploadUnlocked(signal, upload);
       } catch (error) {
         const { chatId, messageId } = upload;
-        if (!(await this.log.isChatLost(chatId, error))) throw error;
+        if (!(await this.log.groups.isChatLost(chatId, error))) throw error;
         const { clientEventId } = await this.bindUpload(messageId);
-        await this.log.store.cancel_local_send({ chatId, clientEventId });
+        await this.link.store.cancel_local_send({ chatId, clientEventId });
         return null;
       }
     });
@@ -63,21 +68,21 @@ export class Attachments {
    * them here: with a slow connection that takes minutes.
    */
   finishInterruptedUpload(): void {
-    if (this.log.coordination.attachments.has(this.log.userId)) return;
+    if (this.link.coordination.attachments.has(this.link.userId)) return;
     // The chat that it belongs to shows what is wrong with it.
     this.resumeAttachmentUpload().catch(() => {});
   }
 
   serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(this.log.coordination.attachments, this.log.userId, step);
+    return runInOrder(this.link.coordination.attachments, this.link.userId, step);
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
   #serializeUpload<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
     return this.serializeAttachments(async () => {
-      const { uploads } = this.log.coordination;
+      const { uploads } = this.link.coordination;
       const controller = new AbortController();
-      const key = `${this.log.userId}:${chatId}`;
+      const key = `${this.link.userId}:${chatId}`;
       uploads.set(key, controller);
       try {
         return await step(controller.signal);
@@ -89,7 +94,7 @@ export class Attachments {
 
   /** With the ciphertext of every object. */
   async pendingUpload(): Promise<PendingAttachmentUpload | null> {
-    return (await this.log.store.attachment_upload_get()).pending;
+    return (await this.link.store.attachment_upload_get()).pending;
   }
 
   /** Gives the upload an event id, unless it has one, and answers the one it keeps. */
@@ -97,10 +102,10 @@ export class Attachments {
     messageId: string,
     clientEventId: string = crypto.randomUUID(),
   ): Promise<{ clientEventId: string }> {
-    return this.log.store.attachment_upload_bind({ messageId, clientEventId });
+    return this.link.store.attachment_upload_bind({ messageId, clientEventId });
   }
 
-  async sendAttachmentsUnlocked(
+  async #sendAttachmentsUnlocked(
     signal: AbortSignal,
     chatId: string,
     textSource: string,
@@ -112,14 +117,15 @@ export class Attachments {
   ): Promise<string> {
     const earlier = await this.pendingUpload();
     // A message that a catch-up has delivered leaves its upload behind, which would keep the next files from going out.
-    const isOver = earlier && givenId && (await this.log.storedMessage(earlier.chatId, earlier.messageId));
-    if (isOver) await this.log.store.attachment_upload_clear({ messageId: earlier.messageId });
-    if (givenId && (await this.log.storedMessage(chatId, givenId))) return givenId;
+    const isOver =
+      earlier && givenId && (await this.log.delivery.storedMessage(earlier.chatId, earlier.messageId));
+    if (isOver) await this.link.store.attachment_upload_clear({ messageId: earlier.messageId });
+    if (givenId && (await this.log.delivery.storedMessage(chatId, givenId))) return givenId;
     if (earlier && !isOver) {
       if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
         throw new Error(otherAttachmentsUnderWayText);
       }
-      return this.resumeAttachmentUploadUnlocked(signal, earlier);
+      return this.#resumeAttachmentUploadUnlocked(signal, earlier);
     }
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
     if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
@@ -129,7 +135,7 @@ export class Attachments {
     const attachments: AttachmentEnvelope[] = [];
     const objects: PendingAttachmentUpload['objects'] = [];
     for (const item of items) {
-      const prepared = await this.log.services.prepareAttachment(chatId, item);
+      const prepared = await this.link.services.prepareAttachment(chatId, item);
       attachments.push(prepared.envelope);
       for (const { envelope, ciphertext } of prepared.objects) {
         objects.push({ envelope, ciphertext: b64(new Uint8Array(await ciphertext.arrayBuffer())) });
@@ -140,37 +146,37 @@ export class Attachments {
       chatId,
       messageId,
       clientEventId: crypto.randomUUID(),
-      messageData: await this.log.previewData(textSource, contentFormat, givenData),
+      messageData: await this.log.sending.previewData(textSource, contentFormat, givenData),
       textSource,
       contentFormat,
       attachments,
       objects,
       ...(draftVersion && { draftVersion }),
     };
-    const { pending } = await this.log.store.attachment_upload_set({ pending: upload });
+    const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
     if (pending.messageId !== messageId) {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
-    return this.resumeAttachmentUploadUnlocked(signal, upload);
+    return this.#resumeAttachmentUploadUnlocked(signal, upload);
   }
 
-  async resumeAttachmentUploadUnlocked(
+  async #resumeAttachmentUploadUnlocked(
     signal: AbortSignal,
     upload: PendingAttachmentUpload,
   ): Promise<string> {
     const { chatId, messageId, clientEventId } = upload;
-    if (!(await this.log.storedMessage(chatId, messageId))) {
-      await this.log.assertContactSend(chatId);
-      await this.log.sync(chatId);
-      const isRegrouped = await this.log.reconcileMembership(chatId);
-      await this.log.assertContactSend(chatId);
-      if (isRegrouped) await this.log.sync(chatId);
+    if (!(await this.log.delivery.storedMessage(chatId, messageId))) {
+      await this.log.rosters.assertContactSend(chatId);
+      await this.log.receiving.sync(chatId);
+      const isRegrouped = await this.log.membership.reconcileMembership(chatId);
+      await this.log.rosters.assertContactSend(chatId);
+      if (isRegrouped) await this.log.receiving.sync(chatId);
       for (const { envelope, ciphertext } of upload.objects) {
         if (signal.aborted) throw new Error(interruptedText);
         await this.#uploadObject(signal, envelope, ciphertext, clientEventId);
       }
       if (signal.aborted) throw new Error(interruptedText);
-      await this.log.send(
+      await this.log.sending.send(
         chatId,
         upload.textSource,
         upload.contentFormat,
@@ -181,7 +187,7 @@ export class Attachments {
         clientEventId,
       );
     }
-    await this.log.store.attachment_upload_clear({ messageId });
+    await this.link.store.attachment_upload_clear({ messageId });
     return messageId;
   }
 
@@ -198,7 +204,7 @@ export class Attachments {
       formatVersion: 1,
       ...(clientEventId && { clientEventId }),
     };
-    const { status } = await this.log.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
+    const { status } = await this.link.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
     if (status !== 'reserved') return;
 
     const path = `${chatPath(chatId)}/attachments/${objectId}`;
@@ -209,14 +215,14 @@ export class Attachments {
       'ciphertext',
     );
     // The form's own content type names its boundary.
-    const { 'Content-Type': _, ...headers } = await this.log.proofHeaders('PUT', path);
-    const response = await this.log.services.fetch(this.log.baseUrl + path, {
+    const { 'Content-Type': _, ...headers } = await this.link.proofHeaders('PUT', path);
+    const response = await this.link.services.fetch(this.link.baseUrl + path, {
       method: 'PUT',
       headers,
       body: form,
       credentials: 'include',
       signal,
     });
-    await this.log.readResponse(response, 'PUT', path);
+    await this.link.readResponse(response, 'PUT', path);
   }
 }

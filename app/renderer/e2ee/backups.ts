@@ -13,13 +13,14 @@ import {
 import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from './coordination';
+import type { DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import type { GroupWaitingNotice } from './receiving-transport';
+import type { GroupLog } from './group-log';
 import { recoveryFlights } from './recovery-flights';
-import type { DraftRow, SelfGroupTransport } from './self-group-transport';
-import type { SendingTransport } from './sending-transport';
+import type { DraftRow, SelfGroup } from './self-group';
 import { apiFailureStatus, errorText } from './transport-errors';
+import type { GroupWaitingNotice } from './welcomes';
 
 export type ArchivePurpose = 'recovery' | 'transfer';
 
@@ -85,8 +86,9 @@ export const isGroupWaiting = (error: unknown): boolean =>
 /** Keeps the account's encrypted backup current. */
 export class Backups {
   constructor(
-    private readonly log: SendingTransport,
-    private readonly selfGroup: SelfGroupTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+    private readonly selfGroup: SelfGroup,
     private readonly devices: Devices,
   ) {}
 
@@ -96,17 +98,17 @@ export class Backups {
   availableHistoryWaiting: GroupWaitingNotice[] = [];
 
   recoveryStatus(): Promise<RecoveryStatus> {
-    return this.log.store.recovery_status();
+    return this.link.store.recovery_status();
   }
 
   recoveryChats(): Promise<RecoveryChat[]> {
-    return this.log.request('GET', '/crypto/recovery/chats', undefined, true);
+    return this.link.request('GET', '/crypto/recovery/chats', undefined, true);
   }
 
   /** Undefined before the account's first backup. */
   async latestBackup(): Promise<RecoverySnapshot | undefined> {
     try {
-      return await this.log.request<RecoverySnapshot>('GET', '/crypto/recovery');
+      return await this.link.request<RecoverySnapshot>('GET', '/crypto/recovery');
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
       return undefined;
@@ -114,8 +116,8 @@ export class Backups {
   }
 
   async backupRecipients(): Promise<BackupRecipients> {
-    const roster = await this.log.checkedOwnRoster();
-    const entries = await this.log.request<
+    const roster = await this.log.rosters.checkedOwnRoster();
+    const entries = await this.link.request<
       { userId: string; deviceId: string; publicKey: string; signature: string }[]
     >('GET', '/crypto/recovery/device-keys', undefined, true);
     const keys: Record<string, string> = {};
@@ -123,7 +125,7 @@ export class Backups {
       const device = activeDevice(roster, deviceId);
       const isCertified =
         device &&
-        userId === this.log.userId &&
+        userId === this.link.userId &&
         (await verify25519(
           unb64(device.credentialPublicKey),
           unb64(signature),
@@ -142,7 +144,7 @@ export class Backups {
     { manifest, version = 1 }: ArchivedPackage,
     archiveId: string | undefined,
   ): Promise<ArchiveManifest> {
-    const expected = { formatVersion: 3 as const, purpose, userId: this.log.userId, version };
+    const expected = { formatVersion: 3 as const, purpose, userId: this.link.userId, version };
     await verifyArchiveManifest(manifest!, { ...expected, archiveId: String(archiveId) });
     return manifest!;
   }
@@ -155,9 +157,9 @@ export class Backups {
     const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, sealed.manifest?.archiveId);
 
     // A device that gets another identity meanwhile must not go on under that.
-    const me = await this.log.identity();
+    const me = await this.link.identity();
     const offer = { purpose, ciphertext, digest };
-    const held = await this.log.request('POST', '/crypto/archives', offer, true, me);
+    const held = await this.link.request('POST', '/crypto/archives', offer, true, me);
     const isReceipt = held['archiveId'] === archiveId && held['digest'] === digest;
     if (!isReceipt) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     const stored = new Map<number, ChunkReceipt>(
@@ -166,10 +168,10 @@ export class Backups {
     for (const chunk of chunks) {
       let receipt = stored.get(chunk.index);
       if (!receipt) {
-        const content = await this.log.store.archive_chunk_get({ archiveId, chunk });
+        const content = await this.link.store.archive_chunk_get({ archiveId, chunk });
         const path = `/crypto/archives/${archiveId}/chunks/${chunk.index}`;
         const body = { ciphertext: content['ciphertext'] };
-        receipt = await this.log.request<ChunkReceipt>('PUT', path, body, true, me);
+        receipt = await this.link.request<ChunkReceipt>('PUT', path, body, true, me);
       }
       if (!isSameChunk(receipt, chunk)) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     }
@@ -181,14 +183,14 @@ export class Backups {
     const expectedId = purpose === 'transfer' ? sealed.id : sealed.manifest?.archiveId;
     const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, expectedId);
     for (const chunk of chunks) {
-      const isHeld = await this.log.store.archive_chunk_get({ archiveId, chunk }).then(
+      const isHeld = await this.link.store.archive_chunk_get({ archiveId, chunk }).then(
         () => true,
         () => false,
       );
       if (isHeld) continue;
       const received = await this.#downloadChunk(archiveId, chunk.index, purpose);
       if (!isSameChunk(received, chunk)) throw new Error('SECURITY_ARCHIVE_CHUNK');
-      await this.log.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
+      await this.link.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
     }
   }
 
@@ -198,14 +200,14 @@ export class Backups {
     purpose: ArchivePurpose,
   ): Promise<ChunkReceipt & { ciphertext: string }> {
     const path = `/crypto/archives/${archiveId}/chunks/${index}`;
-    if (purpose === 'recovery') return this.log.request('GET', path);
+    if (purpose === 'recovery') return this.link.request('GET', path);
     const nonce = newDownloadNonce();
     const timestamp = Date.now();
-    const text = transferChunkDownloadText(this.log.userId, archiveId, index, nonce, timestamp);
-    return this.log.request('POST', `${path}/download`, {
+    const text = transferChunkDownloadText(this.link.userId, archiveId, index, nonce, timestamp);
+    return this.link.request('POST', `${path}/download`, {
       nonce,
       timestamp,
-      signature: await this.log.sign(text),
+      signature: await this.link.sign(text),
     });
   }
 
@@ -213,16 +215,16 @@ export class Backups {
 
   /** Makes a backup ready for the store: verified, with its roster, its chunks at hand. */
   async metadata<T extends RecoverySnapshot>(snapshot: T): Promise<T & { roster: DeviceRoster }> {
-    const roster = await this.log.ownRoster();
-    await verifyRecoverySnapshot(this.log.userId, snapshot, roster);
+    const roster = await this.log.rosters.ownRoster();
+    await verifyRecoverySnapshot(this.link.userId, snapshot, roster);
     await this.downloadArchive(decodeJson(snapshot.ciphertext) as ArchivedPackage, 'recovery');
     return { ...snapshot, roster };
   }
 
-  async mergeHistory(
+  async #mergeHistory(
     input: RecoverySnapshot & { roster: DeviceRoster },
   ): Promise<{ merged: true; historyChanged: boolean }> {
-    const answer = await this.log.store.recovery_merge({ ...input });
+    const answer = await this.link.store.recovery_merge({ ...input });
     if (answer.historyChanged) this.historyRevision++;
     return answer;
   }
@@ -231,23 +233,23 @@ export class Backups {
     const snapshot = await this.latestBackup();
     if (!snapshot) return;
     if (snapshot.version < knownVersion) throw new Error('SECURITY_RECOVERY_ROLLBACK');
-    if (snapshot.version > knownVersion) await this.mergeHistory(await this.metadata(snapshot));
+    if (snapshot.version > knownVersion) await this.#mergeHistory(await this.metadata(snapshot));
   }
 
   // Backups
 
   /** After the account's earlier backups; undefined while there is nothing to make one with. */
   flush(): Promise<BackupReceipt | { unchanged: true } | undefined> {
-    return this.betweenBackups(() => this.flushUnlocked());
+    return this.betweenBackups(() => this.#flushUnlocked());
   }
 
   betweenBackups<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(recoveryFlights(this.log.services.scope).backups, this.log.userId, step);
+    return runInOrder(recoveryFlights(this.link.services.scope).backups, this.link.userId, step);
   }
 
-  async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
+  async #flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
     if (!(await this.recoveryStatus()).configured) return undefined;
-    await this.log.ensureKeyPackage();
+    await this.log.keyPackages.ensureKeyPackage();
     await this.devices.ensureRecoveryKey();
     for (let attempt = 0; attempt < BACKUP_TRIES; attempt++) {
       const { pending, version } = await this.recoveryStatus();
@@ -257,8 +259,8 @@ export class Backups {
       const upload = await this.#signBackup(prepared);
       const receipt = await this.#uploadBackup(upload);
       if (!receipt) continue;
-      await this.log.store.recovery_ack({ ...receipt });
-      await this.log.store.archive_chunk_clear({ archiveId: upload.mutationId });
+      await this.link.store.recovery_ack({ ...receipt });
+      await this.link.store.archive_chunk_clear({ archiveId: upload.mutationId });
       return receipt;
     }
     throw new Error('Recovery backup sync conflict');
@@ -266,7 +268,7 @@ export class Backups {
 
   async #followGroups(): Promise<GroupProgress> {
     const chats = await this.recoveryChats();
-    const { waiting } = await this.log.joinAvailableWelcomes();
+    const { waiting } = await this.log.welcomes.joinAvailableWelcomes();
     if (waiting.some(({ kind }) => kind === 'security' || kind === 'connection')) {
       throw new Error('SECURITY_RECOVERY_GROUP_SYNC');
     }
@@ -274,10 +276,10 @@ export class Backups {
     const draftRows = await this.#readDraftRows();
     const checkpoints: GroupProgress['checkpoints'] = {};
     for (const { chatId, groupId, generation, sequence } of chats) {
-      let local = await this.log.localCheckpoint(chatId);
+      let local = await this.log.groups.localCheckpoint(chatId);
       if (local.groupId !== groupId) continue;
       try {
-        if (local.sequence < sequence) await this.log.sync(chatId);
+        if (local.sequence < sequence) await this.log.receiving.sync(chatId);
       } catch (error) {
         if (!isGroupWaiting(error)) throw error;
         waiting.push({
@@ -286,7 +288,7 @@ export class Backups {
           message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
         });
       }
-      if (local.sequence < sequence) local = await this.log.localCheckpoint(chatId);
+      if (local.sequence < sequence) local = await this.log.groups.localCheckpoint(chatId);
       if (local.groupId === groupId) checkpoints[chatId] = { groupId, generation, sequence: local.sequence };
     }
     return { checkpoints, draftRows };
@@ -298,7 +300,7 @@ export class Backups {
     } catch (error) {
       if (!isGroupMaterialPending(error)) throw error;
       this.availableHistoryWaiting.push({
-        chatId: this.log.selfChatId,
+        chatId: this.log.groups.selfChatId,
         kind: 'material',
         message: 'Черновики на других устройствах ещё подключаются; сохранённые черновики остаются в архиве.',
       });
@@ -308,16 +310,16 @@ export class Backups {
   }
 
   draftRows(): Promise<DraftRow[]> {
-    return this.log.request('GET', '/crypto/self/drafts');
+    return this.link.request('GET', '/crypto/self/drafts');
   }
 
   async #prepareBackup({ checkpoints, draftRows }: GroupProgress): Promise<RecoverySnapshotUpload | null> {
     const { keys, roster } = await this.backupRecipients();
     const { identityFingerprint } = await verifyRoster(roster);
-    await this.log.store.recovery_certify({ identityFingerprint });
+    await this.link.store.recovery_certify({ identityFingerprint });
     // The account's first backup brings an event of its own to the roster. A merge may just have found an earlier one.
     const { version } = await this.recoveryStatus();
-    const { pending } = await this.log.store.recovery_prepare({
+    const { pending } = await this.link.store.recovery_prepare({
       checkpoints,
       draftRows,
       deviceKeys: keys,
@@ -330,30 +332,30 @@ export class Backups {
     let upload = prepared;
     const { mutationId } = upload;
     const attest = async (signatures: Partial<RecoverySnapshotUpload>) => {
-      const { pending } = await this.log.store.recovery_attest({ mutationId, ...signatures });
+      const { pending } = await this.link.store.recovery_attest({ mutationId, ...signatures });
       upload = pending;
     };
     if (!upload.snapshotSignature) {
       const { baseVersion, recipientRosterVersion, digest, formatVersion } = upload;
-      const authorizerDeviceId = (await this.log.identity()).id;
+      const authorizerDeviceId = (await this.link.identity()).id;
       const text = recoverySnapshotText(
-        this.log.userId,
+        this.link.userId,
         baseVersion + 1,
         recipientRosterVersion,
         authorizerDeviceId,
         digest,
         formatVersion,
       );
-      await attest({ authorizerDeviceId, snapshotSignature: await this.log.sign(text) });
+      await attest({ authorizerDeviceId, snapshotSignature: await this.link.sign(text) });
     }
     if (upload.baseVersion === 0 && !upload.bindSignature) {
-      const { id } = await this.log.identity();
+      const { id } = await this.link.identity();
       const key = recoveryBindingText({
         recoveryVerifier: upload.verifier,
         recoveryEncryptionPublicKey: upload.encryptionPublicKey,
         recoverySalt: upload.salt,
       });
-      const roster = await this.log.ownRoster();
+      const roster = await this.log.rosters.ownRoster();
       await attest({
         bindSignature: (await this.devices.signRosterEvent(roster, 'recovery_bind', id, key)).signature,
       });
@@ -365,12 +367,12 @@ export class Backups {
   async #uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
     try {
       await this.uploadArchive(upload.ciphertext, upload.digest, 'recovery');
-      return await this.log.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
+      return await this.link.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
     } catch (error) {
       const status = apiFailureStatus(error);
       if (status !== 409 && status !== 400) throw error;
       const newer = await this.latestBackup();
-      if (newer) await this.mergeHistory(await this.metadata(newer));
+      if (newer) await this.#mergeHistory(await this.metadata(newer));
       return undefined;
     }
   }

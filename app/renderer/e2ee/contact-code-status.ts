@@ -1,4 +1,4 @@
-import type { ContactState } from './roster-transport';
+import type { ContactState } from './rosters';
 
 export const contactCodeStatusLabels = {
   unverified: 'Код не сверен',

@@ -1,14 +1,16 @@
 import { lastReset } from './chat-records';
-import type { SelfGroupTransport } from './self-group-transport';
-import { contactSyncConflict } from './self-send-transport';
-import type { SendingTransport } from './sending-transport';
+import type { DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
+import { contactSyncConflict } from './self-delivery';
+import type { SelfGroup } from './self-group';
 import { errorText } from './transport-errors';
 
 /** Decisions of the user on the identities of others. */
 export class Contacts {
   constructor(
-    private readonly log: SendingTransport,
-    private readonly selfGroup: SelfGroupTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+    private readonly selfGroup: SelfGroup,
   ) {}
 
   /** The user has compared the safety number with the participant. */
@@ -20,8 +22,8 @@ export class Contacts {
   ): Promise<void> {
     const own = this.selfGroup;
     await own.syncSelf();
-    const roster = await this.log.participantRoster(chatId, targetUserId);
-    const { pins } = await this.log.store.contact_payload({ roster, targetUserId, payload, revision });
+    const roster = await this.log.rosters.participantRoster(chatId, targetUserId);
+    const { pins } = await this.link.store.contact_payload({ roster, targetUserId, payload, revision });
     try {
       await own.publishContactPins(pins);
     } catch (error) {
@@ -32,16 +34,21 @@ export class Contacts {
 
   /** Lets a participant back in who has reset the account and whose new code the user has verified. */
   async approveGroupReset(chatId: string, targetUserId: string): Promise<void> {
-    const rosters = await this.log.checkedRosters(chatId);
-    if ((await this.log.contactView(targetUserId)).status !== 'verified') {
+    const rosters = await this.log.rosters.checkedRosters(chatId);
+    if ((await this.log.rosters.contactView(targetUserId)).status !== 'verified') {
       throw new Error('SECURITY_CONTACT_VERIFICATION_REQUIRED');
     }
     const roster = rosters.find(({ userId, canRead }) => canRead && userId === targetUserId);
     const event = roster && lastReset(roster);
     if (!event) throw new Error('SECURITY_RESET_ADMISSION_TARGET');
-    const { groupId } = await this.log.requireGroupState(chatId);
-    await this.log.postResetAdmission(chatId, groupId, { roster, event }, await this.log.identity());
-    await this.log.reconcileMembership(chatId);
-    await this.log.sync(chatId);
+    const { groupId } = await this.log.groups.requireGroupState(chatId);
+    await this.log.admissions.postResetAdmission(
+      chatId,
+      groupId,
+      { roster, event },
+      await this.link.identity(),
+    );
+    await this.log.membership.reconcileMembership(chatId);
+    await this.log.receiving.sync(chatId);
   }
 }

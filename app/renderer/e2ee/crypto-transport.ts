@@ -1,26 +1,28 @@
 import { Actions } from './actions';
 import { Attachments } from './attachments';
 import { Contacts } from './contacts';
+import { DeviceLink } from './device-link';
 import { Enrollment } from './enrollment';
 import { Facade, method } from './facade';
+import { createGroupLog } from './group-log';
 import { History } from './history';
 import { Notifications } from './notifications';
-import { SelfGroupTransport } from './self-group-transport';
-import { SendingTransport } from './sending-transport';
+import { SelfGroup } from './self-group';
 
-type Place = ConstructorParameters<typeof SendingTransport>;
+type Place = ConstructorParameters<typeof DeviceLink>;
 
 /** Who does what in an account's protected chats. */
 export function createChatParts(...place: Place) {
-  const log = new SendingTransport(...place);
-  const selfGroup = new SelfGroupTransport(...place);
-  const enrollment = new Enrollment(log);
-  const attachments = new Attachments(log);
-  const histories = new History(log, attachments);
-  const actions = new Actions(log, attachments, histories);
-  const contacts = new Contacts(log, selfGroup);
-  const notifications = new Notifications(log, histories);
-  return { log, selfGroup, enrollment, attachments, histories, actions, contacts, notifications };
+  const link = new DeviceLink(...place);
+  const log = createGroupLog(link);
+  const selfGroup = new SelfGroup(link, log);
+  const enrollment = new Enrollment(link, log);
+  const attachments = new Attachments(link, log);
+  const histories = new History(link, log, attachments);
+  const actions = new Actions(link, log, attachments, histories);
+  const contacts = new Contacts(link, log, selfGroup);
+  const notifications = new Notifications(link, log, histories);
+  return { link, log, selfGroup, enrollment, attachments, histories, actions, contacts, notifications };
 }
 
 export type ChatParts = ReturnType<typeof createChatParts>;
@@ -32,20 +34,20 @@ export class CryptoTransport extends Facade<ChatParts> {
   }
 
   // This device
-  readonly identity = method(this.parts.log, 'identity');
-  readonly sign = method(this.parts.log, 'sign');
-  readonly request = method(this.parts.log, 'request');
-  readonly registerFirstDevice = method(this.parts.log, 'registerFirstDevice');
-  readonly ensureKeyPackage = method(this.parts.log, 'ensureKeyPackage');
-  readonly publishKeyPackage = method(this.parts.log, 'publishKeyPackage');
+  readonly identity = method(this.parts.link, 'identity');
+  readonly sign = method(this.parts.link, 'sign');
+  readonly request = method(this.parts.link, 'request');
+  readonly registerFirstDevice = method(this.parts.log.rosters, 'registerFirstDevice');
+  readonly ensureKeyPackage = method(this.parts.log.keyPackages, 'ensureKeyPackage');
+  readonly publishKeyPackage = method(this.parts.log.keyPackages, 'publishKeyPackage');
   readonly bindPushInstallation = method(this.parts.notifications, 'bindPushInstallation');
 
   // Groups
-  readonly chatState = method(this.parts.log, 'chatState');
-  readonly joinWelcomes = method(this.parts.log, 'joinWelcomes');
-  readonly sync = method(this.parts.log, 'sync');
-  readonly updateLeaf = method(this.parts.log, 'updateLeaf');
-  readonly maintainGroupMaterial = method(this.parts.log, 'maintainGroupMaterial');
+  readonly chatState = method(this.parts.log.groups, 'chatState');
+  readonly joinWelcomes = method(this.parts.log.welcomes, 'joinWelcomes');
+  readonly sync = method(this.parts.log.receiving, 'sync');
+  readonly updateLeaf = method(this.parts.log.membership, 'updateLeaf');
+  readonly maintainGroupMaterial = method(this.parts.log.membership, 'maintainGroupMaterial');
   readonly beginDirect = method(this.parts.enrollment, 'beginDirect');
   readonly resumeEnrollment = method(this.parts.enrollment, 'resumeEnrollment');
 
@@ -62,8 +64,8 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly sharedLocal = method(this.parts.histories, 'sharedLocal');
 
   // Writing
-  readonly send = method(this.parts.log, 'send');
-  readonly sendAgain = method(this.parts.log, 'sendAgain');
+  readonly send = method(this.parts.log.sending, 'send');
+  readonly sendAgain = method(this.parts.log.sending, 'sendAgain');
   readonly sendAttachments = method(this.parts.attachments, 'sendAttachments');
   readonly action = method(this.parts.actions, 'action');
   readonly forward = method(this.parts.actions, 'forward');
@@ -72,8 +74,8 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly cancelPending = method(this.parts.actions, 'cancelPending');
 
   // People and trust
-  readonly contactStates = method(this.parts.log, 'contactStates');
-  readonly continueUnverified = method(this.parts.log, 'continueUnverified');
+  readonly contactStates = method(this.parts.log.rosters, 'contactStates');
+  readonly continueUnverified = method(this.parts.log.rosters, 'continueUnverified');
   readonly verifyContact = method(this.parts.contacts, 'verifyContact');
   readonly approveGroupReset = method(this.parts.contacts, 'approveGroupReset');
 

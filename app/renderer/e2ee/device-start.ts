@@ -3,10 +3,11 @@ import type { AccountReset } from './account-reset';
 import type { Attachments } from './attachments';
 import type { Backups } from './backups';
 import { lastReset } from './chat-records';
+import type { DeviceLink } from './device-link';
 import type { Devices } from './devices';
+import type { GroupLog } from './group-log';
 import type { KeyRotation } from './key-rotation';
 import type { Restore } from './restore';
-import type { SendingTransport } from './sending-transport';
 import type { Transfers } from './transfers';
 
 /** What a start leaves the screens to show. */
@@ -23,7 +24,8 @@ export interface StartResult {
 /** Brings this device into a trusted and recoverable state. */
 export class DeviceStart {
   constructor(
-    private readonly log: SendingTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
     private readonly attachments: Attachments,
     private readonly devices: Devices,
     private readonly backups: Backups,
@@ -36,67 +38,67 @@ export class DeviceStart {
   /** Brings this device into a trusted and recoverable state; may be run again at any time. */
   async initialize(): Promise<StartResult> {
     // On a fresh installation this makes the store of the account.
-    await this.log.identity();
+    await this.link.identity();
     await this.reset.resumeOrDropAccountReset();
     const confirmed = await this.reset.pendingReset();
     if (confirmed?.receipt) {
       await this.#stopOldMessages();
       await this.reset.endOvertakenReset(confirmed.operationId);
     }
-    const result = await this.initializeNormal();
+    const result = await this.#initializeNormal();
     this.attachments.finishInterruptedUpload();
     const reset = await this.reset.pendingReset();
     if (reset?.receipt) {
       const { operationId } = reset;
-      await this.log.ensureKeyPackage();
+      await this.log.keyPackages.ensureKeyPackage();
       await this.restore.resumeLostGroups(operationId);
-      await this.log.store.account_reset_finish({ operationId });
+      await this.link.store.account_reset_finish({ operationId });
     }
     return result;
   }
 
   /** They were written under the identity that the reset has ended. */
   async #stopOldMessages(): Promise<void> {
-    const { items } = await this.log.store.outbox_list();
+    const { items } = await this.link.store.outbox_list();
     const patch = {
       state: 'error' as const,
       retryable: false,
       error: 'После аварийного восстановления отправьте сообщение заново.',
     };
     for (const { id, state } of items) {
-      if (state !== 'accepted') await this.log.store.outbox_patch({ id, patch });
+      if (state !== 'accepted') await this.link.store.outbox_patch({ id, patch });
     }
   }
 
-  async initializeNormal(): Promise<StartResult> {
+  async #initializeNormal(): Promise<StartResult> {
     if (await this.#awaitsTransfer()) return { created: false, transferPending: true };
     if (await this.#isRotating()) await this.rotation.rotateSigningCredential();
-    await this.log.registerFirstDevice();
+    await this.log.rosters.registerFirstDevice();
     await this.devices.ensureRecoveryKey();
-    const { pending: restore } = await this.log.store.restore_pending();
+    const { pending: restore } = await this.link.store.restore_pending();
     if (restore?.operationId) return { created: false };
 
     const { configured, confirmed } = await this.backups.recoveryStatus();
     if (configured && confirmed) return { created: false };
     if (!configured && (await this.#adoptRecoveryKeys())) return { created: false };
-    const result = await this.log.store.recovery_init();
+    const result = await this.link.store.recovery_init();
     if (result.created) await this.backups.flush();
     return result;
   }
 
   async #isRotating(): Promise<boolean> {
     // A device that is not registered yet has no key to replace, and its store wouldn't answer.
-    if ((await this.log.store.bootstrap_status()).pending) return false;
-    if (!(await this.log.store.credential_rotation()).pending) return false;
+    if ((await this.link.store.bootstrap_status()).pending) return false;
+    if (!(await this.link.store.credential_rotation()).pending) return false;
     // Nor has a revoked one: it is to hear that it needs a new approval, not that its key could not be replaced.
-    const { id } = await this.log.identity();
-    const { devices } = await this.log.ownRoster();
+    const { id } = await this.link.identity();
+    const { devices } = await this.log.rosters.ownRoster();
     return !devices.some((device) => device.id === id && device.status === 'revoked');
   }
 
   /** Helps a trusted device to hand the history over, as long as it has not come. */
   async #awaitsTransfer(): Promise<boolean> {
-    const me = await this.log.identity();
+    const me = await this.link.identity();
     const { pending, restored } = await this.devices.transferState();
     if (!pending || restored) return false;
     const request = await this.transfers.findTransfer(pending.id);
@@ -105,7 +107,7 @@ export class DeviceStart {
     this.transfers.assertOwnTransfer(request, pending, me);
     if (request.status === 'accepted') {
       await this.devices.ensureRecoveryKey();
-      await this.log.ensureKeyPackage();
+      await this.log.keyPackages.ensureKeyPackage();
     }
     return true;
   }
@@ -114,7 +116,7 @@ export class DeviceStart {
   async #adoptRecoveryKeys(): Promise<boolean> {
     const record = await this.backups.latestBackup();
     if (!record) return false;
-    const roster = await this.log.checkedOwnRoster();
+    const roster = await this.log.rosters.checkedOwnRoster();
     const resetVersion = lastReset(roster)?.version ?? 0;
     // A reset has cancelled the code from before, whatever the service still offers.
     const bound = roster.events.findLast(
@@ -125,8 +127,8 @@ export class DeviceStart {
       bound.recoveryEncryptionPublicKey === record.encryptionPublicKey &&
       bound.recoverySalt === record.salt;
     if (!isBound) throw new Error('SECURITY_RECOVERY_BIND');
-    await verifyRecoverySnapshot(this.log.userId, record, roster);
-    await this.log.store.recovery_public_setup({ ...record });
+    await verifyRecoverySnapshot(this.link.userId, record, roster);
+    await this.link.store.recovery_public_setup({ ...record });
     return true;
   }
 }

@@ -14,7 +14,7 @@ import {
   postQrLogin,
   sealLoginEnvelope,
 } from './qr-login';
-import type { ContactState } from './roster-transport';
+import type { ContactState } from './rosters';
 import { assertTransferBinding, connectionCode, type TransferRequest } from './transfer-request';
 
 const userId = crypto.randomUUID();

@@ -9,8 +9,8 @@ import {
 } from '@nadri/shared/e2ee/roster-trust';
 import type { RosterPlace, TransferState } from '@nadri/shared/e2ee/store/store-operations';
 import { activeDevices } from './chat-records';
-import type { SendingTransport } from './sending-transport';
-import type { DeviceIdentity } from './transport-requests';
+import type { DeviceIdentity, DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
 
 export interface DeviceList extends DeviceRoster {
   /** This device. */
@@ -53,26 +53,29 @@ function platformName(): string {
 
 /** The account's devices and this one's place among them. */
 export class Devices {
-  constructor(private readonly log: SendingTransport) {}
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+  ) {}
 
   async devices(): Promise<DeviceList> {
-    const roster = await this.log.withCurrentRosters(async () => {
-      const found = await this.log.ownRoster();
-      if (found.version !== 0) await this.log.checkRoster(found);
+    const roster = await this.log.rosters.withCurrentRosters(async () => {
+      const found = await this.log.rosters.ownRoster();
+      if (found.version !== 0) await this.log.rosters.checkRoster(found);
       return found;
     });
-    return { ...roster, currentId: (await this.log.identity()).id };
+    return { ...roster, currentId: (await this.link.identity()).id };
   }
 
   /** The identity to ask for trust with: a fresh one when the present one was revoked, since no roster takes it back. */
   async enrollmentIdentity(): Promise<DeviceIdentity> {
-    const identity = await this.log.identity();
-    const roster = await this.log.ownRoster();
+    const identity = await this.link.identity();
+    const roster = await this.log.rosters.ownRoster();
     const listed = roster.devices.find(({ id }) => id === identity.id);
     if (listed?.status !== 'revoked') return identity;
     const { pending, restored } = await this.transferState();
     if (pending && !restored) await this.#meetAccount(roster);
-    const renewed = await this.log.store.prepare_reenrollment({
+    const renewed = await this.link.store.prepare_reenrollment({
       expectedId: identity.id,
       expectedPublicKey: identity.publicKey,
       roster,
@@ -81,7 +84,7 @@ export class Devices {
   }
 
   transferState(): Promise<TransferState> {
-    return this.log.store.transfer_pending();
+    return this.link.store.transfer_pending();
   }
 
   /**
@@ -89,19 +92,19 @@ export class Devices {
    * identity without that. It takes the service's word as any new device does.
    */
   async #meetAccount(roster: DeviceRoster): Promise<void> {
-    const { checkpoint } = await this.log.store.get_trust({ peerUserId: this.log.userId });
+    const { checkpoint } = await this.link.store.get_trust({ peerUserId: this.link.userId });
     if (checkpoint) return;
-    await this.log.store.set_trust({
-      peerUserId: this.log.userId,
+    await this.link.store.set_trust({
+      peerUserId: this.link.userId,
       checkpoint: await verifyRoster(roster),
     });
   }
 
   nameCurrentDevice(): Promise<unknown> {
-    const { kind, standalone } = this.log.runtime.capabilities;
+    const { kind, standalone } = this.link.runtime.capabilities;
     const client = kind !== 'web' ? 'Desktop' : standalone ? 'PWA' : 'Web';
     const displayName = `Nadri ${client} · ${platformName()}`;
-    return this.log.request('POST', '/crypto/devices/name', { displayName }, true);
+    return this.link.request('POST', '/crypto/devices/name', { displayName }, true);
   }
 
   /** This device's signature of the roster's next event. */
@@ -113,13 +116,13 @@ export class Devices {
   ): Promise<RosterPlace & { signature: string }> {
     const place = nextPlace(roster);
     const { version, previousHash } = place;
-    const text = rosterEventText(this.log.userId, version, action, targetDeviceId, key, previousHash);
-    return { ...place, signature: await this.log.sign(text) };
+    const text = rosterEventText(this.link.userId, version, action, targetDeviceId, key, previousHash);
+    return { ...place, signature: await this.link.sign(text) };
   }
 
   async postRevocation(roster: DeviceRoster, { id, credentialPublicKey }: RosterDevice): Promise<void> {
     const event = await this.signRosterEvent(roster, 'revoke', id, credentialPublicKey);
-    await this.log.request('POST', `/crypto/devices/${id}/revoke`, event, true);
+    await this.link.request('POST', `/crypto/devices/${id}/revoke`, event, true);
   }
 
   async revokeDevice(deviceId: string): Promise<DeviceList> {
@@ -129,20 +132,20 @@ export class Devices {
     await this.postRevocation(before, device);
     const after = await this.devices();
     if (activeDevice(after, deviceId)) throw new Error('Не удалось подтвердить отзыв устройства.');
-    if (deviceId === after.currentId) this.log.services.endOfflineSession?.(this.log.userId);
+    if (deviceId === after.currentId) this.link.services.endOfflineSession?.(this.link.userId);
     return after;
   }
 
   /** Publishes the key that backups and earlier history are sealed for on this device. */
   async ensureRecoveryKey(): Promise<unknown> {
-    const { id } = await this.log.identity();
-    const { publicKey } = await this.log.store.recovery_device_key({ deviceId: id });
-    const signature = await this.log.sign(recoveryDeviceCertificateText(this.log.userId, id, publicKey));
-    return this.log.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
+    const { id } = await this.link.identity();
+    const { publicKey } = await this.link.store.recovery_device_key({ deviceId: id });
+    const signature = await this.link.sign(recoveryDeviceCertificateText(this.link.userId, id, publicKey));
+    return this.link.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
   }
 
   /** The user has written the recovery code down; it is never shown again. */
   confirmSaved(): Promise<{ confirmed: true }> {
-    return this.log.store.recovery_confirm();
+    return this.link.store.recovery_confirm();
   }
 }

@@ -2,8 +2,10 @@ import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { chatPath, memberDevices } from './chat-records';
 import { runInOrder } from './coordination';
-import { hasMembershipPolicy } from './group-policy-transport';
-import type { MessageData, SendingTransport } from './sending-transport';
+import type { DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
+import { hasMembershipPolicy } from './group-policy';
+import type { MessageData } from './sending';
 
 interface EnrollingChat {
   cryptoMode: 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
@@ -21,7 +23,10 @@ export interface DirectEnrollment {
 
 /** Sets up the protection of chats. */
 export class Enrollment {
-  constructor(private readonly log: SendingTransport) {}
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+  ) {}
 
   /** Starts or goes on with the protected chat with a user; its first message is safe even when this fails. */
   async beginDirect(
@@ -31,17 +36,17 @@ export class Enrollment {
     messageData: MessageData | undefined,
     messageId?: string,
   ): Promise<DirectEnrollment> {
-    await this.log.registerFirstDevice();
-    await this.log.ensureKeyPackage();
+    await this.log.rosters.registerFirstDevice();
+    await this.log.keyPackages.ensureKeyPackage();
     const body = { participantUserId };
-    const enrollment = await this.log.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
+    const enrollment = await this.link.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
     const { chatId, cryptoMode } = enrollment;
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
-    await this.log.store.save_initial_send({
+    await this.link.store.save_initial_send({
       chatId,
       textSource,
       contentFormat,
-      messageData: await this.log.previewData(textSource, contentFormat, messageData),
+      messageData: await this.log.sending.previewData(textSource, contentFormat, messageData),
       messageId,
     });
     try {
@@ -58,17 +63,17 @@ export class Enrollment {
     onlyWithInitial = false,
     reason: 'maintenance' | 'send' = 'maintenance',
   ): Promise<void> {
-    return runInOrder(this.log.coordination.enrollment, `${this.log.userId}:${chatId}`, () =>
-      this.resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
+    return runInOrder(this.link.coordination.enrollment, `${this.link.userId}:${chatId}`, () =>
+      this.#resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
     );
   }
 
-  async resumeEnrollmentUnlocked(
+  async #resumeEnrollmentUnlocked(
     chatId: string,
     onlyWithInitial: boolean,
     reason: 'maintenance' | 'send',
   ): Promise<void> {
-    const { initial } = await this.log.store.get_initial_send({ chatId });
+    const { initial } = await this.link.store.get_initial_send({ chatId });
     if (onlyWithInitial && !initial) return;
     const chat = await this.#chat(chatId);
     if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
@@ -76,17 +81,17 @@ export class Enrollment {
     if (reason === 'send' && isProtected && !initial) return;
 
     if (isProtected && !onlyWithInitial) await this.#maintain(chatId);
-    if (!isProtected && !(await this.finishReadyEnrollment(chatId))) await this.#initiate(chatId, chat);
+    if (!isProtected && !(await this.#finishReadyEnrollment(chatId))) await this.#initiate(chatId, chat);
     if (!initial || !(await this.isProtected(chatId))) return;
 
     const { messageId, textSource, contentFormat, messageData } = initial;
     const data = messageData as MessageData | undefined;
-    await this.log.send(chatId, textSource, contentFormat, messageId, undefined, undefined, data);
-    await this.log.store.clear_initial_send({ chatId, messageId });
+    await this.log.sending.send(chatId, textSource, contentFormat, messageId, undefined, undefined, data);
+    await this.link.store.clear_initial_send({ chatId, messageId });
   }
 
   async #chat(chatId: string): Promise<EnrollingChat> {
-    return (await this.log.request('GET', `/chats/${chatId}`))['chat'];
+    return (await this.link.request('GET', `/chats/${chatId}`))['chat'];
   }
 
   async isProtected(chatId: string): Promise<boolean> {
@@ -94,71 +99,71 @@ export class Enrollment {
   }
 
   async #maintain(chatId: string): Promise<void> {
-    const { groupId } = await this.log.localCheckpoint(chatId);
+    const { groupId } = await this.log.groups.localCheckpoint(chatId);
     if (!groupId) return;
-    const state = await this.log.chatState(chatId);
-    const me = await this.log.identity();
+    const state = await this.log.groups.chatState(chatId);
+    const me = await this.link.identity();
     if (state?.groupId !== groupId || !memberDevices(state).has(me.id)) return;
-    await this.log.sync(chatId);
-    await this.log.reconcileMembership(chatId);
+    await this.log.receiving.sync(chatId);
+    await this.log.membership.reconcileMembership(chatId);
   }
 
   async #initiate(chatId: string, chat: EnrollingChat): Promise<void> {
-    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.log.userId)) return;
-    await this.log.registerFirstDevice();
-    if (chat.type !== 'group') await this.log.ensureKeyPackage();
-    await this.log.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
-    await this.log.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
+    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.link.userId)) return;
+    await this.log.rosters.registerFirstDevice();
+    if (chat.type !== 'group') await this.log.keyPackages.ensureKeyPackage();
+    await this.link.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
+    await this.link.withMetadataSnapshot(() => this.#completeClaimedEnrollment(chatId));
   }
 
-  async completeClaimedEnrollment(chatId: string): Promise<void> {
+  async #completeClaimedEnrollment(chatId: string): Promise<void> {
     const [allowed, state, me, local] = await Promise.all([
-      this.log.checkChatRosters(chatId),
-      this.log.chatState(chatId),
-      this.log.identity(),
-      this.log.localCheckpoint(chatId),
+      this.log.rosters.checkChatRosters(chatId),
+      this.log.groups.chatState(chatId),
+      this.link.identity(),
+      this.log.groups.localCheckpoint(chatId),
     ]);
     if (!Object.hasOwn(allowed, me.id)) throw new Error('SECURITY_UNTRUSTED_DEVICE');
     if (state && state.groupId !== local.groupId) throw new Error('SECURITY_MLS_GROUP_MISMATCH');
     if (!state) {
       // The store founds no group while anything else of the account is under way, be it for a chat that is lost.
-      await this.log.deliverPendingCommit();
-      await this.log.retryPendingSend();
+      await this.log.commits.deliverPendingCommit();
+      await this.log.delivery.retryPendingSend();
       // An interrupted attempt may have left the group on this device alone.
       if (local.groupId) await this.#bindGroup(chatId, local.groupId);
       else await this.createGroup(chatId);
     }
-    await this.log.retryPendingCommit();
-    await this.log.completeRosters(chatId);
-    await this.log.reconcileMembership(chatId, true);
+    await this.log.commits.retryPendingCommit();
+    await this.log.policy.completeRosters(chatId);
+    await this.log.membership.reconcileMembership(chatId, true);
     await this.#complete(chatId);
   }
 
   async createGroup(chatId: string): Promise<string> {
-    const { id } = await this.log.identity();
-    const { groupId } = await this.log.store.create_group({ chatId, identity: id });
+    const { id } = await this.link.identity();
+    const { groupId } = await this.link.store.create_group({ chatId, identity: id });
     await this.#bindGroup(chatId, groupId);
     return groupId;
   }
 
   async #bindGroup(chatId: string, groupId: string): Promise<void> {
-    await this.log.request('POST', `${chatPath(chatId)}/state`, { groupId }, true);
+    await this.link.request('POST', `${chatPath(chatId)}/state`, { groupId }, true);
   }
 
   async #complete(chatId: string): Promise<void> {
-    await this.log.request('POST', `${chatPath(chatId)}/enrollment/complete`, {}, true);
+    await this.link.request('POST', `${chatPath(chatId)}/enrollment/complete`, {}, true);
   }
 
   /** A device that is in the group already can complete what another one began. */
-  async finishReadyEnrollment(chatId: string): Promise<boolean> {
-    await this.log.joinWelcomes(chatId);
-    if (!(await this.log.localCheckpoint(chatId)).groupId) return false;
-    await this.log.enableReadyMembership(chatId);
-    const state = await this.log.chatState(chatId);
-    const me = await this.log.identity();
+  async #finishReadyEnrollment(chatId: string): Promise<boolean> {
+    await this.log.welcomes.joinWelcomes(chatId);
+    if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return false;
+    await this.log.policy.enableReadyMembership(chatId);
+    const state = await this.log.groups.chatState(chatId);
+    const me = await this.link.identity();
     if (!hasMembershipPolicy(state) || !memberDevices(state).has(me.id)) return false;
-    await this.log.sync(chatId);
-    await this.log.reconcileMembership(chatId, true);
+    await this.log.receiving.sync(chatId);
+    await this.log.membership.reconcileMembership(chatId, true);
     await this.#complete(chatId);
     return true;
   }

@@ -1,10 +1,11 @@
 import type { Attachments } from './attachments';
 import type { Backups, RecoveryChat } from './backups';
 import { activeDevices } from './chat-records';
+import type { DeviceLink } from './device-link';
 import type { Enrollment } from './enrollment';
+import type { GroupLog } from './group-log';
 import { recoveryFlights } from './recovery-flights';
-import type { SelfGroupTransport } from './self-group-transport';
-import type { SendingTransport } from './sending-transport';
+import type { SelfGroup } from './self-group';
 import { errorText } from './transport-errors';
 
 export interface MaintenanceNotice {
@@ -21,8 +22,9 @@ const LONGEST_TRUST_MS = 10 * 60_000;
 /** Keeps the groups of all chats fresh while the user does something else. */
 export class GroupUpkeep {
   constructor(
-    private readonly log: SendingTransport,
-    private readonly selfGroup: SelfGroupTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+    private readonly selfGroup: SelfGroup,
     private readonly enrollment: Enrollment,
     private readonly attachments: Attachments,
     private readonly backups: Backups,
@@ -36,10 +38,10 @@ export class GroupUpkeep {
     const chats = await this.backups.recoveryChats();
     const waiting: MaintenanceNotice[] = [];
     try {
-      await this.selfGroup.maintainGroupMaterial(this.log.selfChatId);
+      await this.selfGroup.membership.maintainGroupMaterial(this.log.groups.selfChatId);
     } catch {
       waiting.push({
-        chatId: this.log.selfChatId,
+        chatId: this.log.groups.selfChatId,
         message:
           'Ожидаем обновления ключей ваших устройств. Откройте Nadri на другом доверенном устройстве; попытка повторится автоматически.',
       });
@@ -48,7 +50,7 @@ export class GroupUpkeep {
       const { chatId } = chat;
       await pause();
       try {
-        await this.log.withMetadataSnapshot(() => this.#maintainGroup(chat));
+        await this.link.withMetadataSnapshot(() => this.#maintainGroup(chat));
       } catch (error) {
         const text = errorText(error);
         const message = TELLING_TEXTS.some((beginning) => text.startsWith(beginning))
@@ -63,16 +65,16 @@ export class GroupUpkeep {
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
   async #maintainGroup(chat: RecoveryChat): Promise<void> {
     const { chatId, groupId } = chat;
-    const { orderlyGroups } = recoveryFlights(this.log.services.scope);
-    const key = `${this.log.userId}:${chatId}`;
+    const { orderlyGroups } = recoveryFlights(this.link.services.scope);
+    const key = `${this.link.userId}:${chatId}`;
     const signs = await this.#groupSigns(chat);
     const known = orderlyGroups.get(key);
     const isFresh = known?.signs === signs && performance.now() - known.seenAt < LONGEST_TRUST_MS;
     if (isFresh && !(await this.#hasWork(chatId))) return;
 
     orderlyGroups.delete(key);
-    const isInside = (await this.log.localCheckpoint(chatId)).groupId === groupId;
-    if (isInside) await this.log.maintainGroupMaterial(chatId);
+    const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
+    if (isInside) await this.log.membership.maintainGroupMaterial(chatId);
     await this.enrollment.resumeEnrollment(chatId);
     if (isInside && (await this.enrollment.isProtected(chatId))) {
       orderlyGroups.set(key, { signs, seenAt: performance.now() });
@@ -81,14 +83,14 @@ export class GroupUpkeep {
 
   /** Differ as soon as a device has to be let in or taken out, or has written something. */
   async #groupSigns({ chatId, groupId, generation, sequence, members }: RecoveryChat): Promise<string> {
-    const rosters = await this.log.chatRosters(chatId);
+    const rosters = await this.log.rosters.chatRosters(chatId);
     const inside = new Set(Object.values(members));
     const outside = rosters
       .filter(({ canRead }) => canRead)
       .flatMap((roster) => activeDevices(roster).map(({ id }) => id))
       .filter((id) => !inside.has(id));
     // They can be added once they have published keys, which no roster tells.
-    const joinable = outside.length ? (await this.log.chatState(chatId))?.joinableDeviceIds : [];
+    const joinable = outside.length ? (await this.log.groups.chatState(chatId))?.joinableDeviceIds : [];
     return JSON.stringify([
       groupId,
       generation,
@@ -101,8 +103,10 @@ export class GroupUpkeep {
 
   /** Things that a group waits for although it looks the same. */
   async #hasWork(chatId: string): Promise<boolean> {
-    const { initial } = await this.log.store.get_initial_send({ chatId });
-    const { deferred } = await this.log.store.deferred_send();
-    return !!initial || deferred?.chatId === chatId || (await this.log.welcomeRefreshes(chatId)).length > 0;
+    const { initial } = await this.link.store.get_initial_send({ chatId });
+    const { deferred } = await this.link.store.deferred_send();
+    return (
+      !!initial || deferred?.chatId === chatId || (await this.log.groups.welcomeRefreshes(chatId)).length > 0
+    );
   }
 }

@@ -14,7 +14,8 @@ import {
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
 import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './chat-records';
-import type { SendingTransport } from './sending-transport';
+import type { DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
 import { errorText, isCryptoNetworkError } from './transport-errors';
 
 export interface ReadableMessage extends HistoryMessage {
@@ -50,25 +51,26 @@ const NOT_ADMITTED = new Set(['SECURITY_BOOTSTRAP_PENDING', 'SECURITY_TRANSFER_C
 /** Reads what this device has of its chats. Nobody else keeps their history. */
 export class History {
   constructor(
-    private readonly log: SendingTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
     private readonly attachments: Attachments,
   ) {}
 
   async localHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
     if (known) return this.#readChanges(chatId, known);
-    const { messages } = await this.log.store.get_history({ chatId });
+    const { messages } = await this.link.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
   /** The newest messages alone, which are there long before the whole of a long history. */
   async recentHistory(chatId: string, last: number): Promise<ChatHistory> {
-    const { messages } = await this.log.store.get_history({ chatId, last });
+    const { messages } = await this.link.store.get_history({ chatId, last });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
   async #readChanges(chatId: string, known: KnownHistory): Promise<ChatHistory> {
     const since = known.revision;
-    const answer = await this.log.store.get_history({ chatId, since });
+    const answer = await this.link.store.get_history({ chatId, since });
     // Another reading was faster, and these changes do not fit what it left.
     if (known.revision !== since) return this.#readChanges(chatId, known);
     const { revision, length, changed } = answer;
@@ -93,7 +95,7 @@ export class History {
 
   /** Each chat's last message that is not deleted; chats whose history can't be trusted are left out. */
   async localPreviews(chatIds: readonly string[]): Promise<Record<string, HistoryMessage | null>> {
-    const { previews } = await this.log.store.get_history({ previewChatIds: chatIds });
+    const { previews } = await this.link.store.get_history({ previewChatIds: chatIds });
     if (previews) return previews;
     const found: Record<string, HistoryMessage | null> = {};
     for (const chatId of chatIds) {
@@ -105,19 +107,19 @@ export class History {
 
   /** Catches up with a chat that nobody is reading. Gives its last message that is not deleted. */
   async latestMessage(chatId: string): Promise<HistoryMessage | null> {
-    if (this.log.services.isOnline()) {
-      const { groupId } = await this.log.localCheckpoint(chatId);
-      await (groupId ? this.log.sync(chatId) : this.history(chatId));
+    if (this.link.services.isOnline()) {
+      const { groupId } = await this.log.groups.localCheckpoint(chatId);
+      await (groupId ? this.log.receiving.sync(chatId) : this.history(chatId));
     }
     return (await this.localPreviews([chatId]))[chatId] ?? null;
   }
 
   /** The quick reload of a chat that was loaded before. */
   async incrementalHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
-    if (!this.log.services.isOnline()) return this.#localPending(chatId, known);
-    if (!(await this.log.localCheckpoint(chatId)).groupId) return this.history(chatId, always, known);
+    if (!this.link.services.isOnline()) return this.#localPending(chatId, known);
+    if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return this.history(chatId, always, known);
     try {
-      await this.log.sync(chatId);
+      await this.log.receiving.sync(chatId);
       return await this.localHistory(chatId, known);
     } catch (error) {
       const isWaiting =
@@ -131,8 +133,8 @@ export class History {
   /** `alive` tells whether anybody still waits for the result. */
   async history(chatId: string, alive: Alive = always, known?: KnownHistory): Promise<ChatHistory> {
     try {
-      await this.importDeferredHistory(chatId, alive);
-      return await this.onlineHistory(chatId, alive, known);
+      await this.#importDeferredHistory(chatId, alive);
+      return await this.#onlineHistory(chatId, alive, known);
     } catch (error) {
       if (isGroupMaterialPending(error) || (await this.#isDeliveryInterrupted(error))) {
         return this.#localPending(chatId, known);
@@ -144,13 +146,13 @@ export class History {
   /** A failure of the network in the middle of a send or commit, which will go on by itself. */
   async #isDeliveryInterrupted(error: unknown): Promise<boolean> {
     if (!isCryptoNetworkError(error) || errorText(error).includes('SECURITY_')) return false;
-    return !!(await this.log.pendingSend()) || !!(await this.log.store.pending_commit()).pending;
+    return !!(await this.log.delivery.pendingSend()) || !!(await this.link.store.pending_commit()).pending;
   }
 
   /** Takes over what was written for this device before it was let into the group. */
-  async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
-    if (!alive() || !this.log.services.isOnline()) return;
-    const state = await this.log.chatState(chatId);
+  async #importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
+    if (!alive() || !this.link.services.isOnline()) return;
+    const state = await this.log.groups.chatState(chatId);
     if (state?.membershipPolicy !== DEFERRED_HISTORY_POLICY) return;
     try {
       await this.#importDeferredPages(chatId, state, alive);
@@ -161,67 +163,67 @@ export class History {
   }
 
   async #importDeferredPages(chatId: string, state: ChatCryptoState, alive: Alive): Promise<void> {
-    const rosters = await this.log.checkedRosters(chatId);
+    const rosters = await this.log.rosters.checkedRosters(chatId);
     const { groupId, generation } = state;
     const path = `${chatPath(chatId)}/deferred-history`;
     for (let page = 0; page < MAX_DEFERRED_PAGES && alive(); page++) {
-      let cursor: number = (await this.log.store.deferred_cursor({ chatId, groupId, generation })).sequence;
-      const items = await this.log.request<DeferredItem[]>(
+      let cursor: number = (await this.link.store.deferred_cursor({ chatId, groupId, generation })).sequence;
+      const items = await this.link.request<DeferredItem[]>(
         'GET',
         `${path}?afterSequence=${cursor}`,
         undefined,
         true,
       );
       if (!items.length) break;
-      const current = await this.log.requireGroupState(chatId);
+      const current = await this.log.groups.requireGroupState(chatId);
       for (const item of items) {
         if (!alive()) return;
         if (item.context.sequence <= cursor) throw new Error('SECURITY_DEFERRED_CURSOR');
         const { context, envelope, event } = item;
         const copy = { context, envelope, event, skipInvalid: true };
-        await this.log.store.deferred_import({ ...copy, chatId, state: current, rosters });
+        await this.link.store.deferred_import({ ...copy, chatId, state: current, rosters });
         cursor = context.sequence;
       }
     }
-    if (alive()) await this.acknowledgeDeferredHistory(chatId, state);
+    if (alive()) await this.#acknowledgeDeferredHistory(chatId, state);
   }
 
-  async acknowledgeDeferredHistory(
+  async #acknowledgeDeferredHistory(
     chatId: string,
     { groupId, generation }: Pick<ChatCryptoState, 'groupId' | 'generation'>,
   ): Promise<void> {
-    const { pending } = await this.log.store.deferred_ack_pending({ chatId, groupId, generation });
+    const { pending } = await this.link.store.deferred_ack_pending({ chatId, groupId, generation });
     if (!pending) return;
-    await this.log.request('POST', `${chatPath(chatId)}/deferred-history/ack`, pending, true);
-    await this.log.store.deferred_ack({ chatId, ...pending });
+    await this.link.request('POST', `${chatPath(chatId)}/deferred-history/ack`, pending, true);
+    await this.link.store.deferred_ack({ chatId, ...pending });
   }
 
-  async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
-    if (!this.log.services.isOnline()) return this.#localPending(chatId, known);
-    const contacts = await this.log.contactStates(chatId, alive);
+  async #onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
+    if (!this.link.services.isOnline()) return this.#localPending(chatId, known);
+    const contacts = await this.log.rosters.contactStates(chatId, alive);
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
       return this.#localPending(chatId, known);
     }
     await this.#resumeUpload(chatId);
-    await this.log.deliverPendingCommit();
-    await this.log.retryPendingSend();
+    await this.log.commits.deliverPendingCommit();
+    await this.log.delivery.retryPendingSend();
     if (!alive()) return this.#localPending(chatId, known);
     const [local, state, me] = await Promise.all([
-      this.log.localCheckpoint(chatId),
-      this.log.chatState(chatId),
-      this.log.identity(),
+      this.log.groups.localCheckpoint(chatId),
+      this.log.groups.chatState(chatId),
+      this.link.identity(),
     ]);
     if (!alive()) return this.#localPending(chatId, known);
 
     const isMember = memberDevices(state).has(me.id);
     const isCurrent = local.groupId && local.epoch === state?.epoch && !state.rekeyRequired && isMember;
-    if (!isCurrent) await this.log.joinWelcomes(chatId);
+    if (!isCurrent) await this.log.welcomes.joinWelcomes(chatId);
     if (!isMember || state?.rekeyRequired) {
-      const { present, ready } = await this.log.membershipDifference(chatId);
+      const { present, ready } = await this.log.policy.membershipDifference(chatId);
       if (!present.has(me.id)) return this.#outsiderHistory(chatId);
-      if (!ready) await this.log.reconcileMembership(chatId);
+      if (!ready) await this.log.membership.reconcileMembership(chatId);
     }
-    await this.log.sync(chatId);
+    await this.log.receiving.sync(chatId);
     return this.localHistory(chatId, known);
   }
 
@@ -230,7 +232,7 @@ export class History {
     try {
       await this.attachments.resumeAttachmentUpload();
     } catch (error) {
-      const { pending: upload } = await this.log.store.attachment_upload_status();
+      const { pending: upload } = await this.link.store.attachment_upload_status();
       if (!upload || upload.chatId === chatId) throw error;
     }
   }
@@ -238,14 +240,14 @@ export class History {
   /** Who is no longer in the group keeps what was received before. */
   async #outsiderHistory(chatId: string): Promise<ChatHistory> {
     const owners = new Map<string, string>();
-    for (const roster of await this.log.chatRosters(chatId)) {
-      await this.log.checkRoster(roster);
-      if (roster.canRead && (await this.log.contactView(roster.userId)).status === 'changed') {
+    for (const roster of await this.log.rosters.chatRosters(chatId)) {
+      await this.log.rosters.checkRoster(roster);
+      if (roster.canRead && (await this.log.rosters.contactView(roster.userId)).status === 'changed') {
         throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
       }
       for (const { id } of roster.devices) owners.set(id, roster.userId);
     }
-    const { messages } = await this.log.store.get_history({ chatId });
+    const { messages } = await this.link.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderDeviceId }) => owners.get(senderDeviceId));
   }
 
@@ -258,7 +260,7 @@ export class History {
       createdAt,
       isDeleted: !!deletedAt,
       attachments: attachments?.map((envelope) =>
-        registerEncryptedAttachment(chatId, envelope, this.log.baseUrl),
+        registerEncryptedAttachment(chatId, envelope, this.link.baseUrl),
       ),
     }));
   }
@@ -273,9 +275,9 @@ export class History {
 
   /** Whether this device knows the chat as protected. The service has no say in it. */
   async isProtectedHere(chatId: string): Promise<boolean> {
-    await this.log.identity();
+    await this.link.identity();
     try {
-      return !!(await this.log.localCheckpoint(chatId)).groupId;
+      return !!(await this.log.groups.localCheckpoint(chatId)).groupId;
     } catch (error) {
       // A device that is not admitted yet has no groups.
       if (NOT_ADMITTED.has(errorText(error))) return false;

@@ -3,64 +3,65 @@ import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { Backups } from './backups';
 import { isGroupWaiting } from './backups';
 import { type ChatCryptoState, memberDevices } from './chat-records';
+import { isConflict } from './conflicts';
 import { shareRun } from './coordination';
+import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
-import { isConflict } from './membership-transport';
+import type { GroupLog } from './group-log';
 import { recoveryFlights } from './recovery-flights';
-import type { SelfGroupTransport } from './self-group-transport';
-import type { SendingTransport } from './sending-transport';
+import type { SelfGroup } from './self-group';
 import { errorText } from './transport-errors';
-import type { DeviceIdentity } from './transport-requests';
 
 const POST_TRIES = 8;
 
 /** Replaces this device's signing key, in the roster and then in every group. */
 export class KeyRotation {
   constructor(
-    private readonly log: SendingTransport,
-    private readonly selfGroup: SelfGroupTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+    private readonly selfGroup: SelfGroup,
     private readonly devices: Devices,
     private readonly backups: Backups,
   ) {}
 
   rotateSigningCredential(): Promise<{ completed: true }> {
-    const { rotations } = recoveryFlights(this.log.services.scope);
-    return shareRun(rotations, this.log.userId, () => this.rotateSigningCredentialUnlocked());
+    const { rotations } = recoveryFlights(this.link.services.scope);
+    return shareRun(rotations, this.link.userId, () => this.#rotateSigningCredentialUnlocked());
   }
 
-  async rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
-    const stored = await this.log.store.credential_rotation();
+  async #rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
+    const stored = await this.link.store.credential_rotation();
     const rotation = stored.pending ?? (await this.#prepareRotation());
-    const me = await this.log.identity();
+    const me = await this.link.identity();
     const { publicKey } = rotation.body;
     // No backup may be made for a roster with the old key and signed with the new one.
     if (rotation.phase === 'prepared') await this.backups.betweenBackups(() => this.#activate(me, rotation));
 
     // Other devices leave this one out of their backups until they find its key signed with the new credential.
     await this.devices.ensureRecoveryKey();
-    await this.log.deliverPendingCommit();
+    await this.log.commits.deliverPendingCommit();
     const chats = await this.backups.recoveryChats();
-    await this.log.joinAvailableWelcomes();
+    await this.log.welcomes.joinAvailableWelcomes();
     const { selfGroup } = this;
     await selfGroup.joinForCredentialUpdate();
     const lacksKey = (state: ChatCryptoState | undefined) =>
       state && memberDevices(state).has(me.id) && state.credentialBindings[me.id] !== publicKey;
-    const selfState = await this.log.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
-    if (lacksKey(selfState)) await selfGroup.updateLeaf(this.log.selfChatId);
+    const selfState = await this.link.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
+    if (lacksKey(selfState)) await selfGroup.membership.updateLeaf(this.log.groups.selfChatId);
     for (const { chatId } of chats) {
       try {
-        if (lacksKey(await this.log.chatState(chatId))) await this.log.updateLeaf(chatId);
+        if (lacksKey(await this.log.groups.chatState(chatId))) await this.log.membership.updateLeaf(chatId);
       } catch (error) {
         // A chat that waits, for example for the user to accept a contact's new identity, gets the key by its maintenance.
-        if (!isGroupWaiting(error) && !(await this.log.isChatLost(chatId, error))) throw error;
+        if (!isGroupWaiting(error) && !(await this.log.groups.isChatLost(chatId, error))) throw error;
       }
     }
 
-    await this.log.ensureKeyPackage();
+    await this.log.keyPackages.ensureKeyPackage();
     await this.#followOthers(() => selfGroup.syncSelf());
     await this.#followOthers(() => this.backups.flush());
-    await this.log.store.finish_credential_rotation();
+    await this.link.store.finish_credential_rotation();
     return { completed: true };
   }
 
@@ -78,12 +79,12 @@ export class KeyRotation {
   }
 
   async #prepareRotation(): Promise<CredentialRotation> {
-    await this.log.deliverPendingCommit();
-    await this.log.retryPendingSend();
-    await this.log.ensureKeyPackage();
+    await this.log.commits.deliverPendingCommit();
+    await this.log.delivery.retryPendingSend();
+    await this.log.keyPackages.ensureKeyPackage();
     await this.backups.flush();
-    const place = nextPlace(await this.log.checkedOwnRoster());
-    return (await this.log.store.prepare_credential_rotation({ ...place })).pending;
+    const place = nextPlace(await this.log.rosters.checkedOwnRoster());
+    return (await this.link.store.prepare_credential_rotation({ ...place })).pending;
   }
 
   async #activate(me: DeviceIdentity, prepared: CredentialRotation): Promise<void> {
@@ -91,7 +92,7 @@ export class KeyRotation {
     const { eventHash, body } = rotation;
     const isListed = activeDevice(roster, me.id)?.credentialPublicKey === body.publicKey;
     if (!isRecorded(roster, me.id, rotation) || !isListed) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-    await this.log.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
+    await this.link.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
   }
 
   /** Answers the rotation as the service has taken it, with the roster that follows. */
@@ -102,17 +103,17 @@ export class KeyRotation {
     let rotation = prepared;
     for (let attempt = 0; attempt < POST_TRIES; attempt++) {
       try {
-        await this.log.request('POST', `/crypto/devices/${id}/rotate`, rotation.body);
-        return { rotation, roster: await this.log.checkedOwnRoster() };
+        await this.link.request('POST', `/crypto/devices/${id}/rotate`, rotation.body);
+        return { rotation, roster: await this.log.rosters.checkedOwnRoster() };
       } catch (error) {
         if (!isConflict(error)) throw error;
       }
-      const roster = await this.log.checkedOwnRoster();
+      const roster = await this.log.rosters.checkedOwnRoster();
       // Taken before, and only the answer was lost.
       if (isRecorded(roster, id, rotation)) return { rotation, roster };
       const listedKey = activeDevice(roster, id)?.credentialPublicKey;
       if (listedKey !== rotation.oldPublicKey) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
-      const { pending } = await this.log.store.rebase_credential_rotation({
+      const { pending } = await this.link.store.rebase_credential_rotation({
         ...nextPlace(roster),
       });
       if (pending.body.publicKey !== rotation.body.publicKey)

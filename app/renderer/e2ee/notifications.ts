@@ -1,8 +1,9 @@
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { type CryptoEvent, chatPath } from './chat-records';
+import type { DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
 import type { History } from './history';
-import type { SendingTransport } from './sending-transport';
 
 export interface CryptoNotificationPolicy {
   enabled: boolean;
@@ -26,17 +27,18 @@ export interface MessageNotification {
 /** What to show of new events. Only this device can tell, since the service reads no messages. */
 export class Notifications {
   constructor(
-    private readonly log: SendingTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
     private readonly histories: History,
   ) {}
 
   notificationContext(chatId: string): Promise<CryptoNotificationPolicy> {
-    return this.log.request('GET', `${chatPath(chatId)}/notification-policy`);
+    return this.link.request('GET', `${chatPath(chatId)}/notification-policy`);
   }
 
   bindPushInstallation(installationId: string): Promise<unknown> {
     const body = { transport: 'WEB_PUSH', installationId };
-    return this.log.request('POST', '/crypto/push-installation', body, true);
+    return this.link.request('POST', '/crypto/push-installation', body, true);
   }
 
   /** What to show of a new event; only this device can tell, since the service reads no messages. */
@@ -47,14 +49,14 @@ export class Notifications {
   ): Promise<MessageNotification | undefined> {
     const policy = await this.notificationContext(chatId);
     if (!policy.enabled) return undefined;
-    const events = await this.log.request<CryptoEvent[]>(
+    const events = await this.link.request<CryptoEvent[]>(
       'GET',
       `${chatPath(chatId)}/events?afterSequence=${sequence - 1}`,
     );
     const event = events.find((one) => one.sequence === sequence);
     const isMessage = event?.kind === 'application' && (event.applicationKind ?? 'message') === 'message';
     if (!isMessage) return undefined;
-    const { devices } = await this.log.request<DeviceRoster>('GET', '/crypto/devices');
+    const { devices } = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
     if (devices.some(({ id }) => id === event.senderDeviceId)) return undefined;
 
     const notify = (text = ''): MessageNotification => ({
@@ -66,7 +68,7 @@ export class Notifications {
     });
     try {
       const message = await this.#messageOf(chatId, event);
-      if (!message || message.deletedAt || message.senderUserId === this.log.userId) return undefined;
+      if (!message || message.deletedAt || message.senderUserId === this.link.userId) return undefined;
       if (policy.mentionsOnly && !this.#isMentioned(message, policy)) return undefined;
       return notify(message.textSource);
     } catch {
@@ -80,7 +82,7 @@ export class Notifications {
     { sequence, messageId }: CryptoEvent,
   ): Promise<HistoryMessage | undefined> {
     const stored = async () => {
-      const message = messageId ? await this.log.storedMessage(chatId, messageId) : undefined;
+      const message = messageId ? await this.log.delivery.storedMessage(chatId, messageId) : undefined;
       return message?.sequence === sequence ? message : undefined;
     };
     const known = await stored().catch(() => undefined);
@@ -95,7 +97,7 @@ export class Notifications {
   #isMentioned({ mentions = [] }: HistoryMessage, policy: CryptoNotificationPolicy): boolean {
     return (mentions as { type: string; userId?: string; roleId?: string }[]).some(
       ({ type, userId, roleId }) => {
-        if (type === 'user') return userId === this.log.userId;
+        if (type === 'user') return userId === this.link.userId;
         if (type === 'role')
           return !policy.suppressRoleMentions && !!roleId && policy.roleIds.includes(roleId);
         return !policy.suppressMassMentions && ['all', 'everyone', 'here'].includes(type);

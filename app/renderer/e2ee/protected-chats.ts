@@ -43,7 +43,7 @@ const OPERATIONS = [
  */
 export type ProtectedChats = Pick<CryptoTransport, (typeof OPERATIONS)[number]>;
 
-/** Every call gets a transport of its own, since one keeps notes of the operation that it is in. */
+/** Every call gets a transport of its own, which remembers what it has read until the call is over. */
 export function createProtectedChats(createTransport: () => CryptoTransport): ProtectedChats {
   const call = (name: (typeof OPERATIONS)[number]) => [
     name,

@@ -22,7 +22,7 @@ function withBinding(services: TransportServices): TransportServices {
 
 /** What `RecoveryTransport` offers, for logging in by the code on a computer's screen. */
 export class QrLoginTransport extends RecoveryTransport {
-  readonly #logins = new QrLogins(this.parts.log, this.parts.devices, this.parts.transfers);
+  readonly #logins = new QrLogins(this.parts.link, this.parts.log, this.parts.devices, this.parts.transfers);
 
   constructor(runtime: CryptoRuntime, userId: string, services: TransportServices = pageServices) {
     super(runtime, userId, API_ORIGIN, withBinding(services));

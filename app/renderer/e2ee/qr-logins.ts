@@ -1,7 +1,8 @@
+import type { DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
+import type { GroupLog } from './group-log';
 import { parseLoginQr, type QrLoginRequest, sealLoginEnvelope } from './qr-login';
-import type { SendingTransport } from './sending-transport';
 import type { Transfers } from './transfers';
 import { apiFailureStatus, errorText } from './transport-errors';
 
@@ -13,7 +14,8 @@ const APPROVED = new Set<QrLoginRequest['status']>(['approved', 'consumed', 'com
 /** Lets a computer in by the code on its screen: the phone's side and the computer's. */
 export class QrLogins {
   constructor(
-    private readonly log: SendingTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
     private readonly devices: Devices,
     private readonly transfers: Transfers,
   ) {}
@@ -21,7 +23,7 @@ export class QrLogins {
   // Phone
 
   #inspect(id: string): Promise<QrLoginRequest> {
-    return this.log.request('POST', `${QR_LOGIN}/inspect`, { id });
+    return this.link.request('POST', `${QR_LOGIN}/inspect`, { id });
   }
 
   async inspectLogin(qrText: string): Promise<QrLoginRequest> {
@@ -31,12 +33,12 @@ export class QrLogins {
   /** The user has compared the codes. */
   async approveLogin(request: QrLoginRequest): Promise<void> {
     const { id, targetUserId } = request;
-    if (targetUserId && targetUserId !== this.log.userId) throw new Error('QR_ACCOUNT_MISMATCH');
+    if (targetUserId && targetUserId !== this.link.userId) throw new Error('QR_ACCOUNT_MISMATCH');
     if (await this.transfers.qrCompletion()) await this.transfers.cancelQrInvitation();
     const { invitation } = await this.transfers.inviteDevice(id);
     const ciphertext = await sealLoginEnvelope(request, invitation);
     try {
-      await this.log.request('POST', `${QR_LOGIN}/decision`, { id, accept: true, ciphertext }, true);
+      await this.link.request('POST', `${QR_LOGIN}/decision`, { id, accept: true, ciphertext }, true);
     } catch (error) {
       if (!(await this.#hasArrived(id))) throw error;
     }
@@ -57,11 +59,11 @@ export class QrLogins {
   }
 
   async declineLogin({ id }: Pick<QrLoginRequest, 'id'>): Promise<void> {
-    await this.log.request('POST', `${QR_LOGIN}/decision`, { id, accept: false, ciphertext: '' });
+    await this.link.request('POST', `${QR_LOGIN}/decision`, { id, accept: false, ciphertext: '' });
   }
 
   phoneLoginStatus(id: string): Promise<Pick<QrLoginRequest, 'status'>> {
-    return this.log.request('POST', `${QR_LOGIN}/status`, { id });
+    return this.link.request('POST', `${QR_LOGIN}/status`, { id });
   }
 
   /** Serves the computer its history, a step at a time; true once the computer has it. */
@@ -81,23 +83,23 @@ export class QrLogins {
   }
 
   async finishPhoneLogin(id: string): Promise<void> {
-    await this.log.store.qr_login_invitation_cancel({ loginRequestId: id });
+    await this.link.store.qr_login_invitation_cancel({ loginRequestId: id });
   }
 
   // Computer
 
   async #isTrusted(): Promise<boolean> {
-    const { id, publicKey } = await this.log.identity();
+    const { id, publicKey } = await this.link.identity();
     return activeDevice(await this.devices.devices(), id)?.credentialPublicKey === publicKey;
   }
 
   /** A computer that was trusted before needs no transfer. */
   async hasTrustedLocalHistory(): Promise<boolean> {
     // On a fresh installation this makes the store of the account.
-    await this.log.identity();
+    await this.link.identity();
     const { pending, restored } = await this.devices.transferState();
     if (pending || restored) return false;
-    const { confirmed } = await this.log.store.qr_login_status();
+    const { confirmed } = await this.link.store.qr_login_status();
     return confirmed && (await this.#isTrusted());
   }
 
@@ -105,7 +107,7 @@ export class QrLogins {
   async loginHistoryReady(transferId: string): Promise<boolean> {
     const { pending, restored } = await this.devices.transferState();
     if (!pending && !restored) {
-      const { completedTransfer, confirmed } = await this.log.store.qr_login_status();
+      const { completedTransfer, confirmed } = await this.link.store.qr_login_status();
       return completedTransfer === transferId && confirmed && (await this.#isTrusted());
     }
     if (pending?.id !== transferId && restored !== transferId) {
@@ -113,13 +115,13 @@ export class QrLogins {
     }
     if (pending && !restored && (await this.transfers.readTransfer(transferId)).status === 'accepted') {
       await this.devices.ensureRecoveryKey();
-      await this.log.ensureKeyPackage();
+      await this.log.keyPackages.ensureKeyPackage();
     }
     const answer = await this.transfers.consumeTransfer();
     return 'completed' in answer;
   }
 
   async acknowledgeLogin(id: string): Promise<void> {
-    await this.log.request('POST', `${QR_LOGIN}/ready`, { id }, true);
+    await this.link.request('POST', `${QR_LOGIN}/ready`, { id }, true);
   }
 }

@@ -10,16 +10,26 @@ import { Restore } from './restore';
 import { Transfers } from './transfers';
 
 function createParts(chats: ChatParts) {
-  const { log, selfGroup, enrollment, attachments } = chats;
-  const devices = new Devices(log);
-  const backups = new Backups(log, selfGroup, devices);
-  const rotation = new KeyRotation(log, selfGroup, devices, backups);
-  const restore = new Restore(log, selfGroup, devices, backups);
-  const reset = new AccountReset(log);
-  const transfers = new Transfers(log, devices, backups);
-  const start = new DeviceStart(log, attachments, devices, backups, rotation, restore, reset, transfers);
-  const upkeep = new GroupUpkeep(log, selfGroup, enrollment, attachments, backups);
-  return { log, devices, backups, rotation, restore, reset, transfers, start, upkeep };
+  const { link, log, selfGroup, enrollment, attachments } = chats;
+  const devices = new Devices(link, log);
+  const backups = new Backups(link, log, selfGroup, devices);
+  const rotation = new KeyRotation(link, log, selfGroup, devices, backups);
+  const restore = new Restore(link, log, selfGroup, devices, backups);
+  const reset = new AccountReset(link, log);
+  const transfers = new Transfers(link, log, devices, backups);
+  const start = new DeviceStart(
+    link,
+    log,
+    attachments,
+    devices,
+    backups,
+    rotation,
+    restore,
+    reset,
+    transfers,
+  );
+  const upkeep = new GroupUpkeep(link, log, selfGroup, enrollment, attachments, backups);
+  return { link, log, devices, backups, rotation, restore, reset, transfers, start, upkeep };
 }
 
 /** Everything that changes which devices an account trusts, and what keeps its history from being lost. */
@@ -30,7 +40,8 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
 
   readonly initialize = method(this.parts.start, 'initialize');
   readonly maintainGroups = method(this.parts.upkeep, 'maintainGroups');
-  readonly joinAvailableWelcomes = method(this.parts.log, 'joinAvailableWelcomes');
+  readonly ensureKeyPackage = method(this.parts.log.keyPackages, 'ensureKeyPackage');
+  readonly joinAvailableWelcomes = method(this.parts.log.welcomes, 'joinAvailableWelcomes');
 
   // Devices
   readonly devices = method(this.parts.devices, 'devices');

@@ -10,7 +10,8 @@ import {
 } from '@nadri/shared/e2ee/roster-trust';
 import type { GroupMemberKey, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
 import { activeDevices, type ChatCryptoState, type ChatRoster, chatPath, lastReset } from './chat-records';
-import { type DeviceIdentity, TransportRequests } from './transport-requests';
+import type { DeviceIdentity, DeviceLink } from './device-link';
+import type { Groups } from './groups';
 
 interface AdmissionAnswer {
   /** Members decide on participants who have reset their accounts. */
@@ -112,29 +113,34 @@ export async function verifyResetAdmission(
 }
 
 /** Who of those that reset their accounts is taken back by a chat's group. */
-export abstract class ResetAdmissionTransport extends TransportRequests {
+export class ResetAdmissions {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+  ) {}
+
   async groupResetContext(chatId: string, rosters: readonly ChatRoster[]): Promise<GroupResetContext> {
     const noAnswer = { scoped: false, canSponsor: false, admissions: [] };
     if (!rosters.some(lastReset)) return withoutResets(noAnswer);
 
     const views = new Map<string, ContactObservation>();
     for (const roster of rosters) {
-      const view = await this.store.contact_observe({ roster });
+      const view = await this.link.store.contact_observe({ roster });
       if (!view.checkpoint?.identityFingerprint) throw new Error('SECURITY_ROSTER_CHECKPOINT');
       if (view.currentFingerprint !== view.checkpoint.identityFingerprint) {
         throw new Error('SECURITY_ROSTER_ROLLBACK');
       }
       views.set(roster.userId, view);
     }
-    const answer = await this.request<AdmissionAnswer>('GET', `${chatPath(chatId)}/reset-admissions`);
+    const answer = await this.link.request<AdmissionAnswer>('GET', `${chatPath(chatId)}/reset-admissions`);
     if (!answer.scoped) return withoutResets(answer);
-    const state = await this.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);
+    const state = await this.link.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);
     if (!state?.groupId) return withoutResets(answer);
 
-    const local = await this.store.get_checkpoint({ chatId });
-    const me = await this.identity();
-    const committed = local.groupId ? await this.committedMembers(chatId) : [];
-    const policy = (await this.store.get_trust({ peerUserId: `group-policy:${chatId}` })).checkpoint;
+    const local = await this.link.store.get_checkpoint({ chatId });
+    const me = await this.link.identity();
+    const committed = local.groupId ? await this.groups.committedMembers(chatId) : [];
+    const policy = (await this.link.store.get_trust({ peerUserId: `group-policy:${chatId}` })).checkpoint;
     const pinnedMembers =
       policy?.groupId === state.groupId ? mergeMemberCheckpoint(undefined, policy.membership) : undefined;
     const context = withoutResets(answer);
@@ -158,11 +164,6 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     }
     const canSponsor = answer.canSponsor && committed.some(({ deviceId }) => deviceId === me.id);
     return { ...context, groupState: state, canSponsor };
-  }
-
-  /** The members of the chat's group as the service has accepted them. */
-  async committedMembers(chatId: string): Promise<GroupMemberKey[]> {
-    return (await this.store.get_committed_members({ chatId })).members ?? [];
   }
 
   #admissionOf({ context }: Computation, { roster, event }: Reset): ResetAdmission | undefined {
@@ -193,7 +194,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
         member.userId === userId && member.identityFingerprint === view.checkpoint.identityFingerprint,
     );
     if (
-      (isCreator && (userId === this.userId || view.status !== 'changed')) ||
+      (isCreator && (userId === this.link.userId || view.status !== 'changed')) ||
       committed.some(({ deviceId, publicKey }) => listsActive(roster, deviceId, publicKey)) ||
       isPinned
     ) {
@@ -208,7 +209,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     const { userId } = reset.roster;
     const groupId = local.groupId || state.groupId;
     const peerUserId = pinKey(chatId, reset);
-    const { checkpoint: pinned } = await this.store.get_trust({ peerUserId });
+    const { checkpoint: pinned } = await this.link.store.get_trust({ peerUserId });
     if (pinned?.groupId === groupId && pinned.signature === admission.signature) {
       context.admitted.add(userId);
       return;
@@ -221,7 +222,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     const { sponsorDeviceId: id, sponsorPublicKey: publicKey } = admission;
     if (!hasCredential(allowed, { id, publicKey })) return;
     await verifyResetAdmission(admission, chatId, groupId, rosters, allowed, historical);
-    await this.store.set_trust({ peerUserId, checkpoint: admission });
+    await this.link.store.set_trust({ peerUserId, checkpoint: admission });
     context.admitted.add(userId);
   }
 
@@ -283,7 +284,7 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
     for (const reset of resets) {
       const { userId } = reset.roster;
       const admission = this.#admissionOf(computation, reset);
-      if (userId === this.userId || !context.admitted.has(userId) || !admission) continue;
+      if (userId === this.link.userId || !context.admitted.has(userId) || !admission) continue;
       const { sponsorDeviceId, sponsorPublicKey } = admission;
       if (rosters.some((roster) => listsActive(roster, sponsorDeviceId, sponsorPublicKey))) continue;
       try {
@@ -306,11 +307,16 @@ export abstract class ResetAdmissionTransport extends TransportRequests {
       groupId,
       targetUserId: roster.userId,
       resetEventHash: event.eventHash,
-      sponsorUserId: this.userId,
+      sponsorUserId: this.link.userId,
       sponsorDeviceId: me.id,
       sponsorPublicKey: me.publicKey,
     } as const;
-    const signature = await this.sign(chatResetAdmissionText(admission));
-    await this.request('POST', `${chatPath(chatId)}/reset-admissions`, { ...admission, signature }, true);
+    const signature = await this.link.sign(chatResetAdmissionText(admission));
+    await this.link.request(
+      'POST',
+      `${chatPath(chatId)}/reset-admissions`,
+      { ...admission, signature },
+      true,
+    );
   }
 }

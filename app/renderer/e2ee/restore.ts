@@ -8,13 +8,13 @@ import type { Backups } from './backups';
 import { isGroupWaiting, type RecoveryChat } from './backups';
 import { activeDevices, type ChatRoster, memberDevices } from './chat-records';
 import { shareRun } from './coordination';
+import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
+import type { GroupLog } from './group-log';
 import { recoveryFlights } from './recovery-flights';
-import type { SelfGroupTransport } from './self-group-transport';
-import type { SendingTransport } from './sending-transport';
+import type { SelfGroup } from './self-group';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
-import type { DeviceIdentity } from './transport-requests';
 
 export interface EmergencyCodeList {
   codes: string[] | null;
@@ -50,8 +50,9 @@ function isFinalRefusal(error: unknown): boolean {
 /** The way back into the account for who has a code and no trusted device. */
 export class Restore {
   constructor(
-    private readonly log: SendingTransport,
-    private readonly selfGroup: SelfGroupTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+    private readonly selfGroup: SelfGroup,
     private readonly devices: Devices,
     private readonly backups: Backups,
   ) {}
@@ -59,11 +60,11 @@ export class Restore {
   // Emergency codes
 
   emergencyCodes(): Promise<EmergencyCodeList> {
-    return this.log.store.emergency_codes();
+    return this.link.store.emergency_codes();
   }
 
   async #publishedCodes(): Promise<EmergencyCodeSet | null> {
-    const { set } = await this.log.request<{ set: EmergencyCodeSet | null }>(
+    const { set } = await this.link.request<{ set: EmergencyCodeSet | null }>(
       'GET',
       '/crypto/recovery/emergency-set',
     );
@@ -71,15 +72,15 @@ export class Restore {
   }
 
   async generateEmergencyCodes(code: string, replace = false): Promise<EmergencyCodeList> {
-    let { set, previousId } = await this.log.store.emergency_pending();
+    let { set, previousId } = await this.link.store.emergency_pending();
     if (!set) {
       previousId = (await this.#publishedCodes())?.id;
-      ({ set, previousId } = await this.log.store.emergency_prepare({ code, replace, previousId }));
+      ({ set, previousId } = await this.link.store.emergency_prepare({ code, replace, previousId }));
     }
     const { id } = set!;
     let published = { id };
     try {
-      published = await this.log.request(
+      published = await this.link.request(
         'PUT',
         '/crypto/recovery/emergency-set',
         { set, ...(previousId && { previousId }) },
@@ -89,41 +90,41 @@ export class Restore {
       if (!errorText(error).includes(' 409: Emergency set changed')) throw error;
       // It may have been this very set that came between.
       if ((await this.#publishedCodes())?.id !== id) {
-        await this.log.store.emergency_discard({ id });
+        await this.link.store.emergency_discard({ id });
         throw new Error('EMERGENCY_SET_CHANGED');
       }
     }
-    await this.log.store.emergency_ack(published);
+    await this.link.store.emergency_ack(published);
     return this.emergencyCodes();
   }
 
   // Restore
 
   restore(code?: string): Promise<RestoreResult> {
-    const { restores } = recoveryFlights(this.log.services.scope);
-    return shareRun(restores, this.log.userId, () => this.restoreUnlocked(code));
+    const { restores } = recoveryFlights(this.link.services.scope);
+    return shareRun(restores, this.link.userId, () => this.#restoreUnlocked(code));
   }
 
-  async restoreUnlocked(code?: string): Promise<RestoreResult> {
-    const present = code ? await this.devices.enrollmentIdentity() : await this.log.identity();
-    await this.log.store.recovery_device_key({ deviceId: present.id });
-    const { pending } = await this.log.store.restore_pending();
+  async #restoreUnlocked(code?: string): Promise<RestoreResult> {
+    const present = code ? await this.devices.enrollmentIdentity() : await this.link.identity();
+    await this.link.store.recovery_device_key({ deviceId: present.id });
+    const { pending } = await this.link.store.restore_pending();
     const begun = isPosted(pending) ? pending : await this.#beginRestore(code);
     const { operationId } = begun.phase === 'imported' ? begun : await this.#takeAccount(begun, code);
 
     await this.devices.ensureRecoveryKey();
-    await this.log.ensureKeyPackage();
+    await this.log.keyPackages.ensureKeyPackage();
     await this.selfGroup.syncSelf();
     await this.resumeLostGroups(operationId);
-    await this.restoreDrafts();
-    const me = await this.log.identity();
+    await this.#restoreDrafts();
+    const me = await this.link.identity();
     try {
       await this.backups.flush();
     } catch (error) {
       if (isCryptoNetworkError(error)) return { ...me, backupPending: true };
       throw error;
     }
-    await this.log.store.restore_finish({ operationId });
+    await this.link.store.restore_finish({ operationId });
     return me;
   }
 
@@ -131,26 +132,26 @@ export class Restore {
   async #beginRestore(code: string | undefined): Promise<PostedRestore> {
     if (!code) throw new Error('Recovery material required');
     let version = await this.#openBackup(code);
-    let me = await this.log.identity();
-    const roster = await this.log.ownRoster();
+    let me = await this.link.identity();
+    const roster = await this.log.rosters.ownRoster();
     const listed = activeDevice(roster, me.id);
     if (listed) {
       // No roster takes a device twice: the code is good, so this one leaves and comes back under a new identity.
       await verifyRoster(roster);
       await this.devices.postRevocation(roster, listed);
       me = await this.devices.enrollmentIdentity();
-      await this.log.store.recovery_device_key({ deviceId: me.id });
+      await this.link.store.recovery_device_key({ deviceId: me.id });
       version = await this.#openBackup(code);
     }
 
     const { id: deviceId, publicKey } = me;
-    const challenge = await this.log.request<RecoveryChallenge>('POST', '/crypto/recovery/challenge', {
+    const challenge = await this.link.request<RecoveryChallenge>('POST', '/crypto/recovery/challenge', {
       deviceId,
       publicKey,
     });
     if (challenge.envelopeVersion !== version) throw new Error('SECURITY_RECOVERY_VERSION');
     const isOwn =
-      challenge.userId === this.log.userId &&
+      challenge.userId === this.link.userId &&
       challenge.deviceId === deviceId &&
       challenge.publicKey === publicKey;
     if (!isOwn) throw new Error('SECURITY_RECOVERY_OPERATION');
@@ -159,36 +160,36 @@ export class Restore {
     const body = {
       challengeId: operationId,
       proof: await this.#signWithCode(text),
-      deviceProof: await this.log.sign(text),
+      deviceProof: await this.link.sign(text),
       rosterEvents: await this.#signTakeover(me),
     };
-    await this.log.store.restore_set_pending({ operationId, body });
+    await this.link.store.restore_set_pending({ operationId, body });
     return { version, operationId, body };
   }
 
   /** Puts the account's backup aside for the restore; answers its version. */
   async #openBackup(code: string): Promise<number> {
-    const snapshot = await this.log.request<RecoverySnapshot>('GET', '/crypto/recovery');
+    const snapshot = await this.link.request<RecoverySnapshot>('GET', '/crypto/recovery');
     const isEmergency = code.trim().toUpperCase().startsWith(EMERGENCY_PREFIX);
     if (!isEmergency) {
-      await this.log.store.recovery_decrypt({ ...(await this.backups.metadata(snapshot)), code });
+      await this.link.store.recovery_decrypt({ ...(await this.backups.metadata(snapshot)), code });
       return snapshot.version;
     }
     const { setId, secret } = await parseEmergencyCode(code);
     secret.fill(0);
     const set = await this.#publishedCodes();
     if (set?.id !== setId) throw new Error('SECURITY_EMERGENCY_SET');
-    await this.log.store.emergency_open({ envelope: await this.backups.metadata(snapshot), code, set });
+    await this.link.store.emergency_open({ envelope: await this.backups.metadata(snapshot), code, set });
     return snapshot.version;
   }
 
   async #signWithCode(message: string): Promise<string> {
-    return (await this.log.store.recovery_sign({ message })).signature;
+    return (await this.link.store.recovery_sign({ message })).signature;
   }
 
   /** Every trusted device leaves, then this one comes in. */
   async #signTakeover(me: DeviceIdentity): Promise<{ signature: string }[]> {
-    const roster = await this.log.ownRoster();
+    const roster = await this.log.rosters.ownRoster();
     await verifyRoster(roster);
     // It may have been let in this very moment. An event that adds it again would make everybody refuse the roster.
     if (roster.devices.some(({ id }) => id === me.id)) throw new Error('SECURITY_RECOVERY_OPERATION');
@@ -201,7 +202,7 @@ export class Restore {
       ...leaving,
       { action: 'add' as const, id: me.id, key: me.publicKey },
     ]) {
-      const text = rosterEventText(this.log.userId, version, action, id, key, previousHash);
+      const text = rosterEventText(this.link.userId, version, action, id, key, previousHash);
       const signature = await this.#signWithCode(text);
       signed.push({ signature });
       version++;
@@ -213,13 +214,13 @@ export class Restore {
   /** Has the service accept the restore, then takes the history over. */
   async #takeAccount(begun: PostedRestore, code: string | undefined): Promise<PostedRestore> {
     let restore = begun;
-    const post = () => this.log.request('POST', '/crypto/recovery/restore', restore.body);
+    const post = () => this.link.request('POST', '/crypto/recovery/restore', restore.body);
     try {
       await post();
     } catch (error) {
       if (!isFinalRefusal(error)) throw error;
-      const { id, publicKey } = await this.log.identity();
-      const roster = await this.log.ownRoster();
+      const { id, publicKey } = await this.link.identity();
+      const roster = await this.log.rosters.ownRoster();
       await verifyRoster(roster);
       if (activeDevice(roster, id)?.credentialPublicKey !== publicKey) {
         // Its challenge has expired or the roster has moved on: these signatures will never do.
@@ -227,7 +228,7 @@ export class Restore {
         await post();
       }
     }
-    await this.log.store.restore_complete({ operationId: restore.operationId });
+    await this.link.store.restore_complete({ operationId: restore.operationId });
     return restore;
   }
 
@@ -249,14 +250,14 @@ export class Restore {
 
   async #hasLiveMember(chat: RecoveryChat): Promise<boolean> {
     const members = memberDevices(chat);
-    const rosters = await this.log.chatRosters(chat.chatId);
+    const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.#checkParticipant(roster);
     return rosters.some((roster) => activeDevices(roster).some(({ id }) => members.has(id)));
   }
 
   async #checkParticipant(roster: ChatRoster): Promise<void> {
     try {
-      await this.log.checkRoster(roster);
+      await this.log.rosters.checkRoster(roster);
     } catch (error) {
       // Somebody who has no device yet is no reason to leave the account half restored.
       if (!isGroupMaterialPending(error)) throw error;
@@ -267,18 +268,18 @@ export class Restore {
     operationId: string,
     { chatId, groupId: previousGroupId, sequence }: RecoveryChat,
   ): Promise<void> {
-    let local = await this.log.localCheckpoint(chatId);
+    let local = await this.log.groups.localCheckpoint(chatId);
     if (!local.groupId) {
-      await this.log.store.create_group({ chatId, identity: (await this.log.identity()).id });
-      local = await this.log.localCheckpoint(chatId);
+      await this.link.store.create_group({ chatId, identity: (await this.link.identity()).id });
+      local = await this.log.groups.localCheckpoint(chatId);
     }
     if (local.sequence !== sequence) {
-      await this.log.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
+      await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
     }
     const reset = { operationId, groupId: local.groupId, previousGroupId, sequence };
-    await this.log.request('POST', `/crypto/chats/${chatId}/recovery-reset`, reset, true);
+    await this.link.request('POST', `/crypto/chats/${chatId}/recovery-reset`, reset, true);
     try {
-      await this.log.reconcileMembership(chatId);
+      await this.log.membership.reconcileMembership(chatId);
     } catch (error) {
       // The others are let in as soon as they can be, like after any other change.
       if (!isGroupWaiting(error)) throw error;
@@ -286,11 +287,11 @@ export class Restore {
   }
 
   /** Writes the drafts of the backup for the new group of the account's devices. */
-  async restoreDrafts(): Promise<void> {
+  async #restoreDrafts(): Promise<void> {
     const rows = await this.backups.draftRows();
-    const { plan } = await this.log.store.restore_draft_plan({ rows });
+    const { plan } = await this.link.store.restore_draft_plan({ rows });
     for (const { chatId, revision, mutationId } of plan) {
-      const { saved } = await this.log.store.get_draft_payload({ chatId });
+      const { saved } = await this.link.store.get_draft_payload({ chatId });
       const value = saved?.payload['value'] as DraftValue | null | undefined;
       if (value) await this.selfGroup.write(chatId, revision, mutationId, value);
     }

@@ -11,10 +11,10 @@ import {
 } from '@nadri/shared/e2ee/transfer-package';
 import type { Backups } from './backups';
 import { type ArchivedPackage, newDownloadNonce } from './backups';
+import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import type { GroupWaitingNotice } from './receiving-transport';
-import type { SendingTransport } from './sending-transport';
+import type { GroupLog } from './group-log';
 import {
   assertTransferBinding,
   connectionCode,
@@ -22,7 +22,7 @@ import {
   transferConfirmationCode,
 } from './transfer-request';
 import { apiFailureStatus, errorText } from './transport-errors';
-import type { DeviceIdentity } from './transport-requests';
+import type { GroupWaitingNotice } from './welcomes';
 
 /** The sealed history, signed by the device that gives it. */
 interface TransferEnvelope {
@@ -43,13 +43,14 @@ const transferPath = (id: string) => `/crypto/transfers/${id}`;
 /** Brings a new device into the account's trust and hands it the history. */
 export class Transfers {
   constructor(
-    private readonly log: SendingTransport,
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
     private readonly devices: Devices,
     private readonly backups: Backups,
   ) {}
 
   readTransfer(id: string): Promise<TransferRequest> {
-    return this.log.request('GET', transferPath(id));
+    return this.link.request('GET', transferPath(id));
   }
 
   /** Undefined when the service doesn't know the request. */
@@ -67,7 +68,7 @@ export class Transfers {
     local: LocalTransferRequest,
     { id: deviceId, publicKey }: DeviceIdentity,
   ): void {
-    assertTransferBinding(this.log.userId, received, { ...local, deviceId, publicKey });
+    assertTransferBinding(this.link.userId, received, { ...local, deviceId, publicKey });
   }
 
   // New device
@@ -76,22 +77,22 @@ export class Transfers {
   async createTransfer(invitationText?: string, qrLoginRequestId?: string): Promise<TransferRequest> {
     const me = await this.devices.enrollmentIdentity();
     await this.#discardOldRequest(me);
-    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.log.userId);
+    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.link.userId);
     const { id: deviceId, publicKey } = me;
-    const { pending } = await this.log.store.transfer_create({
+    const { pending } = await this.link.store.transfer_create({
       ...(invitation && { qrInvitation: invitation }),
       deviceId,
       publicKey,
     });
     const request = { ...pending, deviceId, publicKey };
-    const selfSignature = await this.log.sign(transferText(this.log.userId, request));
+    const selfSignature = await this.link.sign(transferText(this.link.userId, request));
     const body = { ...request, selfSignature, ...(qrLoginRequestId && { qrLoginRequestId }) };
     let answer: TransferRequest;
     try {
-      answer = await this.log.request<TransferRequest>('POST', '/crypto/transfers', body);
+      answer = await this.link.request<TransferRequest>('POST', '/crypto/transfers', body);
     } catch (error) {
       if (errorText(error) === 'Crypto API POST /crypto/transfers 400: Invalid transfer TTL') {
-        await this.log.store.transfer_discard({ id: pending.id });
+        await this.link.store.transfer_discard({ id: pending.id });
       }
       throw error;
     }
@@ -107,7 +108,7 @@ export class Transfers {
     const isOver = known
       ? known.status === 'declined' || known.status === 'expired'
       : Date.parse(pending.expiresAt) <= Date.now();
-    if (isOver) await this.log.store.transfer_discard({ id: pending.id });
+    if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 
   /** Takes the history as soon as it is ready; else answers what there is to wait for. */
@@ -119,7 +120,7 @@ export class Transfers {
     if (!id) throw new Error('No transfer request');
     const isRestored = restored === id;
     const request = isRestored ? await this.findTransfer(id) : await this.readTransfer(id);
-    if (pending && request) this.assertOwnTransfer(request, pending, await this.log.identity());
+    if (pending && request) this.assertOwnTransfer(request, pending, await this.link.identity());
     // The history is here. Whether the service has heard of it or given the request up, nothing is left to do.
     if (!request || (isRestored && request.status !== 'accepted')) return this.#forgetTransfer(id);
     const { envelopeDigest } = request;
@@ -127,21 +128,21 @@ export class Transfers {
 
     if (!isRestored) {
       if (!code && !qr) return { ...request, confirmationRequired: true };
-      const binding = transferText(this.log.userId, request);
+      const binding = transferText(this.link.userId, request);
       if (!qr && code !== (await transferConfirmationCode(binding, envelopeDigest))) {
         throw new Error('SECURITY_TRANSFER_CONFIRMATION');
       }
       const payload = await this.#receiveOffer(request, binding, !!qr);
       await this.backups.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
-      await this.log.store.transfer_open({ id, ciphertext: payload, binding });
+      await this.link.store.transfer_open({ id, ciphertext: payload, binding });
     }
-    await this.log.request('POST', `${transferPath(id)}/complete`, {}, true);
+    await this.link.request('POST', `${transferPath(id)}/complete`, {}, true);
     return this.#forgetTransfer(id);
   }
 
   async #forgetTransfer(id: string): Promise<{ completed: true }> {
-    await this.log.store.transfer_complete({ id });
-    await this.log.store.archive_chunk_clear({ archiveId: id });
+    await this.link.store.transfer_complete({ id });
+    await this.link.store.archive_chunk_clear({ archiveId: id });
     return { completed: true };
   }
 
@@ -153,8 +154,8 @@ export class Transfers {
   ): Promise<string> {
     const nonce = newDownloadNonce();
     const timestamp = Date.now();
-    const signature = await this.log.sign(transferDownloadText(this.log.userId, id, nonce, timestamp));
-    const { ciphertext } = await this.log.request('POST', `${transferPath(id)}/download`, {
+    const signature = await this.link.sign(transferDownloadText(this.link.userId, id, nonce, timestamp));
+    const { ciphertext } = await this.link.request('POST', `${transferPath(id)}/download`, {
       nonce,
       timestamp,
       signature,
@@ -162,7 +163,7 @@ export class Transfers {
     if ((await sha(unb64(ciphertext))) !== envelopeDigest) throw new Error('SECURITY_TRANSFER_DIGEST');
 
     const envelope = decodeJson(ciphertext) as TransferEnvelope | null | undefined;
-    const roster = await this.log.ownRoster();
+    const roster = await this.log.rosters.ownRoster();
     await verifyRoster(roster);
     const authorizer = authorizerDeviceId && activeDevice(roster, authorizerDeviceId);
     const isOffer =
@@ -181,7 +182,7 @@ export class Transfers {
     if (!isSigned) throw new Error('SECURITY_TRANSFER_SIGNATURE');
     if (isQr) {
       const offer = { id, binding, roster, authorizerDeviceId, payload, signature: envelope.signature };
-      await this.log.store.qr_offer_verify(offer);
+      await this.link.store.qr_offer_verify(offer);
     }
     return payload;
   }
@@ -190,16 +191,16 @@ export class Transfers {
 
   /** The requests that the account's devices wait with. */
   async pending(): Promise<TransferRequest[]> {
-    const requests = await this.log.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
-    const { removed } = await this.log.store.transfer_cleanup({
+    const requests = await this.link.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
+    const { removed } = await this.link.store.transfer_cleanup({
       activeIds: requests.map(({ id }) => id),
     });
-    for (const archiveId of removed) await this.log.store.archive_chunk_clear({ archiveId });
+    for (const archiveId of removed) await this.link.store.archive_chunk_clear({ archiveId });
     return requests;
   }
 
   fingerprint(request: TransferRequestFields): Promise<string> {
-    return connectionCode(this.log.userId, request);
+    return connectionCode(this.link.userId, request);
   }
 
   /** `code` is the connection code that the user reads off the new device. */
@@ -214,11 +215,11 @@ export class Transfers {
     }
     if (!accept && viaQr) await this.cancelQrInvitation();
     const { id, version } = request;
-    const binding = transferText(this.log.userId, request);
-    if (transferText(this.log.userId, await this.readTransfer(id)) !== binding) {
+    const binding = transferText(this.link.userId, request);
+    if (transferText(this.link.userId, await this.readTransfer(id)) !== binding) {
       throw new Error('SECURITY_TRANSFER_CHANGED');
     }
-    const roster = await this.log.checkedOwnRoster();
+    const roster = await this.log.rosters.checkedOwnRoster();
     const rosterVersion = roster.version + 1;
     const decision = accept ? 'accepted' : 'declined';
     const signatures: { signature?: string; approvalSignature?: string } = {};
@@ -231,40 +232,40 @@ export class Transfers {
         ).signature;
       }
       const approval = { id, binding, ephemeralPublicKey, request };
-      if (viaQr) await this.log.store.qr_request_approve(approval);
-      else await this.log.store.transfer_approve(approval);
+      if (viaQr) await this.link.store.qr_request_approve(approval);
+      else await this.link.store.transfer_approve(approval);
       if (activeDevice(roster, deviceId)) {
-        const me = await this.log.identity();
-        const text = transferApprovalText(this.log.userId, me.id, request, decision, version);
-        signatures.approvalSignature = await this.log.sign(text);
+        const me = await this.link.identity();
+        const text = transferApprovalText(this.link.userId, me.id, request, decision, version);
+        signatures.approvalSignature = await this.link.sign(text);
       }
     }
     const body = { decision, version, rosterVersion, ...signatures };
-    return this.log.request('POST', `${transferPath(id)}/decision`, body, true);
+    return this.link.request('POST', `${transferPath(id)}/decision`, body, true);
   }
 
   /** Lays the history ready for a device that this one has accepted. */
   async finishAccepted(request: TransferRequest): Promise<FinishedApproval> {
-    const me = await this.log.identity();
+    const me = await this.link.identity();
     if (request.authorizerDeviceId !== me.id) throw new Error('Transfer belongs to another authorizer');
     const { id, deviceId, ephemeralPublicKey } = request;
-    const binding = transferText(this.log.userId, request);
-    const { qr } = await this.log.store.transfer_check({ id, binding, ephemeralPublicKey });
+    const binding = transferText(this.link.userId, request);
+    const { qr } = await this.link.store.transfer_check({ id, binding, ephemeralPublicKey });
     const { keys } = await this.backups.backupRecipients();
     if (!Object.hasOwn(keys, deviceId)) throw new Error('Transfer awaits the new device backup key');
     await this.backups.flush();
 
-    const offer = await this.log.store.transfer_seal({ ...request, binding });
+    const offer = await this.link.store.transfer_seal({ ...request, binding });
     const envelope: TransferEnvelope = {
       formatVersion: 1,
       authorizerDeviceId: me.id,
       payload: offer.ciphertext,
-      signature: await this.log.sign(transferOfferText(binding, offer.digest)),
+      signature: await this.link.sign(transferOfferText(binding, offer.digest)),
     };
     const ciphertext = encodeJson(envelope);
     const digest = await sha(unb64(ciphertext));
     await this.backups.uploadArchive(ciphertext, digest, 'transfer');
-    await this.log.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
+    await this.link.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
     return {
       confirmationCode: await transferConfirmationCode(binding, digest),
       waiting: this.backups.availableHistoryWaiting,
@@ -275,10 +276,10 @@ export class Transfers {
   // Codes to scan
 
   async inviteDevice(loginRequestId?: string): Promise<{ invitation: QrInvitation }> {
-    const roster = await this.log.checkedOwnRoster();
-    const { id: deviceId, publicKey } = await this.log.identity();
+    const roster = await this.log.rosters.checkedOwnRoster();
+    const { id: deviceId, publicKey } = await this.link.identity();
     const invitation = { roster, deviceId, publicKey, ...(loginRequestId && { loginRequestId }) };
-    return this.log.store.qr_invitation_create(invitation);
+    return this.link.store.qr_invitation_create(invitation);
   }
 
   createQrInvitation(): Promise<{ invitation: QrInvitation }> {
@@ -286,22 +287,22 @@ export class Transfers {
   }
 
   qrInvitation(): Promise<{ invitation: QrInvitation | null }> {
-    return this.log.store.qr_invitation_read();
+    return this.link.store.qr_invitation_read();
   }
 
   async cancelQrInvitation(): Promise<void> {
-    await this.log.store.qr_invitation_cancel();
+    await this.link.store.qr_invitation_cancel();
   }
 
   /** Whether the device that scanned this one's code has its history. */
   async qrCompletion(): Promise<boolean> {
-    const { requestId } = await this.log.store.qr_invitation_progress();
+    const { requestId } = await this.link.store.qr_invitation_progress();
     return !!requestId && (await this.findTransfer(requestId))?.status === 'completed';
   }
 
   async matchesQr(request: TransferRequest): Promise<boolean> {
     try {
-      return (await this.log.store.qr_request_check({ request })).matched === true;
+      return (await this.link.store.qr_request_check({ request })).matched === true;
     } catch {
       return false;
     }

@@ -38,7 +38,11 @@ async function pass(): Promise<{ requests: number; operations: number }> {
   return count;
 }
 
-const membersOf = async (chatId: string) => Object.values((await boris.transport.chatState(chatId))!.members);
+/** In how many chats the device is. It has keys for some of them, and which come first is the service's choice. */
+async function chatsWith(deviceId: string): Promise<number> {
+  const states = await Promise.all(chatIds.map((chatId) => boris.transport.chatState(chatId)));
+  return states.filter((state) => Object.values(state!.members).includes(deviceId)).length;
+}
 
 test('a device with nothing to do asks little, however many chats it has', async () => {
   await pass();
@@ -69,7 +73,7 @@ test('one pass after quiet ones takes a message in and lets a new device of a co
   const laptop = await world.addDevice(boris);
   const { id } = await laptop.transport.identity();
   await pass();
-  expect(await membersOf(chatIds[0]!)).toContain(id);
+  expect(await chatsWith(id)).toBeGreaterThan(0);
 });
 
 test('a device that was listed before it could be added is let in as soon as it can', async () => {
@@ -82,5 +86,5 @@ test('a device that was listed before it could be added is let in as soon as it 
   await laptop.transport.ensureKeyPackage();
   await pass();
   const { id } = await laptop.transport.identity();
-  expect(await membersOf(chatIds[0]!)).toContain(id);
+  expect(await chatsWith(id)).toBeGreaterThan(0);
 });

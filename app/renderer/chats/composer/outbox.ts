@@ -8,7 +8,7 @@ import { userErrorMessage } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { isGivenUp } from '../../e2ee/sending-transport';
+import { isGivenUp } from '../../e2ee/sending';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 import type { ChatModes } from './drafts';
 import { OutboxDeliveryQueue, type QueuedItem, type SeenMessage } from './outbox-delivery-queue';

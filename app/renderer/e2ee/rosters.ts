@@ -12,9 +12,10 @@ import {
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { activeDevices, type ChatRoster, chatPath, lastReset } from './chat-records';
 import { shareRun } from './coordination';
-import { type GroupResetContext, ResetAdmissionTransport } from './reset-admissions';
+import type { DeviceIdentity, DeviceLink } from './device-link';
+import type { Groups } from './groups';
+import type { GroupResetContext, ResetAdmissions } from './reset-admissions';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
-import type { DeviceIdentity } from './transport-requests';
 
 /** How far a participant's identity is to be trusted. */
 export interface ContactState extends ContactView, Partial<SafetyNumber> {
@@ -29,28 +30,34 @@ export interface ContactState extends ContactView, Partial<SafetyNumber> {
 const ROSTER_READS = 3;
 
 /** Registers this device and judges the devices and identities of a chat's participants. */
-export abstract class RosterTransport extends ResetAdmissionTransport {
+export class Rosters {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly admissions: ResetAdmissions,
+  ) {}
+
   /** Makes sure that this device is trusted by its account; registers it when it is the account's first. */
   registerFirstDevice(): Promise<DeviceIdentity> {
-    return shareRun(this.coordination.registration, `${this.baseUrl}:${this.userId}`, () =>
-      this.withCurrentRosters(() => this.registerFirstDeviceUnlocked()),
+    return shareRun(this.link.coordination.registration, `${this.link.baseUrl}:${this.link.userId}`, () =>
+      this.withCurrentRosters(() => this.#registerFirstDeviceUnlocked()),
     );
   }
 
-  async registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
-    const identity = await this.identity();
-    const { pending: transfer, restored } = await this.store.transfer_pending();
+  async #registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
+    const identity = await this.link.identity();
+    const { pending: transfer, restored } = await this.link.store.transfer_pending();
     if (transfer && !restored) throw new Error('Trusted device transfer confirmation required');
 
-    let roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
+    let roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
     if (roster.version === 0) {
       await this.#postGenesis(identity);
-      roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
+      roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
     }
     const own = activeDevices(roster).find(({ id }) => id === identity.id);
     if (!own) throw new Error('Trusted device approval required');
 
-    const { pending: bootstrap } = await this.store.bootstrap_status();
+    const { pending: bootstrap } = await this.link.store.bootstrap_status();
     if (bootstrap) {
       const [genesis] = roster.events;
       const listed = roster.devices.find(({ id }) => id === bootstrap.deviceId);
@@ -62,31 +69,33 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
         throw new Error('SECURITY_OWN_GENESIS_CHANGED');
       }
     }
-    await this.checkRoster({ ...roster, userId: this.userId });
-    if (bootstrap) await this.store.bootstrap_confirm({ eventHash: bootstrap.eventHash });
+    await this.checkRoster({ ...roster, userId: this.link.userId });
+    if (bootstrap) await this.link.store.bootstrap_confirm({ eventHash: bootstrap.eventHash });
 
-    const { publicKey } = await this.store.recovery_device_key({ deviceId: identity.id });
-    const signature = await this.sign(recoveryDeviceCertificateText(this.userId, identity.id, publicKey));
+    const { publicKey } = await this.link.store.recovery_device_key({ deviceId: identity.id });
+    const signature = await this.link.sign(
+      recoveryDeviceCertificateText(this.link.userId, identity.id, publicKey),
+    );
     const published = own.deferredHistoryKey;
     if (published?.publicKey !== publicKey || published?.signature !== signature) {
-      await this.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
+      await this.link.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
     }
     return identity;
   }
 
   async #postGenesis({ id, publicKey }: DeviceIdentity): Promise<void> {
-    const text = rosterEventText(this.userId, 1, 'add', id, publicKey, 'genesis');
-    const selfSignature = await this.sign(text);
+    const text = rosterEventText(this.link.userId, 1, 'add', id, publicKey, 'genesis');
+    const selfSignature = await this.link.sign(text);
     const eventHash = await rosterEventHash(text, selfSignature);
-    await this.store.bootstrap_bind({ deviceId: id, publicKey, eventHash });
+    await this.link.store.bootstrap_bind({ deviceId: id, publicKey, eventHash });
     const body = { id, publicKey, version: 1, previousHash: 'genesis', selfSignature };
     try {
-      await this.request('POST', '/crypto/devices', body);
+      await this.link.request('POST', '/crypto/devices', body);
     } catch (error) {
       if (!isCryptoNetworkError(error) && apiFailureStatus(error) !== 409) throw error;
       // The answer may have been lost after the service had taken this very event.
-      const roster = await this.request<DeviceRoster>('GET', '/crypto/devices');
-      const { pending } = await this.store.bootstrap_status();
+      const roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
+      const { pending } = await this.link.store.bootstrap_status();
       const isOwn =
         pending?.eventHash !== undefined &&
         pending.eventHash === roster.events[0]?.eventHash &&
@@ -98,7 +107,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   /** Answers the ids of the active devices. */
   async checkRoster(roster: DeviceRoster): Promise<string[]> {
     try {
-      await this.store.contact_observe({ roster });
+      await this.link.store.contact_observe({ roster });
     } catch (error) {
       const isEmpty = roster.version === 0 && !roster.events.length && !roster.devices.length;
       if (isEmpty && errorText(error).includes('SECURITY_ROSTER_GAP')) {
@@ -113,8 +122,8 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
 
   /** As the service tells it; not yet verified. */
   async ownRoster(): Promise<DeviceRoster> {
-    const roster = await this.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
-    return { ...roster, userId: this.userId };
+    const roster = await this.link.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
+    return { ...roster, userId: this.link.userId };
   }
 
   checkedOwnRoster(): Promise<DeviceRoster> {
@@ -126,11 +135,11 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   }
 
   contactView(targetUserId: string): Promise<ContactView & Partial<SafetyNumber>> {
-    return this.store.contact_view({ targetUserId });
+    return this.link.store.contact_view({ targetUserId });
   }
 
   chatRosters(chatId: string): Promise<ChatRoster[]> {
-    return this.request('GET', `${chatPath(chatId)}/rosters`);
+    return this.link.request('GET', `${chatPath(chatId)}/rosters`);
   }
 
   /**
@@ -143,7 +152,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
         return await step();
       } catch (error) {
         if (!errorText(error).includes('SECURITY_ROSTER_ROLLBACK') || attempt === ROSTER_READS) throw error;
-        this.operationMetadata?.clear();
+        this.link.operationMetadata?.clear();
       }
     }
   }
@@ -164,7 +173,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
         this.checkChatRosters(chatId, await this.chatRosters(chatId)),
       );
     }
-    const context = await this.groupResetContext(chatId, rosters);
+    const context = await this.admissions.groupResetContext(chatId, rosters);
     const allowed = new Map<string, string[]>();
     const seen = new Set<string>();
     for (const roster of rosters) {
@@ -184,7 +193,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   }
 
   #devicesSinceReset(roster: ChatRoster, { pending }: GroupResetContext): Set<string> {
-    const reset = roster.userId !== this.userId && pending.has(roster.userId) && lastReset(roster);
+    const reset = roster.userId !== this.link.userId && pending.has(roster.userId) && lastReset(roster);
     if (!reset) return new Set();
     const admitting = roster.events.filter(
       ({ version, action }) => version >= reset.version && (action === 'add' || action === 'account_reset'),
@@ -206,8 +215,11 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
       if (!alive()) return [];
       await this.checkRoster(roster);
     }
-    const { scoped, canSponsor, admitted, needsEndorsement } = await this.groupResetContext(chatId, rosters);
-    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.userId);
+    const { scoped, canSponsor, admitted, needsEndorsement } = await this.admissions.groupResetContext(
+      chatId,
+      rosters,
+    );
+    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
     return Promise.all(
       others.map(async ({ userId }) => ({
         ...(await this.contactView(userId)),
@@ -230,7 +242,7 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
         .map(({ targetUserId }) => targetUserId),
     );
     if (unadmitted.size) {
-      const members = new Set((await this.committedMembers(chatId)).map(({ deviceId }) => deviceId));
+      const members = new Set((await this.groups.committedMembers(chatId)).map(({ deviceId }) => deviceId));
       const rosters = await this.chatRosters(chatId);
       const isInside = rosters.some(
         (roster) => unadmitted.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
@@ -254,19 +266,19 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
   /** Accepts the changed identity of a participant who was never verified. */
   async continueUnverified(chatId: string, targetUserId: string, payload: string): Promise<void> {
     const roster = await this.participantRoster(chatId, targetUserId);
-    await this.store.contact_accept_unverified({ roster, targetUserId, payload });
+    await this.link.store.contact_accept_unverified({ roster, targetUserId, payload });
   }
 
   /** Remembers who is in the group, for telling later whom it has taken. */
   async recordGroupMembers(chatId: string, rosters: readonly ChatRoster[]): Promise<void> {
     const peerUserId = `group-policy:${chatId}` as const;
-    const { checkpoint } = await this.store.get_trust({ peerUserId });
+    const { checkpoint } = await this.link.store.get_trust({ peerUserId });
     if (!checkpoint) return;
-    const local = await this.store.get_checkpoint({ chatId });
+    const local = await this.link.store.get_checkpoint({ chatId });
     if (local.groupId !== checkpoint.groupId) return;
 
     const members: Record<string, GroupMember> = {};
-    for (const { deviceId, publicKey } of await this.committedMembers(chatId)) {
+    for (const { deviceId, publicKey } of await this.groups.committedMembers(chatId)) {
       const roster = rosters.find(
         (candidate) =>
           candidate.canRead &&
@@ -281,6 +293,6 @@ export abstract class RosterTransport extends ResetAdmissionTransport {
     const next = { sequence: Number(local.sequence), members };
     const membership = mergeMemberCheckpoint(checkpoint.membership, next);
     if (membership === checkpoint.membership) return;
-    await this.store.set_trust({ peerUserId, checkpoint: { ...checkpoint, membership } });
+    await this.link.store.set_trust({ peerUserId, checkpoint: { ...checkpoint, membership } });
   }
 }

@@ -1,5 +1,6 @@
 import { verifyDeferredRecipientCertificate } from '@nadri/shared/e2ee/deferred-history';
 import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { planGroupMembership } from '@nadri/shared/e2ee/group-membership-plan';
 import {
   DEFERRED_HISTORY_POLICY,
   type MembershipPolicy,
@@ -8,7 +9,6 @@ import {
   READY_DEVICES_POLICY,
   verifyMembershipPolicy,
 } from '@nadri/shared/e2ee/group-membership-policy';
-import type { LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -17,69 +17,88 @@ import {
   memberDevices,
   readableVersions,
 } from './chat-records';
-import { runInOrder } from './coordination';
-import { RosterTransport } from './roster-transport';
+import type { DeviceLink } from './device-link';
+import type { Groups } from './groups';
+import type { ResetAdmissions } from './reset-admissions';
+import type { Rosters } from './rosters';
 import { apiFailureStatus } from './transport-errors';
-
-export const keyPackageLifetimeSeconds = 7 * 24 * 60 * 60;
-
-const FRESH_KEY_PACKAGES = 8;
-const MAX_KEY_PACKAGES = 16;
-const REFS_PER_REQUEST = 1024;
 
 export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPolicy'> | null | undefined) =>
   state?.membershipPolicy === READY_DEVICES_POLICY || state?.membershipPolicy === DEFERRED_HISTORY_POLICY;
 
-/** Publishes keys by which others can add this device, and guards whom a chat's group admits. */
-export abstract class GroupPolicyTransport extends RosterTransport {
-  publishKeyPackage(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
-    return runInOrder(this.coordination.keyPackages, this.userId, () =>
-      this.publishKeyPackageUnlocked(ttlSeconds),
-    );
-  }
+/** How a chat's group differs from the devices that should be in it. */
+export interface MembershipDifference {
+  add: string[];
+  remove: string[];
+  /** Nothing is left to do. */
+  ready: boolean;
+  /** The members are the right ones, though keys may have to be renewed. */
+  exact: boolean;
+  present: Set<string>;
+  /** Only another participant can let this account's devices in. */
+  needsPeerAdmission: boolean;
+}
 
-  /** Keeps enough of them on the service for groups that add this device while it is away. */
-  ensureKeyPackage(): Promise<void> {
-    return runInOrder(this.coordination.keyPackages, this.userId, async () => {
-      const { pending } = await this.store.pending_key_package();
-      if (pending) await this.publishKeyPackageUnlocked();
-      const { count, freshCount = count } = await this.request(
-        'GET',
-        '/crypto/key-packages/available',
-        undefined,
-        true,
+/** Whom a chat's group is to admit, and what of that the service can't take back. */
+export class GroupPolicy {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly admissions: ResetAdmissions,
+    private readonly rosters: Rosters,
+  ) {}
+
+  async membershipDifference(chatId: string): Promise<MembershipDifference> {
+    const [rosters, state] = await Promise.all([
+      this.rosters.checkedRosters(chatId),
+      this.groups.chatState(chatId),
+    ]);
+    const present = memberDevices(state);
+    const readable = rosters.filter(({ canRead }) => canRead);
+    const own = rosters.find(({ userId }) => userId === this.link.userId);
+
+    if (state && hasMembershipPolicy(state)) {
+      const { pending, initialCreators } = await this.admissions.groupResetContext(chatId, rosters);
+      const users = readable.filter(({ userId }) => !pending.has(userId) || initialCreators.has(userId));
+      const joinable = new Set(state.joinableDeviceIds);
+      const devices = users.flatMap((roster) =>
+        activeDevices(roster).map(({ id, credentialPublicKey }) => ({
+          id,
+          userId: roster.userId,
+          credentialPublicKey,
+          canJoin: joinable.has(id),
+        })),
       );
-      const missing = Math.min(FRESH_KEY_PACKAGES - freshCount, MAX_KEY_PACKAGES - count);
-      for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
-    });
-  }
-
-  async publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
-    const { refs } = await this.store.key_package_refs();
-    const retainedRefs: string[] = [];
-    for (let start = 0; start < refs.length; start += REFS_PER_REQUEST) {
-      const slice = refs.slice(start, start + REFS_PER_REQUEST);
-      const answer = await this.request('POST', '/crypto/key-packages/status', { refs: slice }, true);
-      retainedRefs.push(...answer['retainedRefs']);
+      const plan = planGroupMembership(
+        users.map(({ userId }) => userId),
+        devices,
+        state.members,
+        state.credentialBindings,
+        state.membershipPolicy === DEFERRED_HISTORY_POLICY ? state.deferredHistoryUserIds : [],
+      );
+      const needsPeerAdmission = !own?.devices.some(({ id }) => present.has(id));
+      return { ...plan, exact: plan.ready, present, needsPeerAdmission };
     }
-    const { pending } = await this.store.prepare_key_package({ ttlSeconds, retainedRefs });
-    const answer = await this.request('POST', '/crypto/key-packages', pending, true);
-    await this.store.ack_key_package({ id: pending.id });
-    return answer;
-  }
 
-  /** Undefined as long as the chat has no group. */
-  chatState(chatId: string): Promise<ChatCryptoState | undefined> {
-    return this.request('GET', `${chatPath(chatId)}/state`);
-  }
-
-  localCheckpoint(chatId: string): Promise<LocalCheckpoint> {
-    return this.store.get_checkpoint({ chatId });
+    const targets = readable.flatMap(activeDevices);
+    const targetIds = new Set(targets.map(({ id }) => id));
+    const add = [...targetIds].filter((id) => !present.has(id)).sort();
+    const remove = [...present].filter((id) => !targetIds.has(id)).sort();
+    const exact =
+      !add.length &&
+      !remove.length &&
+      targets.every(({ id, credentialPublicKey }) => state?.credentialBindings[id] === credentialPublicKey);
+    const isInside = (roster: ChatRoster) => activeDevices(roster).some(({ id }) => present.has(id));
+    const needsPeerAdmission =
+      rosters.length === 2 &&
+      !readable.some((roster) => roster === own && isInside(roster)) &&
+      readable.some((roster) => roster !== own && isInside(roster));
+    return { add, remove, ready: exact && !state?.rekeyRequired, exact, present, needsPeerAdmission };
   }
 
   /** The chat's verified rosters; waits for participants who have no device yet. */
   async completeRosters(chatId: string): Promise<ChatRoster[]> {
-    const rosters = await this.checkedRosters(chatId);
+    const rosters = await this.rosters.checkedRosters(chatId);
     if (rosters.some((roster) => roster.canRead && !activeDevices(roster).length)) {
       throw new Error(enrollmentParticipantWaiting);
     }
@@ -88,11 +107,11 @@ export abstract class GroupPolicyTransport extends RosterTransport {
 
   /** Switches the group to admitting devices as they become ready, when the service offers it. */
   async enableReadyMembership(chatId: string): Promise<void> {
-    const state = await this.chatState(chatId);
+    const state = await this.groups.chatState(chatId);
     const isOffered = state?.canUseReadyDevices || state?.canUseDeferredHistory;
     if (!state || !isOffered || hasMembershipPolicy(state)) return;
-    const { groupId } = await this.localCheckpoint(chatId);
-    const me = await this.identity();
+    const { groupId } = await this.groups.localCheckpoint(chatId);
+    const me = await this.link.identity();
     if (groupId !== state.groupId || !memberDevices(state).has(me.id)) return;
 
     const rosters = await this.completeRosters(chatId);
@@ -109,19 +128,19 @@ export abstract class GroupPolicyTransport extends RosterTransport {
       generation,
       epoch,
       sequence,
-      userId: this.userId,
+      userId: this.link.userId,
       deviceId: me.id,
       credentialPublicKey: me.publicKey,
       rosterVersions: readableVersions(rosters),
     };
-    const signature = await this.sign(membershipPolicyText(proof));
+    const signature = await this.link.sign(membershipPolicyText(proof));
     try {
-      await this.request('POST', `${chatPath(chatId)}/membership-policy`, { ...proof, signature }, true);
+      await this.link.request('POST', `${chatPath(chatId)}/membership-policy`, { ...proof, signature }, true);
     } catch (error) {
       // Another member may have been first; what counts is the policy that holds now.
       if (apiFailureStatus(error) !== 409) throw error;
     }
-    if ((await this.chatState(chatId))?.membershipPolicy !== policy) {
+    if ((await this.groups.chatState(chatId))?.membershipPolicy !== policy) {
       throw new Error('Группа ждёт согласования подключения устройств.');
     }
   }
@@ -153,7 +172,7 @@ export abstract class GroupPolicyTransport extends RosterTransport {
   /** What a device has seen of a group's policy can't be taken back by the service. */
   async verifyGroupPolicy(chatId: string, state: ChatCryptoState): Promise<void> {
     const peerUserId = `group-policy:${chatId}` as const;
-    const { checkpoint: pinned } = await this.store.get_trust({ peerUserId });
+    const { checkpoint: pinned } = await this.link.store.get_trust({ peerUserId });
     const { groupId, generation } = state;
     const isRolledBack =
       pinned &&
@@ -169,9 +188,9 @@ export abstract class GroupPolicyTransport extends RosterTransport {
       return;
     }
 
-    const proof = await verifyMembershipPolicy(chatId, state, await this.checkedRosters(chatId));
+    const proof = await verifyMembershipPolicy(chatId, state, await this.rosters.checkedRosters(chatId));
     const { signature } = proof;
     if (pinned?.signature === signature) return;
-    await this.store.set_trust({ peerUserId, checkpoint: { groupId, generation, signature } });
+    await this.link.store.set_trust({ peerUserId, checkpoint: { groupId, generation, signature } });
   }
 }

@@ -6,6 +6,7 @@ import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { ReceivedEvent, StoreAnswer, StoreOp } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
+import type { ChatCryptoState } from './chat-records';
 import {
   type CryptoCoordination,
   cryptoCoordination,
@@ -37,7 +38,6 @@ export interface DeviceIdentity {
 }
 
 const REQUEST_TIMEOUT_MS = 15_000;
-
 const PENDING_OPERATION = 'Pending operation must be resolved';
 const PENDING_RETRIES = 40;
 const PENDING_RETRY_MS = 50;
@@ -77,10 +77,11 @@ const idsOf = (body: RequestBody | undefined) => {
  * Talks to the account's protected store and, with proofs signed by this device, to the service. Holds no key material.
  * Objects are made freely, one for a screen or an action; what they must share lives in `coordination`.
  */
-export abstract class TransportRequests {
-  rebasingSend = false;
-  metadataOperations = 0;
+export class DeviceLink {
+  #metadataOperations = 0;
   operationMetadata: Map<string, Promise<unknown>> | undefined;
+  /** Fails unless the state continues what this device knows of the chat's group. No other state is ever given out. */
+  checkGroupState?: (chatId: string, state: ChatCryptoState) => Promise<void>;
   /** The account's protected store. */
   readonly store = storeClient((op, input) => this.#askStore(op, input));
 
@@ -98,9 +99,6 @@ export abstract class TransportRequests {
   runningUpload(chatId: string): AbortController | undefined {
     return this.coordination.uploads.get(`${this.userId}:${chatId}`);
   }
-
-  /** Fails unless the state continues what this device knows of the chat's group. */
-  abstract verifyGroupPolicy(chatId: string, state: unknown): Promise<void>;
 
   async identity(): Promise<DeviceIdentity> {
     const { id, publicKey } = await this.store.identity();
@@ -161,14 +159,14 @@ export abstract class TransportRequests {
 
   /** Within the step, the rosters and the state of a chat are asked for once. */
   async withMetadataSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    this.metadataOperations++;
-    const created = this.metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
+    this.#metadataOperations++;
+    const created = this.#metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
     // Two operations at a time could hand each other old answers: both go on without.
     this.operationMetadata = created;
     try {
       return await step();
     } finally {
-      this.metadataOperations--;
+      this.#metadataOperations--;
       if (this.operationMetadata === created) this.operationMetadata = undefined;
       created?.clear();
     }
@@ -242,7 +240,7 @@ export abstract class TransportRequests {
         this.readResponse<Answer>(response, method, path),
       );
       const chatId = method === 'GET' && GROUP_STATE_PATH.exec(withoutQuery(path))?.[1];
-      if (chatId && answer) await this.verifyGroupPolicy(chatId, answer);
+      if (chatId && answer) await this.checkGroupState?.(chatId, answer as unknown as ChatCryptoState);
       return answer;
     } finally {
       clearTimeout(timer);

@@ -1,6 +1,7 @@
 import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
-import { isConflict } from './membership-transport';
-import { ReceivingTransport } from './receiving-transport';
+import { isConflict } from './conflicts';
+import type { DeviceLink } from './device-link';
+import type { Groups } from './groups';
 import { errorText } from './transport-errors';
 
 export interface DraftVersion {
@@ -15,7 +16,12 @@ export const contactSyncConflict = 'CONTACT_SYNC_CONFLICT';
 const REUSED_EVENT = 'SECURITY_SELF_EVENT_ID_REUSED';
 
 /** Delivers what the account writes to its own devices: drafts and the contacts it has verified. */
-export abstract class SelfSendTransport extends ReceivingTransport {
+export class SelfDelivery {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+  ) {}
+
   /** Answers the id of what was delivered; null when a draft has lost against another one. */
   async deliverSelfSend(pending: OfferedSend): Promise<string | null> {
     if (pending.payload.kind === 'contact-trust') return this.#deliverContacts(pending);
@@ -30,13 +36,13 @@ export abstract class SelfSendTransport extends ReceivingTransport {
     }
     const isAccepted =
       (await this.#writeDraft(pending, draftChatId)) ||
-      !!(await this.findOwnEvent(pending, 'application', REUSED_EVENT));
+      !!(await this.groups.findOwnEvent(pending, 'application', REUSED_EVENT));
     if (!isAccepted) {
-      await this.dropUnacceptedSelfDraft(pending);
+      await this.#dropUnacceptedSelfDraft(pending);
       return null;
     }
     const { chatId, clientEventId, expectedSequence } = pending;
-    await this.store.ack_send({ chatId, clientEventId, sequence: expectedSequence + 1 });
+    await this.link.store.ack_send({ chatId, clientEventId, sequence: expectedSequence + 1 });
     return mutationId;
   }
 
@@ -46,17 +52,17 @@ export abstract class SelfSendTransport extends ReceivingTransport {
       format: ENCRYPTED_DRAFT_FORMAT,
       selfGroupId: String(payload['selfGroupId']),
       epoch: expectedEpoch,
-      senderDeviceId: (await this.identity()).id,
+      senderDeviceId: (await this.link.identity()).id,
       clientEventId,
       mlsBytes: bytes,
     };
     const { baseRevision, mutationId } = payload;
     try {
       const body = { baseRevision, mutationId, value, expectedSequence, expectedEpoch };
-      return !!(await this.request('PUT', `/chats/${draftChatId}/draft`, body, true))['accepted'];
+      return !!(await this.link.request('PUT', `/chats/${draftChatId}/draft`, body, true))['accepted'];
     } catch (error) {
       // The draft of a chat that the account has left would hold up every other send.
-      if (isConflict(error) || (await this.isChatLost(draftChatId, error))) return false;
+      if (isConflict(error) || (await this.groups.isChatLost(draftChatId, error))) return false;
       throw error;
     }
   }
@@ -65,24 +71,24 @@ export abstract class SelfSendTransport extends ReceivingTransport {
     const { chatId, clientEventId, messageId, bytes, expectedSequence, expectedEpoch } = pending;
     const event = { kind: 'application', bytes, clientEventId, expectedSequence, expectedEpoch };
     try {
-      const { sequence } = await this.request('POST', '/crypto/self/events', event, true);
-      await this.store.ack_send({ chatId, clientEventId, sequence });
+      const { sequence } = await this.link.request('POST', '/crypto/self/events', event, true);
+      await this.link.store.ack_send({ chatId, clientEventId, sequence });
       return messageId;
     } catch (error) {
       if (!isConflict(error)) throw error;
     }
-    const events = await this.groupEvents(chatId, expectedSequence);
+    const events = await this.groups.groupEvents(chatId, expectedSequence);
     if (events.some((other) => other.clientEventId === clientEventId)) throw new Error(REUSED_EVENT);
-    await this.store.drop_send({ chatId, clientEventId });
+    await this.link.store.drop_send({ chatId, clientEventId });
     throw new Error(contactSyncConflict);
   }
 
-  async dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
+  async #dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
     const isStillPending = async () =>
-      (await this.store.pending_send()).pending?.clientEventId === clientEventId;
+      (await this.link.store.pending_send()).pending?.clientEventId === clientEventId;
     if (!(await isStillPending())) return;
     try {
-      await this.store.drop_send({ chatId, clientEventId });
+      await this.link.store.drop_send({ chatId, clientEventId });
     } catch (error) {
       if (!errorText(error).includes('Pending self draft mismatch') || (await isStillPending())) throw error;
     }

@@ -1,14 +1,14 @@
 import { sha, unb64 } from '@nadri/shared/e2ee/encoding';
 import { recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { SendingTransport } from './sending-transport';
+import { DeviceLink } from './device-link';
 import { CRYPTO_NETWORK_ERROR } from './transport-errors';
 import { pageServices, type TransportServices } from './transport-services';
 
 const chatId = '00000000-0000-4000-8000-000000000001';
 const invokeCrypto = vi.fn();
 const fetch = vi.fn<TransportServices['fetch']>();
-let transport: SendingTransport;
+let transport: DeviceLink;
 
 beforeEach(() => {
   invokeCrypto
@@ -18,7 +18,7 @@ beforeEach(() => {
   const runtime = { capabilities: { kind: 'electron' }, getToken: () => 'token', invokeCrypto };
   const observeClient = () => ({ platform: 'Линукс' });
   const services = { ...pageServices, fetch, scope: {}, observeClient };
-  transport = new SendingTransport(runtime, 'anna', 'https://api.example', services);
+  transport = new DeviceLink(runtime, 'anna', 'https://api.example', services);
 });
 afterEach(() => void vi.useRealTimers());
 

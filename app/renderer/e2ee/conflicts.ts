@@ -1,0 +1,33 @@
+import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { pause } from './device-link';
+import { apiFailureStatus, errorText } from './transport-errors';
+
+/** In a busy chat somebody else is often first. */
+export const MAX_CONFLICTS = 8;
+
+export const thisDeviceWaiting = 'Защищённый чат ожидает подключения этого устройства.';
+
+/** The group has changed while a commit was being prepared. Where nobody tries again at once, the outbox will. */
+export class GroupMovedError extends Error {
+  constructor() {
+    super(groupRekeyWaiting);
+  }
+}
+
+export const isConflict = (error: unknown): boolean =>
+  error instanceof GroupMovedError || apiFailureStatus(error) === 409;
+
+const LONGEST_CONFLICT_PAUSE_MS = 100;
+
+/** Who lost a race would lose the next one too if all tried again at the same moment. */
+export const pauseAfterConflict = (conflicts: number): Promise<void> =>
+  pause(Math.random() * LONGEST_CONFLICT_PAUSE_MS * conflicts);
+
+export const cancelledText = 'Отправка отменена.';
+
+/** The service's own words on why an event can never be taken. */
+export function assertEventNotRefused(error: unknown): void {
+  const text = errorText(error);
+  if (text.includes('SEND_CANCELLED')) throw new Error(cancelledText);
+  if (text.includes('Event ID reused with different bytes')) throw new Error('SECURITY_MLS_EVENT_ID_REUSED');
+}

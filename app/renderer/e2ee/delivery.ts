@@ -1,0 +1,369 @@
+import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
+import {
+  createDeferredEnvelopes,
+  type DeferredEnvelope,
+  deferredEventDigest,
+} from '@nadri/shared/e2ee/deferred-history';
+import { b64 } from '@nadri/shared/e2ee/encoding';
+import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
+import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
+import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
+import { activeDevices, type ChatCryptoState, chatPath } from './chat-records';
+import {
+  assertEventNotRefused,
+  cancelledText,
+  isConflict,
+  MAX_CONFLICTS,
+  pauseAfterConflict,
+} from './conflicts';
+import { runInOrder } from './coordination';
+import type { DeviceLink } from './device-link';
+import type { Groups } from './groups';
+import type { Rosters } from './rosters';
+import type { SelfDelivery } from './self-delivery';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
+
+/** An event to be taken back, of which a message set aside has no bytes. */
+type Withdrawal = Pick<OfferedSend, 'chatId' | 'messageId' | 'clientEventId'> &
+  Partial<Pick<OfferedSend, 'bytes' | 'attachmentObjectIds'>>;
+
+interface CancelAnswer {
+  status: string;
+  bytes?: string;
+  sequence: number;
+  createdAt: string;
+}
+
+const REFUSED_STATUSES = new Set([400, 403]);
+
+/** Encrypts events and brings them to the service, each exactly once. The account has one place for what is on its way. */
+export class Delivery {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly rosters: Rosters,
+    private readonly selfDelivery: SelfDelivery,
+    /** Reads on in a chat in the midst of a send. */
+    private readonly catchUp: (chatId: string) => Promise<unknown>,
+  ) {}
+
+  /**
+   * As one turn in the queue: what was prepared outside of it would keep the send whose turn it is from preparing, and
+   * would itself wait for that one's end.
+   */
+  prepareAndDeliver(
+    chatId: string,
+    payload: ApplicationPayload,
+    messageId = payload.messageId,
+  ): Promise<void> {
+    return this.#serializeSend(async () => {
+      await this.retryPendingSendUnlocked();
+      // What was left over may have been this very message.
+      if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
+      await this.#prepareSend(chatId, payload, messageId);
+      await this.retryPendingSendUnlocked(payload.clientEventId);
+      await this.#assertSent(chatId, payload);
+    });
+  }
+
+  /** Its user may have taken it back meanwhile, or the account has just lost the chat. */
+  async #assertSent(chatId: string, { kind, messageId }: ApplicationPayload): Promise<void> {
+    if (kind === 'message' && !(await this.storedMessage(chatId, messageId))) throw new Error(cancelledText);
+  }
+
+  /** At this device's own place in the group: has the chat moved on, the service refuses the event and it is sent anew. */
+  async #prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
+    const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
+    const { clientEventId } = payload;
+    const position = { expectedSequence: sequence, expectedEpoch: epoch };
+    await this.link.store.prepare_send({ chatId, payload, messageId, clientEventId, ...position });
+  }
+
+  async storedMessage(chatId: string, messageId: string): Promise<HistoryMessage | undefined> {
+    const { messages } = await this.link.store.get_history({
+      chatId,
+      messageId,
+    });
+    return messages.find((message) => message.messageId === messageId);
+  }
+
+  /** One send of the account at a time, in a browser also across its tabs. */
+  #serializeSend<T>(step: () => Promise<T>): Promise<T> {
+    return runInOrder(this.link.coordination.sends, this.link.userId, () => {
+      if (this.link.runtime.capabilities.kind !== 'web') return step();
+      const { locks } = this.link.services;
+      if (!locks) throw new Error('Secure crypto mutation lock unavailable');
+      return locks.request(`nadri-e2ee-send-${this.link.userId}`, step);
+    });
+  }
+
+  async pendingSend(): Promise<OfferedSend | null> {
+    return (await this.link.store.pending_send()).pending;
+  }
+
+  async retryPendingSend(clientEventId?: string): Promise<string | null> {
+    if (!(await this.pendingSend()) && !(await this.deferredSend())) return null;
+    return this.#serializeSend(() => this.retryPendingSendUnlocked(clientEventId));
+  }
+
+  /**
+   * `ownEventId` names the caller's own event: giving it up is then the caller's failure. So it is when `rebasing`, while a
+   * message is encrypted anew: what is delivered then is that message.
+   */
+  async retryPendingSendUnlocked(ownEventId?: string, rebasing = false): Promise<string | null> {
+    const pending = await this.pendingSend();
+    if (!pending) {
+      await this.#giveUpLostDeferred();
+      return null;
+    }
+    const { chatId, clientEventId, messageId } = pending;
+    if (chatId === this.groups.selfChatId) return this.selfDelivery.deliverSelfSend(pending);
+    try {
+      return await this.#deliver(pending, rebasing);
+    } catch (failure) {
+      if (await this.storedMessage(chatId, messageId)) return messageId;
+      const error = (await this.#isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
+      if ((await this.#giveUp(pending, error)) === 'accepted') return messageId;
+      await this.#giveUpLostDeferred();
+      if (ownEventId === clientEventId || rebasing) throw error;
+      return null;
+    }
+  }
+
+  /** A cancellation doesn't wait for its turn: the store then knows nothing of the message whose delivery goes on. */
+  async #isTakenBack({ chatId, messageId }: OfferedSend, failure: unknown): Promise<boolean> {
+    if (apiFailureStatus(failure) || isCryptoNetworkError(failure)) return false;
+    const pending = await this.pendingSend();
+    return pending?.messageId !== messageId && !(await this.isDeferred(chatId, messageId));
+  }
+
+  /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
+  async #giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
+    let failure = reason;
+    if (isRefused(reason)) {
+      try {
+        return await this.withdraw(pending);
+      } catch (error) {
+        failure = error;
+      }
+    }
+    if (await this.groups.isChatLost(pending.chatId, failure)) {
+      await this.#cancel(pending);
+      return 'cancelled';
+    }
+    throw isCryptoNetworkError(failure) ? failure : reason;
+  }
+
+  /** Cancelled on the service first, an event can't be taken late; one that the service has already counts as sent. */
+  async withdraw({ chatId, messageId, clientEventId, ...send }: Withdrawal) {
+    const { bytes, attachmentObjectIds: objectIds = [] } = send;
+    const body = { clientEventId, ...(bytes && { bytes }), objectIds };
+    const answer = await this.link.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
+    if (answer.status !== 'accepted') {
+      await this.#cancel({ chatId, clientEventId });
+      return 'cancelled';
+    }
+    const pending = await this.pendingSend();
+    if (pending?.clientEventId === clientEventId && pending.bytes === answer.bytes) {
+      await this.#acknowledge(pending, answer);
+    } else if (!(await this.storedMessage(chatId, messageId))) {
+      throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
+    }
+    return 'accepted';
+  }
+
+  async #deliver(pending: OfferedSend, rebasing: boolean): Promise<string> {
+    const { chatId, messageId, clientEventId } = pending;
+    await this.#assertNotPaused(pending);
+    await this.rosters.assertContactSend(chatId);
+    const deferredEnvelopes = await this.#deferredEnvelopes(pending);
+    await this.#assertNotPaused(pending);
+
+    let accepted: { sequence: number; createdAt: string };
+    try {
+      accepted = await this.link.request(
+        'POST',
+        `${chatPath(chatId)}/events`,
+        eventOf(pending, deferredEnvelopes),
+        true,
+      );
+    } catch (error) {
+      if (!isConflict(error)) throw error;
+      assertEventNotRefused(error);
+      if (await this.#reconcileAcceptedSend(pending)) return messageId;
+      await this.#rebase(pending, error, rebasing);
+      return messageId;
+    }
+    if ((await this.pendingSend())?.clientEventId === clientEventId) {
+      await this.#acknowledge(pending, accepted);
+    } else if ((await this.groups.localCheckpoint(chatId)).sequence < accepted.sequence) {
+      throw new Error('SECURITY_SEND_ACK_STATE');
+    }
+    return messageId;
+  }
+
+  async #acknowledge(
+    { chatId, clientEventId }: OfferedSend,
+    { sequence, createdAt }: { sequence: number; createdAt: string },
+  ): Promise<void> {
+    await this.link.store.ack_send({ chatId, clientEventId, sequence, createdAt });
+  }
+
+  /** The user has to decide on it first: until then others go before. */
+  async #assertNotPaused(pending: OfferedSend): Promise<void> {
+    if (await this.outboxSendPaused(pending)) throw new Error(cancelledText);
+  }
+
+  /** Whether the service holds the event already, though its answer was lost. */
+  async #reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
+    const own = await this.groups.findOwnEvent(pending, 'application');
+    if (own) await this.#acknowledge(pending, own);
+    return !!own;
+  }
+
+  /** The chat has moved on: the message is encrypted anew after catching up, and goes out under a new event id. */
+  async #rebase(pending: OfferedSend, refusal: unknown, rebasing: boolean): Promise<void> {
+    const { chatId, messageId, clientEventId, payload } = pending;
+    await this.link.store.abort_send({ chatId, clientEventId });
+    // Whoever encrypts it anew already tries again.
+    if (rebasing) throw refusal;
+    await this.#catchUpAndResend(chatId);
+    // Another catch-up may have taken it up, and waits with it for the turn that this one holds.
+    const renewed = await this.pendingSend();
+    if (renewed?.messageId === messageId) await this.retryPendingSendUnlocked(renewed.clientEventId);
+    if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
+    await this.#assertSent(chatId, payload);
+  }
+
+  async isDeferred(chatId: string, messageId: string): Promise<boolean> {
+    const deferred = await this.deferredSend();
+    return deferred?.chatId === chatId && deferred.messageId === messageId;
+  }
+
+  async deferredSend(): Promise<HeldSend | null> {
+    return (await this.link.store.deferred_send()).deferred;
+  }
+
+  /** Only its own chat takes it up again: when that is lost, it would hold up all others for ever. */
+  async #giveUpLostDeferred(): Promise<void> {
+    const deferred = await this.deferredSend();
+    if (deferred && (await this.groups.hasLostChat(deferred.chatId))) await this.#cancel(deferred);
+  }
+
+  /** Answers whether it was set aside, and takes it back: while it waits, this device can't change the group itself. */
+  takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
+    return this.#serializeSend(async () => {
+      const deferred = await this.deferredSend();
+      if (deferred?.chatId !== chatId || deferred.messageId !== messageId) return false;
+      await this.#cancel(deferred);
+      return true;
+    });
+  }
+
+  async #cancel({ chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>): Promise<void> {
+    await this.link.store.cancel_local_send({ chatId, clientEventId });
+  }
+
+  /** In a busy chat others may be first several times. What is still too late then stays set aside. */
+  async #catchUpAndResend(chatId: string): Promise<void> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        await this.catchUp(chatId);
+        return;
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+        if (attempt === MAX_CONFLICTS) return;
+        this.link.operationMetadata?.clear();
+        await pauseAfterConflict(attempt);
+      }
+    }
+  }
+
+  /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
+  async #deferredEnvelopes(pending: OfferedSend): Promise<DeferredEnvelope[]> {
+    const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
+    const state = await this.groups.requireGroupState(chatId);
+    const { envelopes: bound } = await this.link.store.deferred_send_read({ clientEventId });
+    if (bound) return bound;
+    const isCurrent = state.sequence === expectedSequence && state.epoch === expectedEpoch;
+    const envelopes =
+      isCurrent && state.membershipPolicy === DEFERRED_HISTORY_POLICY
+        ? await this.#createDeferredEnvelopes(pending, state)
+        : [];
+    return (await this.link.store.deferred_send_bind({ chatId, clientEventId, bytes, envelopes })).envelopes;
+  }
+
+  async #createDeferredEnvelopes(pending: OfferedSend, state: ChatCryptoState): Promise<DeferredEnvelope[]> {
+    const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
+    const rosters = await this.rosters.checkedRosters(chatId);
+    const me = await this.link.identity();
+    const deviceIds = state.deferredHistoryDeviceIds;
+    const recipients = rosters
+      .filter(({ canRead }) => canRead)
+      .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))
+      .filter(({ deviceId }) => deviceIds?.includes(deviceId));
+    if (!Array.isArray(deviceIds) || recipients.length !== deviceIds.length) {
+      throw new Error('SECURITY_DEFERRED_RECIPIENTS');
+    }
+    const context = {
+      chatId,
+      groupId: state.groupId,
+      generation: state.generation,
+      epoch: expectedEpoch,
+      sequence: expectedSequence + 1,
+      clientEventId,
+      eventDigest: await deferredEventDigest(bytes),
+      senderUserId: this.link.userId,
+      senderDeviceId: me.id,
+    };
+    return createDeferredEnvelopes(
+      context,
+      payload,
+      recipients,
+      rosters,
+      async (text) => (await this.link.store.sign({ bytes: b64(text) })).signature,
+    );
+  }
+
+  async outboxSendPaused({ chatId, messageId }: Pick<OfferedSend, 'chatId' | 'messageId'>): Promise<boolean> {
+    if (chatId === this.groups.selfChatId) return false;
+    const { items } = await this.link.store.outbox_list();
+    if (!Array.isArray(items)) throw new Error('Не удалось проверить сохранённую очередь отправки.');
+    return items.some(
+      (item) =>
+        item.chatId === chatId && item.id === messageId && item.state === 'error' && item.retryable === false,
+    );
+  }
+}
+
+/** The service will never take the event, for want of a right for example, or the user has stopped it. */
+function isRefused(error: unknown): boolean {
+  const failure = sendHttpFailure(error);
+  return (
+    errorText(error) === cancelledText ||
+    (failure?.operation === 'EVENTS' && REFUSED_STATUSES.has(failure.status))
+  );
+}
+
+function eventOf(pending: OfferedSend, deferredEnvelopes: DeferredEnvelope[]): object {
+  const { payload, bytes, clientEventId, expectedSequence, expectedEpoch, draftVersion } = pending;
+  const routing = payload.chatId && {
+    applicationKind: payload.kind,
+    messageId: payload.messageId,
+    targetMessageId: payload.targetMessageId ?? null,
+    targetSequence: payload.targetSequence ?? null,
+    moderation: !!payload.moderation,
+  };
+  return {
+    kind: 'application',
+    bytes,
+    clientEventId,
+    expectedSequence,
+    expectedEpoch,
+    deferredEnvelopes,
+    ...(draftVersion && { draftVersion }),
+    attachmentObjectIds: pending.attachmentObjectIds ?? [],
+    ...routing,
+  };
+}

@@ -1,0 +1,113 @@
+import type {
+  GroupMemberKey,
+  LeafRefresh,
+  LocalCheckpoint,
+  OfferedCommit,
+} from '@nadri/shared/e2ee/store/store-operations';
+import { type ChatCryptoState, type ChatRoster, type CryptoEvent, chatPath } from './chat-records';
+import { thisDeviceWaiting } from './conflicts';
+import type { DeviceLink } from './device-link';
+import { apiFailureStatus } from './transport-errors';
+
+export interface AcceptedEvent {
+  sequence: number;
+  epoch: number;
+  createdAt?: string;
+}
+
+const LOST_CHAT_STATUSES = new Set([403, 404, 410]);
+
+/** What the service and this device know of a group, be it of a chat or of the account's own devices. */
+export class Groups {
+  constructor(private readonly link: DeviceLink) {}
+
+  get selfChatId(): string {
+    return `self:${this.link.userId}`;
+  }
+
+  /** Where the service keeps the group of a chat or of the account's own devices. */
+  groupPath(chatId: string): string {
+    return chatId === this.selfChatId ? '/crypto/self' : chatPath(chatId);
+  }
+
+  groupState(chatId: string): Promise<ChatCryptoState | undefined> {
+    return this.link.request('GET', `${this.groupPath(chatId)}/state`);
+  }
+
+  /** Undefined as long as the chat has no group. */
+  chatState(chatId: string): Promise<ChatCryptoState | undefined> {
+    return this.link.request('GET', `${chatPath(chatId)}/state`);
+  }
+
+  async requireGroupState(chatId: string): Promise<ChatCryptoState> {
+    const state = await this.groupState(chatId);
+    if (!state) throw new Error(thisDeviceWaiting);
+    return state;
+  }
+
+  groupEvents(chatId: string, afterSequence: number): Promise<CryptoEvent[]> {
+    return this.link.request('GET', `${this.groupPath(chatId)}/events?afterSequence=${afterSequence}`);
+  }
+
+  localCheckpoint(chatId: string): Promise<LocalCheckpoint> {
+    return this.link.store.get_checkpoint({ chatId });
+  }
+
+  /** The members of the chat's group as the service has accepted them. */
+  async committedMembers(chatId: string): Promise<GroupMemberKey[]> {
+    return (await this.link.store.get_committed_members({ chatId })).members ?? [];
+  }
+
+  async groupStatus(chatId: string): Promise<{ epoch: number; leafRefresh: LeafRefresh[] }> {
+    return this.link.store.group_status({ chatId });
+  }
+
+  /** Members who wait for a fresh welcome. */
+  welcomeRefreshes(chatId: string): Promise<{ id: string; recipientDeviceId: string }[]> {
+    return this.link.request('GET', `${this.groupPath(chatId)}/welcome-refreshes`, undefined, true);
+  }
+
+  /** The event as the service has taken it from this device. */
+  async findOwnEvent(
+    pending: Pick<OfferedCommit, 'chatId' | 'clientEventId' | 'bytes' | 'expectedSequence' | 'expectedEpoch'>,
+    kind: CryptoEvent['kind'],
+    reusedCode = 'SECURITY_MLS_EVENT_ID_REUSED',
+  ): Promise<CryptoEvent | undefined> {
+    const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
+    const me = await this.link.identity();
+    const events = await this.groupEvents(chatId, expectedSequence);
+    const own = events.find(
+      (event) => event.clientEventId === clientEventId && event.senderDeviceId === me.id,
+    );
+    const epoch = kind === 'commit' ? expectedEpoch + 1 : expectedEpoch;
+    if (
+      own &&
+      (own.kind !== kind ||
+        own.bytes !== bytes ||
+        own.sequence !== expectedSequence + 1 ||
+        own.epoch !== epoch)
+    ) {
+      throw new Error(reusedCode);
+    }
+    return own;
+  }
+
+  /**
+   * Whether the account was refused because it has lost the chat for good. What is pending there must then be given up:
+   * it would hold up every other chat of the account.
+   */
+  async isChatLost(chatId: string, error: unknown): Promise<boolean> {
+    if (chatId === this.selfChatId || !LOST_CHAT_STATUSES.has(apiFailureStatus(error) ?? 0)) return false;
+    return this.hasLostChat(chatId);
+  }
+
+  async hasLostChat(chatId: string): Promise<boolean> {
+    try {
+      // Without a proof: a device that is refused must not be taken for a lost chat.
+      const rosters = await this.link.requestUncached<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
+      return !rosters.some(({ userId, canRead }) => userId === this.link.userId && canRead);
+    } catch (refusal) {
+      return LOST_CHAT_STATUSES.has(apiFailureStatus(refusal) ?? 0);
+    }
+  }
+}

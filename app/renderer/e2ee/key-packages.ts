@@ -1,0 +1,55 @@
+import { runInOrder } from './coordination';
+import type { DeviceLink } from './device-link';
+
+export const keyPackageLifetimeSeconds = 7 * 24 * 60 * 60;
+
+const FRESH_KEY_PACKAGES = 8;
+const MAX_KEY_PACKAGES = 16;
+const REFS_PER_REQUEST = 1024;
+
+/** Publishes keys by which others can add this device to groups. */
+export class KeyPackages {
+  constructor(private readonly link: DeviceLink) {}
+
+  publishKeyPackage(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
+    return runInOrder(this.link.coordination.keyPackages, this.link.userId, () =>
+      this.#publishKeyPackageUnlocked(ttlSeconds),
+    );
+  }
+
+  /** Keeps enough of them on the service for groups that add this device while it is away. */
+  ensureKeyPackage(): Promise<void> {
+    return runInOrder(this.link.coordination.keyPackages, this.link.userId, async () => {
+      const { pending } = await this.link.store.pending_key_package();
+      if (pending) await this.#publishKeyPackageUnlocked();
+      const { count, freshCount = count } = await this.link.request(
+        'GET',
+        '/crypto/key-packages/available',
+        undefined,
+        true,
+      );
+      const missing = Math.min(FRESH_KEY_PACKAGES - freshCount, MAX_KEY_PACKAGES - count);
+      for (let published = 0; published < missing; published++) await this.#publishKeyPackageUnlocked();
+    });
+  }
+
+  async #publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
+    const { refs } = await this.link.store.key_package_refs();
+    const retainedRefs: string[] = [];
+    for (let start = 0; start < refs.length; start += REFS_PER_REQUEST) {
+      const slice = refs.slice(start, start + REFS_PER_REQUEST);
+      const answer = await this.link.request('POST', '/crypto/key-packages/status', { refs: slice }, true);
+      retainedRefs.push(...answer['retainedRefs']);
+    }
+    const { pending } = await this.link.store.prepare_key_package({ ttlSeconds, retainedRefs });
+    const answer = await this.link.request('POST', '/crypto/key-packages', pending, true);
+    await this.link.store.ack_key_package({ id: pending.id });
+    return answer;
+  }
+
+  /** While the device changes its credential, new packages would carry the old one. */
+  async replenishKeyPackages(): Promise<void> {
+    const { pending } = await this.link.store.credential_rotation();
+    if (!pending) await this.ensureKeyPackage();
+  }
+}

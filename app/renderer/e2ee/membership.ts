@@ -1,0 +1,330 @@
+import {
+  enrollmentKeyWaiting,
+  enrollmentOwnKeyWaiting,
+  groupAccessWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
+import { activeDevices, type ChatRoster, memberDevices, readableVersions } from './chat-records';
+import type { CommitOffer, Commits } from './commits';
+import {
+  GroupMovedError,
+  isConflict,
+  MAX_CONFLICTS,
+  pauseAfterConflict,
+  thisDeviceWaiting,
+} from './conflicts';
+import { runInOrder } from './coordination';
+import { type DeviceIdentity, type DeviceLink, pause } from './device-link';
+import { type GroupPolicy, hasMembershipPolicy } from './group-policy';
+import type { Groups } from './groups';
+import type { Rosters } from './rosters';
+import { apiFailureStatus, errorText } from './transport-errors';
+
+interface KeyPackage {
+  id: string;
+  bytes: string;
+}
+
+const MAX_MEMBERSHIP_PASSES = 512;
+const KEY_PACKAGE_POLLS = 30;
+const KEY_PACKAGE_POLL_MS = 100;
+
+/** Who was to be removed has been invited again, and who was to be added has been revoked. */
+const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVICE'];
+
+const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
+
+/** How this device gets up to date with a group, and the versions of the rosters that a change is bound to. */
+export interface GroupFollower {
+  catchUp(chatId: string): Promise<unknown>;
+  rosterVersions(chatId: string): Promise<Record<string, number>>;
+}
+
+/** Keeps the members of a group equal to the devices of its participants, one commit at a time. */
+export class Membership {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly rosters: Rosters,
+    private readonly policy: GroupPolicy,
+    private readonly commits: Commits,
+    private readonly follower: GroupFollower,
+  ) {}
+
+  /** Answers whether it changed the group. With `exact`, the right members suffice though keys are to be renewed. */
+  async reconcileMembership(chatId: string, exact = false): Promise<boolean> {
+    await this.policy.enableReadyMembership(chatId);
+    const me = await this.link.identity();
+    let isChanged = false;
+    let conflicts = 0;
+    for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
+      const difference = await this.policy.membershipDifference(chatId);
+      if (difference.ready || (exact && difference.exact)) return isChanged;
+      if (!difference.present.has(me.id)) throw new Error(thisDeviceWaiting);
+      const [removed] = difference.remove;
+      const [added] = difference.add;
+      const isOwnTurn = !removed && !added && (await this.#hasOldCredential(chatId, me));
+      if (!removed && !added && !isOwnTurn) throw new Error(groupAccessWaiting);
+      try {
+        if (isOwnTurn) await this.updateLeaf(chatId);
+        else if (removed) await this.#removeMember(chatId, removed);
+        else await this.#addMember(chatId, added!);
+      } catch (error) {
+        // Others write at the same time: what is left to do is seen in the next pass.
+        const isOvertaken = isConflict(error) || OVERTAKEN_CODES.includes(errorText(error));
+        if (!isOvertaken) throw error;
+        if (++conflicts === MAX_CONFLICTS) throw isConflict(error) ? new GroupMovedError() : error;
+        await pauseAfterConflict(conflicts);
+      }
+      isChanged = true;
+    }
+    throw new Error('Слишком много изменений состава чата. Откройте его снова.');
+  }
+
+  serializeMembershipMutation<T>(chatId: string, step: () => Promise<T>): Promise<T> {
+    return runInOrder(this.link.coordination.membership, `${this.link.userId}:${chatId}`, step);
+  }
+
+  #addMember(chatId: string, deviceId: string): Promise<void> {
+    return this.serializeMembershipMutation(chatId, () => this.#addMemberUnlocked(chatId, deviceId));
+  }
+
+  #removeMember(chatId: string, deviceId: string): Promise<void> {
+    return this.serializeMembershipMutation(chatId, () => this.#removeMemberUnlocked(chatId, deviceId));
+  }
+
+  updateLeaf(chatId: string): Promise<void> {
+    return this.serializeMembershipMutation(chatId, () => this.#updateLeafUnlocked(chatId));
+  }
+
+  async #addMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
+    let claimed: KeyPackage | undefined;
+    for (const isLastAttempt of [false, true]) {
+      await this.follower.catchUp(chatId);
+      const me = await this.link.identity();
+      const { epoch, leafRefresh } = await this.groups.groupStatus(chatId);
+      const ownLeaf = leafRefresh.find((leaf) => leaf.deviceId === me.id);
+      if (ownLeaf && (epoch !== 0 || ownLeaf.expired)) await this.#updateLeafUnlocked(chatId);
+      const sibling = leafRefresh.find(
+        (leaf) => leaf.expired && leaf.deviceId !== deviceId && leaf.deviceId !== me.id,
+      );
+      if (sibling) {
+        if (await this.#suspendExpiredSibling(chatId, sibling.deviceId)) continue;
+        throw new Error(
+          'Группа ждёт обновления ключей на другом доверенном устройстве. Откройте Nadri на нём: подготовка продолжится автоматически.',
+        );
+      }
+
+      const rosters = await this.rosters.checkedRosters(chatId);
+      const isTrusted = rosters.some(
+        (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
+      );
+      if (!isTrusted) throw new Error('SECURITY_REVOKED_DEVICE');
+      const state = await this.groups.requireGroupState(chatId);
+      if (memberDevices(state).has(deviceId)) return;
+
+      claimed ??= await this.#claimKeyPackage(chatId, deviceId, rosters);
+      if (!claimed) return;
+      const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
+      try {
+        await this.commits.commit(chatId, offer, readableVersions(rosters), state);
+        return;
+      } catch (error) {
+        if (!isConflict(error) || isLastAttempt) throw error;
+      }
+    }
+  }
+
+  consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
+    return this.link.request(
+      'POST',
+      `${this.groups.groupPath(chatId)}/key-packages/consume`,
+      { targetDeviceId },
+      true,
+    );
+  }
+
+  /** Waits a moment for a device without keys; nothing is claimed when another member has added it meanwhile. */
+  async #claimKeyPackage(
+    chatId: string,
+    deviceId: string,
+    rosters: readonly ChatRoster[],
+  ): Promise<KeyPackage | undefined> {
+    try {
+      return await this.consumeKeyPackage(chatId, deviceId);
+    } catch (error) {
+      if (apiFailureStatus(error) !== 404) throw error;
+    }
+    for (let poll = 0; poll < KEY_PACKAGE_POLLS; poll++) {
+      await pause(KEY_PACKAGE_POLL_MS);
+      this.link.operationMetadata?.clear();
+      if (memberDevices(await this.groups.chatState(chatId)).has(deviceId)) {
+        await this.follower.catchUp(chatId);
+        return undefined;
+      }
+    }
+    const own = rosters.find(({ userId }) => userId === this.link.userId);
+    const isOwn = own?.devices.some(({ id }) => id === deviceId);
+    throw new Error(isOwn ? enrollmentOwnKeyWaiting : enrollmentKeyWaiting);
+  }
+
+  async #removeMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
+    for (const isLastAttempt of [false, true]) {
+      await this.follower.catchUp(chatId);
+      const rosters = await this.rosters.checkedRosters(chatId);
+      const isExplained = rosters.some(({ canRead, devices }) =>
+        devices.some(({ id, status }) => id === deviceId && (status === 'revoked' || !canRead)),
+      );
+      if (!isExplained) throw new Error('SECURITY_REMOVAL_NOT_REQUIRED');
+      const state = await this.groups.requireGroupState(chatId);
+      if (!memberDevices(state).has(deviceId)) return;
+      const offer = { membershipAction: 'remove', targetDeviceId: deviceId } as const;
+      try {
+        await this.commits.commit(chatId, offer, readableVersions(rosters), state);
+        return;
+      } catch (error) {
+        if (!isConflict(error) || isLastAttempt) throw error;
+      }
+    }
+  }
+
+  /** Takes a device out whose keys have run out, as long as its owner keeps another one inside. */
+  async #suspendExpiredSibling(chatId: string, deviceId: string): Promise<boolean> {
+    const state = await this.groups.chatState(chatId);
+    const expiry = state?.leafExpiries?.[deviceId];
+    if (
+      !state ||
+      !hasMembershipPolicy(state) ||
+      state.joinableDeviceIds?.includes(deviceId) ||
+      !Number.isFinite(expiry) ||
+      expiry! > Date.now()
+    ) {
+      return false;
+    }
+    const rosters = await this.rosters.checkedRosters(chatId);
+    const owner = rosters.find(
+      (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
+    );
+    const members = memberDevices(state);
+    const hasOther =
+      owner &&
+      activeDevices(owner).some(
+        ({ id, credentialPublicKey }) =>
+          id !== deviceId && members.has(id) && state.credentialBindings[id] === credentialPublicKey,
+      );
+    if (!hasOther) return false;
+    const offer = { membershipAction: 'suspend', targetDeviceId: deviceId } as const;
+    await this.commits.commit(chatId, offer, readableVersions(rosters), state);
+    return true;
+  }
+
+  async #updateLeafUnlocked(chatId: string): Promise<void> {
+    const { pending } = await this.link.store.pending_commit();
+    if (pending?.chatId === chatId && pending.membershipAction === 'update') {
+      try {
+        await this.commits.retryPendingCommit();
+        return;
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+      }
+    }
+    for (let attempt = 1; attempt <= MAX_CONFLICTS; attempt++) {
+      await this.follower.catchUp(chatId);
+      const { id } = await this.link.identity();
+      const versions = await this.follower.rosterVersions(chatId);
+      try {
+        await this.commits.commit(chatId, { membershipAction: 'update', targetDeviceId: id }, versions);
+        return;
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+        await pauseAfterConflict(attempt);
+      }
+    }
+    throw new GroupMovedError();
+  }
+
+  /** Renews this device's keys in the group when they are due. */
+  async routineUpdate(chatId: string): Promise<void> {
+    const { groupId, rotationRequired } = await this.groups.localCheckpoint(chatId);
+    if (!groupId) return;
+    const [{ leafRefresh }, me] = await Promise.all([this.groups.groupStatus(chatId), this.link.identity()]);
+    const isDue = rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id);
+    if (isDue || (await this.#hasOldCredential(chatId, me))) await this.updateLeaf(chatId);
+  }
+
+  /** So when the account was out of the chat while this device changed its key, and came back before anybody took it out. */
+  async #hasOldCredential(chatId: string, { id, publicKey }: DeviceIdentity): Promise<boolean> {
+    const state = await this.groups.groupState(chatId);
+    return memberDevices(state).has(id) && state?.credentialBindings[id] !== publicKey;
+  }
+
+  /** Lets devices back in that have lost their place in the group. */
+  async maintainGroupMaterial(chatId: string): Promise<void> {
+    if (!(await this.groups.localCheckpoint(chatId)).groupId) return;
+    await this.routineUpdate(chatId);
+    await this.serializeMembershipMutation(chatId, async () => {
+      await this.follower.catchUp(chatId);
+      for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId))
+        await this.#refreshMember(chatId, id, recipientDeviceId);
+    });
+  }
+
+  async #refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {
+    const rosters = await this.#groupRosters(chatId);
+    const isActive = rosters.some(
+      (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
+    );
+    if (!isActive) return;
+    const state = await this.groups.groupState(chatId);
+    if (state?.members && !memberDevices(state).has(deviceId)) return;
+    const isChat = chatId !== this.groups.selfChatId;
+    const versions = readableVersions(rosters);
+    if (isChat) await this.#renewExpiredLeaves(chatId, deviceId, versions);
+
+    let keyPackage: KeyPackage;
+    try {
+      keyPackage = await this.consumeKeyPackage(chatId, deviceId);
+    } catch (error) {
+      if (apiFailureStatus(error) !== 404) throw error;
+      if (isChat && (await this.#suspendExpiredSibling(chatId, deviceId))) return;
+      throw new Error(
+        'Группа ждёт свежий ключ возвращающегося устройства. Откройте Nadri на нём: подключение продолжится автоматически.',
+      );
+    }
+    const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
+    await this.#commitRefresh(chatId, offer, versions);
+  }
+
+  async #groupRosters(chatId: string): Promise<ChatRoster[]> {
+    if (chatId !== this.groups.selfChatId) return this.rosters.checkedRosters(chatId);
+    return [{ ...(await this.rosters.checkedOwnRoster()), canRead: true }];
+  }
+
+  async #renewExpiredLeaves(
+    chatId: string,
+    recipient: string,
+    versions: Record<string, number>,
+  ): Promise<void> {
+    const me = await this.link.identity();
+    const { leafRefresh } = await this.groups.groupStatus(chatId);
+    for (const { deviceId, expired } of leafRefresh) {
+      if (!expired || deviceId === me.id || deviceId === recipient) continue;
+      const state = await this.groups.requireGroupState(chatId);
+      if (state.joinableDeviceIds?.includes(deviceId)) {
+        const keyPackage = await this.consumeKeyPackage(chatId, deviceId);
+        await this.#commitRefresh(chatId, { targetDeviceId: deviceId, ...asOffer(keyPackage) }, versions);
+      } else if (!(await this.#suspendExpiredSibling(chatId, deviceId))) {
+        throw new Error(
+          'Группа ждёт обновления ключей на другом доверенном устройстве. Подключение продолжится автоматически; история сохранена.',
+        );
+      }
+    }
+  }
+
+  async #commitRefresh(
+    chatId: string,
+    offer: Omit<CommitOffer, 'membershipAction'>,
+    versions: Record<string, number>,
+  ): Promise<void> {
+    await this.commits.commit(chatId, { membershipAction: 'refresh', ...offer }, versions);
+  }
+}

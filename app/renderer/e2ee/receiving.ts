@@ -1,0 +1,264 @@
+import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
+import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
+import { type ChatRoster, type CryptoEvent, readableVersions } from './chat-records';
+import type { Commits } from './commits';
+import { isConflict, thisDeviceWaiting } from './conflicts';
+import { joinFlight, runInOrder } from './coordination';
+import type { Delivery } from './delivery';
+import type { DeviceLink } from './device-link';
+import type { GroupPolicy } from './group-policy';
+import type { Groups } from './groups';
+import type { Rosters } from './rosters';
+import { errorText } from './transport-errors';
+import type { Welcomes } from './welcomes';
+
+/** Who may appear in the chat's group and whom each device belongs to. */
+interface ChatDevices {
+  rosters: ChatRoster[];
+  allowed: AllowedDevices;
+  owners: Record<string, string>;
+}
+
+interface CatchUp {
+  /** Reads on in the midst of a send, whose message goes out anew on the way. */
+  rebasing: boolean;
+  onEventsPage: () => void;
+  payloads: ApplicationPayload[];
+}
+
+const MAX_READMISSIONS = 8;
+
+/** A browser's store writes its whole record for each step: some messages together save it work. */
+const BROWSER_BATCH = 4;
+
+/** Reads the events of groups in order. */
+export class Receiving {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly rosters: Rosters,
+    private readonly policy: GroupPolicy,
+    private readonly commits: Commits,
+    private readonly welcomes: Welcomes,
+    private readonly delivery: Delivery,
+  ) {}
+
+  /** Brings the chat's group and history up to date; answers what was received on the way. */
+  async sync(chatId: string): Promise<ApplicationPayload[]> {
+    const key = [this.link.baseUrl, this.link.userId, chatId].join(':');
+    return joinFlight(this.link.coordination.syncFlights, key, (close) => this.#syncSerial(chatId, close));
+  }
+
+  async #syncSerial(chatId: string, onEventsPage: () => void): Promise<ApplicationPayload[]> {
+    const finishQueueing = startCryptoTimer('sync.queue', { chatId });
+    return runInOrder(this.link.coordination.sync, this.link.userId, () => {
+      finishQueueing();
+      return this.syncUnlocked(chatId, false, onEventsPage);
+    });
+  }
+
+  /** Outside the queue of synchronisations. */
+  async syncUnlocked(
+    chatId: string,
+    rebasing = false,
+    onEventsPage: () => void = () => {},
+    readmissions = 0,
+  ): Promise<ApplicationPayload[]> {
+    const catchUp: CatchUp = { rebasing, onEventsPage, payloads: [] };
+    let devices = await this.#chatDevices(chatId);
+    await this.commits.deliverPendingCommit();
+    await this.#deliverPendingSend(rebasing);
+    await this.welcomes.ensureCurrentAdmission(chatId);
+
+    const me = await this.link.identity();
+    let cursor = (await this.groups.localCheckpoint(chatId)).sequence;
+    for (;;) {
+      onEventsPage();
+      const page = await this.groups.groupEvents(chatId, cursor);
+      if (!page.length) break;
+      if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
+        // What this device sends meanwhile may be on the page before it is acknowledged here.
+        await this.commits.deliverPendingCommit();
+        await this.#deliverPendingSend(rebasing);
+        const { sequence } = await this.groups.localCheckpoint(chatId);
+        if (sequence > cursor) {
+          cursor = sequence;
+          continue;
+        }
+      }
+      const isNews = page.some(
+        ({ kind, senderDeviceId }) => kind === 'commit' || !Object.hasOwn(devices.allowed, senderDeviceId),
+      );
+      if (isNews) {
+        this.link.operationMetadata?.clear();
+        devices = await this.#chatDevices(chatId);
+      }
+      for (const batch of this.#batches(page)) {
+        batch.forEach((event, index) => {
+          assertFollows(event, cursor + index + 1, devices.allowed, me.id);
+        });
+        try {
+          catchUp.payloads.push(...(await this.#receive(chatId, batch, devices)));
+        } catch (error) {
+          const { sequence } = await this.groups.localCheckpoint(chatId);
+          if (!errorText(error).includes('SECURITY_') && sequence > cursor) {
+            // A send that catches up by itself has read the same event.
+            cursor = sequence;
+            break;
+          }
+          if (!(await this.welcomes.recoverReadmission(chatId, error))) throw error;
+          if (readmissions === MAX_READMISSIONS) throw new Error(thisDeviceWaiting);
+          const rest = await this.syncUnlocked(chatId, rebasing, onEventsPage, readmissions + 1);
+          return [...catchUp.payloads, ...rest];
+        }
+        cursor = batch.at(-1)!.sequence;
+      }
+    }
+    if (await this.#resendDeferred(chatId, rebasing))
+      await this.rosters.recordGroupMembers(chatId, devices.rosters);
+    return catchUp.payloads;
+  }
+
+  async #chatDevices(chatId: string): Promise<ChatDevices> {
+    const { rosters, allowed } = await this.rosters.withCurrentRosters(async () => {
+      const found = await this.rosters.chatRosters(chatId);
+      return { rosters: found, allowed: await this.rosters.checkChatRosters(chatId, found) };
+    });
+    const owners = Object.fromEntries(
+      rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])),
+    );
+    await this.link.store.bind_history_owners({ chatId, owners });
+    return { rosters, allowed, owners };
+  }
+
+  #deliverPendingSend(rebasing: boolean): Promise<string | null> {
+    return rebasing
+      ? this.delivery.retryPendingSendUnlocked(undefined, true)
+      : this.delivery.retryPendingSend();
+  }
+
+  *#batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
+    const limit = this.link.runtime.capabilities.kind === 'web' ? BROWSER_BATCH : 1;
+    let batch: CryptoEvent[] = [];
+    for (const event of page) {
+      const [first] = batch;
+      const fits =
+        first?.kind === 'application' &&
+        event.kind === 'application' &&
+        event.epoch === first.epoch &&
+        batch.length < limit;
+      if (first && !fits) {
+        yield batch;
+        batch = [];
+      }
+      batch.push(event);
+    }
+    if (batch.length) yield batch;
+  }
+
+  async #receive(
+    chatId: string,
+    batch: readonly CryptoEvent[],
+    { allowed, owners }: ChatDevices,
+  ): Promise<ApplicationPayload[]> {
+    const [event] = batch as [CryptoEvent];
+    if (event.kind === 'commit') {
+      await this.welcomes.applyGroupCommit(chatId, {
+        commit: event.bytes,
+        sequence: event.sequence,
+        expectedEpoch: event.epoch,
+        allowedMembers: allowed,
+        expectedSenderDeviceId: event.senderDeviceId,
+      });
+      return [];
+    }
+    const requests = batch.map((item) => ({
+      chatId,
+      bytes: item.bytes,
+      sequence: item.sequence,
+      expectedEpoch: item.epoch,
+      createdAt: item.createdAt,
+      expectedSenderDeviceId: item.senderDeviceId,
+      expectedClientEventId: item.clientEventId,
+      senderUserId: owners[item.senderDeviceId],
+      routing: item,
+      expectedAttachmentObjectIds: item.attachmentObjectIds ?? [],
+      skipInvalid: true,
+    }));
+    const payloads: (ApplicationPayload | null)[] =
+      requests.length === 1
+        ? [(await this.link.store.receive(requests[0]!)).payload]
+        : (await this.link.store.receive_batch({ chatId, events: requests })).payloads;
+    if (!Array.isArray(payloads) || payloads.length !== batch.length) {
+      throw new Error('SECURITY_RECEIVE_BATCH_RECEIPT');
+    }
+    return payloads.filter((payload) => payload !== null);
+  }
+
+  /** The account's one set-aside message goes out again as soon as its chat allows; false when it has to wait. */
+  async #resendDeferred(chatId: string, rebasing: boolean): Promise<boolean> {
+    const { deferred } = await this.link.store.deferred_send();
+    if (!deferred) return true;
+    if (deferred.chatId !== chatId) {
+      await this.#catchUpWithDeferred(deferred, rebasing);
+      return false;
+    }
+    if (await this.delivery.outboxSendPaused(deferred)) {
+      await this.link.store.cancel_local_send({ chatId, clientEventId: deferred.clientEventId });
+      return true;
+    }
+    if (!(await this.policy.membershipDifference(chatId)).ready) return false;
+    if ((await this.groups.localCheckpoint(chatId)).rotationRequired && !(await this.#renewOwnKeys(chatId)))
+      return false;
+
+    const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
+    try {
+      await this.link.store.prepare_deferred_send({
+        chatId,
+        clientEventId: crypto.randomUUID(),
+        expectedSequence: sequence,
+        expectedEpoch: epoch,
+      });
+    } catch (error) {
+      // Another catch-up may have taken it up.
+      if ((await this.link.store.deferred_send()).deferred?.messageId === deferred.messageId) throw error;
+    }
+    await this.#deliverPendingSend(rebasing);
+    return true;
+  }
+
+  async #catchUpWithDeferred({ chatId, clientEventId }: HeldSend, rebasing: boolean): Promise<void> {
+    try {
+      await this.syncUnlocked(chatId, rebasing);
+    } catch (error) {
+      if (!(await this.groups.isChatLost(chatId, error))) throw error;
+      await this.link.store.cancel_local_send({ chatId, clientEventId });
+    }
+  }
+
+  async #renewOwnKeys(chatId: string): Promise<boolean> {
+    const rosters = await this.rosters.checkedRosters(chatId);
+    if ((await this.groups.requireGroupState(chatId)).rekeyRequired) return false;
+    const { id } = await this.link.identity();
+    const offer = { membershipAction: 'update', targetDeviceId: id } as const;
+    try {
+      await this.commits.commit(chatId, offer, readableVersions(rosters));
+      return true;
+    } catch (error) {
+      if (isConflict(error)) return false;
+      throw error;
+    }
+  }
+}
+
+function assertFollows(
+  event: CryptoEvent,
+  sequence: number,
+  allowed: AllowedDevices,
+  ownDeviceId: string,
+): void {
+  if (event.sequence !== sequence) throw new Error('MLS event gap');
+  if (!Object.hasOwn(allowed, event.senderDeviceId)) throw new Error('SECURITY_UNTRUSTED_SENDER');
+  if (event.senderDeviceId === ownDeviceId) throw new Error('SECURITY_MLS_LOCAL_ROLLBACK');
+}

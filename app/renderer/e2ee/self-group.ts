@@ -1,0 +1,392 @@
+import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
+import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
+import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import { type DeviceRoster, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
+import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
+import { isPlainRecord } from '@nadri/shared/values';
+import type { DraftServerState, DraftValue } from '../content/draft-value';
+import { activeDevices, type ChatCryptoState, type CryptoWelcome, memberDevices } from './chat-records';
+import type { CommitOffer } from './commits';
+import { isConflict } from './conflicts';
+import { joinFlight } from './coordination';
+import type { DeviceLink } from './device-link';
+import type { GroupLog } from './group-log';
+import { type GroupFollower, Membership } from './membership';
+import { contactSyncConflict } from './self-delivery';
+import { errorText } from './transport-errors';
+import { reconnectingText } from './welcomes';
+
+/** A chat's draft as the service keeps it: encrypted for the account's own devices. */
+export interface DraftRow extends Omit<DraftServerState, 'value'> {
+  value: EncryptedDraft | null;
+}
+
+export interface EncryptedDraft {
+  format: string;
+  selfGroupId: string;
+  epoch: number;
+  senderDeviceId: string;
+  clientEventId: string;
+  mlsBytes: string;
+}
+
+/** Awaited between the steps of a synchronisation, so that it can give way to what the user does. */
+export type Pause = () => Promise<void> | void;
+
+const noPause: Pause = () => {};
+
+const MAX_MEMBERSHIP_PASSES = 32;
+const UPDATE_TRIES = 8;
+
+const deviceWaiting =
+  'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.';
+
+const allowedDevices = (roster: DeviceRoster): AllowedDevices =>
+  Object.fromEntries(rosterLeafCredentials(roster));
+
+const bindingsMatch = (roster: DeviceRoster, { credentialBindings }: ChatCryptoState) =>
+  activeDevices(roster).every(
+    ({ id, credentialPublicKey }) => credentialBindings[id] === credentialPublicKey,
+  );
+
+/** The group of the account's own devices, which carries its drafts and the contacts it has verified. */
+export class SelfGroup implements GroupFollower {
+  readonly membership: Membership;
+
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly log: GroupLog,
+  ) {
+    const { groups, rosters, policy, commits } = log;
+    this.membership = new Membership(link, groups, rosters, policy, commits, this);
+  }
+
+  get chatId(): string {
+    return this.log.groups.selfChatId;
+  }
+
+  async catchUp(): Promise<void> {
+    await this.#deliverPending();
+    await this.#applyEvents(await this.roster());
+  }
+
+  async rosterVersions(): Promise<Record<string, number>> {
+    return { [this.link.userId]: (await this.roster()).version };
+  }
+
+  roster(): Promise<DeviceRoster> {
+    return this.log.rosters.checkedOwnRoster();
+  }
+
+  #state(): Promise<ChatCryptoState> {
+    return this.log.groups.requireGroupState(this.chatId);
+  }
+
+  #serialize<T>(step: () => Promise<T>): Promise<T> {
+    return this.membership.serializeMembershipMutation(this.chatId, step);
+  }
+
+  /** Brings the group in line with the account's devices and shows them drafts and verified contacts again. */
+  syncSelf(pause: Pause = noPause): Promise<void> {
+    return joinFlight(
+      this.link.coordination.selfSyncFlights,
+      `${this.link.baseUrl}:${this.link.userId}`,
+      (close) => {
+        const ids = { chatId: this.chatId };
+        const finishQueueing = startCryptoTimer('self.sync.queue', ids);
+        return this.#serialize(() => {
+          close();
+          finishQueueing();
+          return withCryptoTiming('self.sync.work', ids, () => this.#syncSelfUnlocked(pause));
+        });
+      },
+    );
+  }
+
+  async #syncSelfUnlocked(pause: Pause): Promise<void> {
+    await this.log.rosters.registerFirstDevice();
+    await pause();
+    await this.log.keyPackages.ensureKeyPackage();
+    await pause();
+    const roster = await this.roster();
+    await this.#joinSelfWelcomes(roster);
+    await pause();
+    const state = (await this.log.groups.groupState(this.chatId)) ?? (await this.#createGroup());
+    const { groupId } = await this.log.groups.localCheckpoint(this.chatId);
+    if (!groupId) throw new Error(deviceWaiting);
+    if (groupId !== state.groupId) throw new Error('SECURITY_SELF_GROUP_MISMATCH');
+    await this.#deliverPending();
+    await this.#applyEvents(roster, pause);
+
+    for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
+      await pause();
+      if (await this.#convergeOnce(pause)) return;
+    }
+    throw new Error('Self group membership did not converge');
+  }
+
+  async #createGroup(): Promise<ChatCryptoState> {
+    const chatId = this.chatId;
+    // The store founds no group while anything else of the account is under way.
+    await this.#deliverPending();
+    const { groupId } = await this.log.groups.localCheckpoint(chatId);
+    const created = groupId
+      ? { groupId }
+      : await this.link.store.create_group({ chatId, identity: (await this.link.identity()).id });
+    return this.link.request('POST', '/crypto/self/state', { groupId: created.groupId }, true);
+  }
+
+  async #deliverPending(): Promise<void> {
+    await this.log.commits.deliverPendingCommit();
+    await this.log.delivery.retryPendingSend();
+  }
+
+  /** One change of the group at a time; true once there is nothing left to change. */
+  async #convergeOnce(pause: Pause): Promise<boolean> {
+    const roster = await this.roster();
+    const state = await this.#state();
+    const me = await this.link.identity();
+    const members = memberDevices(state);
+    const active = activeDevices(roster).map(({ id }) => id);
+    const extra = [...members].find((id) => !active.includes(id));
+    const missing = active.find((id) => !members.has(id));
+
+    if (!extra && !missing) {
+      if (state.rekeyRequired) throw new Error('Self group rekey incomplete');
+      if (!bindingsMatch(roster, state)) throw new Error('Self credential reconciliation pending');
+      const { rotationRequired } = await this.log.groups.localCheckpoint(this.chatId);
+      const { leafRefresh } = await this.log.groups.groupStatus(this.chatId);
+      if (rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id)) {
+        await this.#tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: me.id });
+        await this.#applyEvents(roster, pause);
+        return false;
+      }
+      await this.#republish(state.epoch);
+      await pause();
+      await this.#republishContacts(state.groupId, state.epoch);
+      return true;
+    }
+    if (!members.has(me.id)) throw new Error(deviceWaiting);
+    if (extra) {
+      await this.#tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
+    } else {
+      const { id, bytes } = await this.membership.consumeKeyPackage(this.chatId, missing!);
+      const offer = { targetDeviceId: missing!, keyPackage: bytes, keyPackageId: id };
+      await this.#tryCommit(roster, state, { membershipAction: 'add', ...offer });
+    }
+    await this.#applyEvents(roster, pause);
+    return false;
+  }
+
+  /** Answers whether the service has taken the commit. */
+  async #tryCommit(roster: DeviceRoster, state: ChatCryptoState, offer: CommitOffer): Promise<boolean> {
+    try {
+      await this.log.commits.commit(this.chatId, offer, { [this.link.userId]: roster.version }, state);
+      return true;
+    } catch (error) {
+      if (isConflict(error)) return false;
+      throw error;
+    }
+  }
+
+  async #joinSelfWelcomes(roster: DeviceRoster): Promise<void> {
+    const welcomes = await this.link.request<CryptoWelcome[]>(
+      'GET',
+      '/crypto/self/welcomes',
+      undefined,
+      true,
+    );
+    if (!welcomes.length) return;
+    const allowed = allowedDevices(roster);
+    for (const welcome of welcomes.sort((first, second) => second.sequence - first.sequence)) {
+      const { groupId, sequence } = await this.log.groups.localCheckpoint(this.chatId);
+      if (!groupId || sequence < welcome.sequence) {
+        if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
+        await this.log.welcomes.joinWelcome(this.chatId, welcome, allowed);
+      }
+      await this.link.request('POST', `/crypto/self/welcomes/${welcome.id}/ack`, {}, true);
+    }
+    await this.log.keyPackages.replenishKeyPackages();
+  }
+
+  /** For a device that is about to change its credential and must be able to say so in the group. */
+  joinForCredentialUpdate(): Promise<void> {
+    return this.#serialize(async () => this.#joinSelfWelcomes(await this.roster()));
+  }
+
+  async #applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
+    const chatId = this.chatId;
+    const allowedMembers = allowedDevices(roster);
+    const me = await this.link.identity();
+    let cursor = (await this.log.groups.localCheckpoint(chatId)).sequence;
+    for (;;) {
+      await pause();
+      const page = await this.log.groups.groupEvents(chatId, cursor);
+      if (!page.length) return;
+      for (const event of page) {
+        const { sequence, epoch, bytes, senderDeviceId, clientEventId } = event;
+        if (sequence !== cursor + 1 || !Object.hasOwn(allowedMembers, senderDeviceId)) {
+          throw new Error('SECURITY_SELF_EVENT_GAP');
+        }
+        if (senderDeviceId === me.id) throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
+        const position = { sequence, expectedEpoch: epoch, expectedSenderDeviceId: senderDeviceId };
+        if (event.kind === 'commit') {
+          await this.log.welcomes.applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position });
+        } else {
+          await this.link.store.receive({ chatId, bytes, ...position, expectedClientEventId: clientEventId });
+        }
+        cursor = sequence;
+      }
+    }
+  }
+
+  /** Renews the group's keys when they are due, so that the next message is safe to write. */
+  async #rotateBeforeSelfApplication(): Promise<void> {
+    if (!bindingsMatch(await this.roster(), await this.#state())) {
+      throw new Error('Self credential reconciliation pending');
+    }
+    if (!(await this.log.groups.localCheckpoint(this.chatId)).rotationRequired) return;
+    const { id } = await this.link.identity();
+    for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
+      const roster = await this.roster();
+      await this.#applyEvents(roster);
+      const state = await this.#usableState();
+      if (await this.#tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: id })) return;
+    }
+    throw new Error('Self Update concurrency retry exhausted');
+  }
+
+  async #usableState(): Promise<ChatCryptoState> {
+    const state = await this.#state();
+    if (state.rekeyRequired) throw new Error('Self group rekey required');
+    return state;
+  }
+
+  /** These payloads carry no message id of their own. */
+  async #publish(messageId: string, payload: Record<string, unknown>): Promise<void> {
+    await this.log.delivery.prepareAndDeliver(
+      this.chatId,
+      payload as unknown as ApplicationPayload,
+      messageId,
+    );
+  }
+
+  // Verified contacts
+
+  publishContactPins(pins: Record<string, ContactPin>): Promise<void> {
+    return this.#serialize(() => this.#publishContactsUnlocked(pins));
+  }
+
+  async #republishContacts(groupId: string, epoch: number): Promise<void> {
+    const { pins, published } = await this.link.store.contact_pins();
+    if (!Object.keys(pins).length) return;
+    const isCurrent =
+      published?.groupId === groupId &&
+      published.epoch === epoch &&
+      published.pins === contactPinSnapshot(pins);
+    if (!isCurrent) await this.#publishContactsUnlocked(pins);
+  }
+
+  async #publishContactsUnlocked(pins: Record<string, ContactPin>): Promise<void> {
+    await this.#rotateBeforeSelfApplication();
+    const state = await this.#usableState();
+    if ((await this.log.groups.localCheckpoint(this.chatId)).sequence !== state.sequence) {
+      throw new Error(contactSyncConflict);
+    }
+    const clientEventId = crypto.randomUUID();
+    await this.#publish(clientEventId, {
+      kind: 'contact-trust',
+      contentVersion: 1,
+      userId: this.link.userId,
+      selfGroupId: state.groupId,
+      epoch: state.epoch,
+      clientEventId,
+      pins,
+    });
+  }
+
+  // Drafts
+
+  /** Drafts written before a device came are encrypted again, so that it can read them. */
+  async #republish(epoch: number): Promise<void> {
+    const rows = await this.link.request<DraftRow[]>('GET', '/crypto/self/drafts');
+    for (const { chatId, revision, value } of rows) {
+      if (!value || value.epoch >= epoch) continue;
+      const { saved } = await this.link.store.get_draft_payload({ chatId });
+      if (saved?.clientEventId !== value.clientEventId || !isPlainRecord(saved.payload['value'])) continue;
+      try {
+        await this.#writePrepared(chatId, revision, crypto.randomUUID(), saved.payload.value);
+      } catch (error) {
+        if (!errorText(error).includes('DRAFT_CONFLICT')) throw error;
+      }
+    }
+  }
+
+  /** The answered row names another mutation when another device has written first. */
+  async #writePrepared(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: unknown,
+  ): Promise<DraftRow> {
+    await this.#rotateBeforeSelfApplication();
+    const state = await this.#usableState();
+    await this.#publish(mutationId, {
+      kind: 'draft',
+      contentVersion: 1,
+      userId: this.link.userId,
+      chatId,
+      baseRevision,
+      mutationId,
+      clientEventId: crypto.randomUUID(),
+      selfGroupId: state.groupId,
+      value,
+    });
+    return this.#draftRow(chatId);
+  }
+
+  #draftRow(chatId: string): Promise<DraftRow> {
+    return this.link.request('GET', `/chats/${chatId}/draft`);
+  }
+
+  /** Without a value the draft is cleared, which needs no encryption; the service's own answer is then returned. */
+  async write(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: DraftValue | null,
+    pause: Pause = noPause,
+  ): Promise<DraftRow | { accepted: boolean; state: DraftRow }> {
+    await this.syncSelf(pause);
+    await pause();
+    if (value) return this.#serialize(() => this.#writePrepared(chatId, baseRevision, mutationId, value));
+    return this.link.request(
+      'PUT',
+      `/chats/${chatId}/draft`,
+      { baseRevision, mutationId, value: null },
+      true,
+    );
+  }
+
+  async read(chatId: string, pause: Pause = noPause): Promise<{ state: DraftRow; value: DraftValue | null }> {
+    await this.syncSelf(pause);
+    await pause();
+    const state = await this.#draftRow(chatId);
+    if (!state.value) return { state, value: null };
+    const { saved } = await this.link.store.get_draft_payload({ chatId });
+    const payload = saved?.payload;
+    const { clientEventId } = state.value;
+    if (
+      saved?.clientEventId !== clientEventId ||
+      payload?.kind !== 'draft' ||
+      payload['userId'] !== this.link.userId ||
+      payload.chatId !== chatId ||
+      payload['baseRevision'] !== state.revision - 1 ||
+      payload['mutationId'] !== state.mutationId ||
+      payload.clientEventId !== clientEventId
+    ) {
+      throw new Error('Черновик пока недоступен на этом устройстве.');
+    }
+    return { state, value: payload['value'] as DraftValue | null };
+  }
+}

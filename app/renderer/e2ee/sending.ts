@@ -1,0 +1,232 @@
+import { type AttachmentEnvelope, validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
+import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
+import {
+  existingChatKeyWaiting,
+  existingChatPeerWaiting,
+  groupRekeyWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
+import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
+import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
+import { fetchNadriPreview } from '@nadri/shared/e2ee/nadri-link-preview';
+import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
+import { firstPreviewUrl } from '../content/first-preview-url';
+import { chatPath, memberDevices } from './chat-records';
+import { cancelledText } from './conflicts';
+import type { Delivery } from './delivery';
+import type { DeviceLink } from './device-link';
+import type { GroupPolicy } from './group-policy';
+import type { Groups } from './groups';
+import type { KeyPackages } from './key-packages';
+import type { Membership } from './membership';
+import type { Receiving } from './receiving';
+import type { Rosters } from './rosters';
+import type { DraftVersion } from './self-delivery';
+import { errorText } from './transport-errors';
+import type { Welcomes } from './welcomes';
+
+/** What accompanies a message's text: mentions, reply, forward and link previews. */
+export type MessageData = Record<string, unknown>;
+
+/** The message's event was taken back: the message can go out only under a new event id. */
+export const isGivenUp = (error: unknown): boolean =>
+  [cancelledText, 'SEND_CANCELLED'].some((text) => errorText(error).includes(text));
+
+/** Sends messages, whatever their chat needs before. */
+export class Sending {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly rosters: Rosters,
+    private readonly keyPackages: KeyPackages,
+    private readonly policy: GroupPolicy,
+    private readonly welcomes: Welcomes,
+    private readonly receiving: Receiving,
+    private readonly delivery: Delivery,
+    private readonly membership: Membership,
+  ) {}
+
+  /** Resolves with the message's id once the service has taken it. A repeated call passes the same ids. */
+  send(
+    chatId: string,
+    textSource: string,
+    contentFormat: ContentFormat = 'plain',
+    messageId?: string,
+    draftVersion?: DraftVersion,
+    attachments?: AttachmentEnvelope[],
+    messageData?: MessageData,
+    clientEventId?: string,
+  ): Promise<string> {
+    return this.link.withMetadataSnapshot(() =>
+      this.#sendWithMetadata(
+        chatId,
+        textSource,
+        contentFormat,
+        messageId,
+        draftVersion,
+        attachments,
+        messageData,
+        clientEventId,
+      ),
+    );
+  }
+
+  /** For a message that its user repeats: one that was given up can't go out under its old event id. */
+  async sendAgain(...message: Parameters<Sending['send']>): Promise<string> {
+    try {
+      return await this.send(...message);
+    } catch (error) {
+      if (!isGivenUp(error)) throw error;
+      const [chatId, textSource, contentFormat, messageId, draftVersion, attachments, data] = message;
+      return this.send(chatId, textSource, contentFormat, messageId, draftVersion, attachments, data);
+    }
+  }
+
+  async #sendWithMetadata(
+    chatId: string,
+    textSource: string,
+    contentFormat: ContentFormat,
+    givenId?: string,
+    draftVersion?: DraftVersion,
+    attachments: AttachmentEnvelope[] = [],
+    messageData?: MessageData,
+    givenEventId?: string,
+  ): Promise<string> {
+    validateAttachments(chatId, attachments);
+    const ids = { chatId, messageId: givenId };
+    const checks = await Promise.allSettled([
+      withCryptoTiming('send.contacts', ids, () => this.rosters.assertContactSend(chatId)),
+      withCryptoTiming('send.prepare-chat', ids, () => this.prepareChatSend(chatId)),
+    ]);
+    for (const check of checks) if (check.status === 'rejected') throw check.reason;
+
+    const { pending } = await this.link.store.pending_send();
+    const { deferred } = await this.link.store.deferred_send();
+    if (!pending && !deferred && (await this.#currentSendHead(chatId))) {
+      startCryptoTimer('send.sync.head-current', ids)();
+    } else {
+      await withCryptoTiming('send.sync', ids, () => this.receiving.sync(chatId));
+      await this.regroupForDeferred(chatId);
+      if (givenId && (await this.delivery.isDeferred(chatId, givenId))) throw new Error(groupRekeyWaiting);
+    }
+    const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
+      this.membership.reconcileMembership(chatId),
+    );
+    if (isRegrouped) await this.receiving.sync(chatId);
+
+    if (givenId && (await this.delivery.storedMessage(chatId, givenId))) return givenId;
+    const earlierId = [pending, deferred].find((held) => held?.chatId === chatId)?.messageId;
+    if (earlierId && (!givenId || givenId === earlierId) && !attachments.length) {
+      const earlier = await this.delivery.storedMessage(chatId, earlierId);
+      if (earlier?.textSource === textSource && earlier.contentFormat === contentFormat) return earlierId;
+    }
+    await withCryptoTiming('send.rotation', ids, () => this.membership.routineUpdate(chatId));
+
+    const payload: ApplicationPayload = {
+      ...(await this.previewData(textSource, contentFormat, messageData)),
+      chatId,
+      senderUserId: this.link.userId,
+      contentVersion: 1,
+      kind: 'message',
+      messageId: givenId ?? crypto.randomUUID(),
+      clientEventId: givenEventId ?? crypto.randomUUID(),
+      textSource,
+      contentFormat,
+      ...(attachments.length && { attachments }),
+      ...(draftVersion && { draftVersion }),
+    };
+    const { messageId } = payload;
+    try {
+      await this.delivery.prepareAndDeliver(chatId, payload);
+    } catch (error) {
+      if (!(await this.delivery.isDeferred(chatId, messageId))) throw error;
+      await this.regroupForDeferred(chatId);
+      if (!(await this.delivery.storedMessage(chatId, messageId))) throw error;
+    }
+    return messageId;
+  }
+
+  /**
+   * A message is set aside when the members have changed while it was sent. Its group may have nobody else to settle
+   * that, and until then no chat's message can go out.
+   */
+  async regroupForDeferred(sendingTo: string): Promise<void> {
+    const deferred = await this.delivery.deferredSend();
+    if (!deferred) return;
+    const { chatId } = deferred;
+    try {
+      if (await this.membership.reconcileMembership(chatId)) await this.receiving.sync(chatId);
+    } catch (error) {
+      // Whatever is wrong there is told to who sends there.
+      if (chatId === sendingTo) throw error;
+    }
+  }
+
+  /** Tells from what this operation has read already that the group needs no catching up. */
+  async #currentSendHead(chatId: string): Promise<boolean> {
+    const path = `${chatPath(chatId)}/state`;
+    if (!this.link.operationMetadata?.has(path)) return false;
+    const [state, local, { pending }] = await Promise.all([
+      this.groups.chatState(chatId),
+      this.groups.localCheckpoint(chatId),
+      this.link.store.pending_commit(),
+    ]);
+    if (
+      !local.groupId ||
+      pending ||
+      local.rotationRequired ||
+      state?.rekeyRequired !== false ||
+      !Number.isSafeInteger(state.sequence) ||
+      state.sequence !== local.sequence ||
+      state.epoch !== local.epoch
+    ) {
+      return false;
+    }
+    await this.rosters.checkChatRosters(chatId);
+    return true;
+  }
+
+  /** Returns once this device can encrypt for the chat; otherwise fails with what it waits for. */
+  async prepareChatSend(chatId: string): Promise<void> {
+    await this.welcomes.ensureCurrentAdmission(chatId);
+    const local = await this.groups.localCheckpoint(chatId);
+    if (local.groupId) {
+      const [state, me] = await Promise.all([this.groups.chatState(chatId), this.link.identity()]);
+      const isCurrent = state?.epoch === local.epoch && state.rekeyRequired === false;
+      if (isCurrent && memberDevices(state).has(me.id)) return;
+    }
+    await this.welcomes.joinWelcomes(chatId);
+    if ((await this.groups.localCheckpoint(chatId)).groupId) return;
+    await this.keyPackages.ensureKeyPackage();
+    const { present, needsPeerAdmission } = await this.policy.membershipDifference(chatId);
+    const me = await this.link.identity();
+    if (present.has(me.id)) await this.link.request('POST', `${chatPath(chatId)}/rejoin`, {}, true);
+    throw new Error(needsPeerAdmission ? existingChatPeerWaiting : existingChatKeyWaiting);
+  }
+
+  /** Settles the link previews, which only the sender ever fetches. */
+  async previewData(
+    textSource: string,
+    contentFormat: ContentFormat,
+    data: MessageData = {},
+  ): Promise<MessageData> {
+    if (data['linkPreviewDisabled']) return { ...data, linkPreview: null, nadriLinkPreview: null };
+    const url = firstPreviewUrl(textSource, contentFormat);
+    if (url && parsePublicInviteLink(url)) {
+      const nadriLinkPreview =
+        'nadriLinkPreview' in data
+          ? data['nadriLinkPreview']
+          : await fetchNadriPreview(url, this.link.baseUrl);
+      return { ...data, linkPreview: null, nadriLinkPreview };
+    }
+    if ('linkPreview' in data) return data;
+    const { runtime } = this.link;
+    const fetcher =
+      runtime.fetchPreviewResource &&
+      (async (address: string, image: boolean) =>
+        (await runtime.fetchPreviewResource?.(address, image)) ?? null);
+    return {
+      ...data,
+      linkPreview: url ? await fetchLocalLinkPreview(url, fetcher, this.link.baseUrl) : null,
+    };
+  }
+}

@@ -1,0 +1,251 @@
+import {
+  existingChatPeerWaiting,
+  freshGroupKeysNeeded,
+  groupAdmissionWaiting,
+  isGroupMaterialPending,
+} from '@nadri/shared/e2ee/enrollment-error';
+import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
+import {
+  activeDevices,
+  type ChatCryptoState,
+  type CryptoWelcome,
+  chatPath,
+  memberDevices,
+} from './chat-records';
+import { thisDeviceWaiting } from './conflicts';
+import type { DeviceLink } from './device-link';
+import { hasMembershipPolicy } from './group-policy';
+import type { Groups } from './groups';
+import type { KeyPackages } from './key-packages';
+import type { ResetAdmissions } from './reset-admissions';
+import type { Rosters } from './rosters';
+import { apiFailureStatus, errorText } from './transport-errors';
+
+/** Why a group could not be joined yet. */
+export interface GroupWaitingNotice {
+  chatId: string;
+  kind: 'material' | 'identity' | 'security' | 'connection';
+  message: string;
+}
+
+export interface GroupCommit {
+  commit: string;
+  sequence: number;
+  expectedEpoch: number;
+  allowedMembers: AllowedDevices;
+  expectedSenderDeviceId: string;
+}
+
+/** A fresh welcome has replaced the one that was to be refreshed. */
+export const welcomeRefreshGoneText = `${freshGroupKeysNeeded} Получаем актуальное подключение.`;
+
+export const reconnectingText = `${freshGroupKeysNeeded} Переподключение продолжится автоматически; история сохранена.`;
+
+const WELCOME_TRIES = 3;
+const ACKNOWLEDGING_WORKERS = 4;
+const REMEMBERED_ACKNOWLEDGEMENTS = 1024;
+
+/** Joins groups, and joins again where this device has lost its place. */
+export class Welcomes {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly admissions: ResetAdmissions,
+    private readonly rosters: Rosters,
+    private readonly keyPackages: KeyPackages,
+  ) {}
+
+  joinWelcomes(chatId?: string): Promise<string[]> {
+    return this.#joinCurrentWelcomes(chatId);
+  }
+
+  welcomes(): Promise<CryptoWelcome[]> {
+    return this.link.request('GET', '/crypto/welcomes', undefined, true);
+  }
+
+  async #joinCurrentWelcomes(chatId?: string, given?: readonly CryptoWelcome[]): Promise<string[]> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        const welcomes = attempt === 1 && given ? given : await this.welcomes();
+        return await this.#joinWelcomeBatch(welcomes, chatId);
+      } catch (error) {
+        if (errorText(error) !== welcomeRefreshGoneText || attempt === WELCOME_TRIES) throw error;
+      }
+    }
+  }
+
+  /** One chat that can't be joined doesn't keep the others waiting. */
+  async joinAvailableWelcomes(): Promise<{ joined: string[]; waiting: GroupWaitingNotice[] }> {
+    const welcomes = await this.welcomes();
+    const joined: string[] = [];
+    const waiting: GroupWaitingNotice[] = [];
+    for (const chatId of new Set(welcomes.map((welcome) => welcome.chatId))) {
+      try {
+        joined.push(...(await this.#joinCurrentWelcomes(chatId, welcomes)));
+      } catch (error) {
+        waiting.push({ chatId, ...waitingNotice(error) });
+      }
+    }
+    return { joined, waiting };
+  }
+
+  async #joinWelcomeBatch(welcomes: readonly CryptoWelcome[], onlyChatId?: string): Promise<string[]> {
+    const newestFirst = [...welcomes].sort((first, second) => second.sequence - first.sequence);
+    const handled: CryptoWelcome[] = [];
+    const joined: string[] = [];
+    try {
+      for (const welcome of newestFirst) {
+        const { chatId } = welcome;
+        if (onlyChatId && chatId !== onlyChatId) continue;
+        const local = await this.groups.localCheckpoint(chatId);
+        if (!local.groupId || local.sequence < welcome.sequence) {
+          await this.#joinChat(welcome);
+          joined.push(chatId);
+        }
+        handled.push(welcome);
+      }
+    } catch (error) {
+      await this.#acknowledgeWelcomes(handled).catch(() => {});
+      throw error;
+    }
+    await this.#acknowledgeWelcomes(handled);
+    if (joined.length) await this.keyPackages.replenishKeyPackages();
+    return joined;
+  }
+
+  async #joinChat(welcome: CryptoWelcome): Promise<void> {
+    const { chatId } = welcome;
+    if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
+    const allowed = await this.rosters.withCurrentRosters(async () => {
+      const rosters = await this.rosters.chatRosters(chatId);
+      const { scoped, groupState, pending } = await this.admissions.groupResetContext(chatId, rosters);
+      const members = memberDevices(groupState);
+      const hasUnadmitted = rosters.some(
+        (roster) => pending.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
+      );
+      if (scoped && groupState && hasUnadmitted) throw new Error(groupAdmissionWaiting);
+      return this.rosters.checkChatRosters(chatId, rosters);
+    });
+    await this.joinWelcome(chatId, welcome, allowed);
+  }
+
+  async #acknowledgeWelcomes(welcomes: readonly CryptoWelcome[]): Promise<void> {
+    if (!welcomes.length) return;
+    const me = await this.link.identity();
+    const { welcomeAcks } = this.link.coordination;
+    const waiting = [...welcomes];
+    const work = async () => {
+      for (let welcome = waiting.shift(); welcome; welcome = waiting.shift()) {
+        const key = [this.link.baseUrl, this.link.userId, me.id, welcome.id].join(':');
+        let acknowledgement = welcomeAcks.get(key);
+        if (!acknowledgement) {
+          const started = this.link.request('POST', `/crypto/welcomes/${welcome.id}/ack`, {}, true);
+          acknowledgement = started;
+          welcomeAcks.set(key, started);
+          started.catch(() => {
+            if (welcomeAcks.get(key) === started) welcomeAcks.delete(key);
+          });
+        }
+        await acknowledgement;
+      }
+    };
+    await Promise.all(Array.from({ length: ACKNOWLEDGING_WORKERS }, work));
+    for (const oldest of welcomeAcks.keys()) {
+      if (welcomeAcks.size <= REMEMBERED_ACKNOWLEDGEMENTS) break;
+      welcomeAcks.delete(oldest);
+    }
+  }
+
+  async joinWelcome(chatId: string, welcome: CryptoWelcome, allowedMembers: AllowedDevices): Promise<void> {
+    const { sequence, epoch, bytes } = welcome;
+    try {
+      await this.link.store.join({ chatId, welcome: bytes, sequence, expectedEpoch: epoch, allowedMembers });
+    } catch (error) {
+      const text = errorText(error);
+      if (text.includes('SECURITY_')) throw error;
+      const local = await this.groups.localCheckpoint(chatId);
+      if (local.groupId && local.sequence >= sequence && local.epoch >= epoch) return;
+      if (!/welcome_lifetime_expired|welcome_key_package_missing/.test(text)) throw error;
+      await this.keyPackages.ensureKeyPackage();
+      await this.#requestRefresh(chatId, welcome.id);
+      throw new Error(
+        `${freshGroupKeysNeeded} Откройте Nadri на другом доверенном устройстве участника. Подключение продолжится автоматически; история сохранена.`,
+      );
+    }
+  }
+
+  async #requestRefresh(chatId: string, welcomeId: string): Promise<void> {
+    const base = chatId === this.groups.selfChatId ? '/crypto/self/welcomes' : '/crypto/welcomes';
+    try {
+      await this.link.request('POST', `${base}/${welcomeId}/refresh`, {}, true);
+    } catch (error) {
+      throw apiFailureStatus(error) === 404 ? new Error(welcomeRefreshGoneText) : error;
+    }
+  }
+
+  async applyGroupCommit(chatId: string, commit: GroupCommit): Promise<unknown> {
+    try {
+      return await this.link.store.apply_commit({ chatId, ...commit });
+    } catch (error) {
+      if (!errorText(error).includes('commit_lifetime_expired')) throw error;
+      await this.keyPackages.ensureKeyPackage();
+      await this.link.request('POST', `${this.groups.groupPath(chatId)}/rejoin`, {}, true);
+      throw new Error(reconnectingText);
+    }
+  }
+
+  /** After a removal the device starts again where it was let back in; answers whether it had to join for that. */
+  async ensureCurrentAdmission(chatId: string, fresh = false): Promise<boolean> {
+    const path = `${chatPath(chatId)}/state`;
+    const state = fresh
+      ? await this.link.requestUncached<ChatCryptoState | undefined>('GET', path)
+      : await this.groups.chatState(chatId);
+    if (!state || !hasMembershipPolicy(state)) return false;
+    const me = await this.link.identity();
+    if (!memberDevices(state).has(me.id)) throw new Error(existingChatPeerWaiting);
+    const admission = state.admissionSequences?.[me.id];
+    if (!Number.isSafeInteger(admission) || admission! < 0) {
+      throw new Error('SECURITY_GROUP_ADMISSION_CHECKPOINT');
+    }
+    const isCurrent = async () => {
+      const { groupId, sequence } = await this.groups.localCheckpoint(chatId);
+      return groupId === state.groupId && sequence >= admission!;
+    };
+    if (await isCurrent()) return false;
+    await this.joinWelcomes(chatId);
+    if (!(await isCurrent())) throw new Error(thisDeviceWaiting);
+    return true;
+  }
+
+  async recoverReadmission(chatId: string, error: unknown): Promise<boolean> {
+    const text = errorText(error);
+    if (!/message_rejected|commit_rejected/.test(text) || text.includes('SECURITY_')) return false;
+    return this.ensureCurrentAdmission(chatId, true);
+  }
+}
+
+function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
+  if (isGroupMaterialPending(error)) {
+    return {
+      kind: 'material',
+      message: 'Ожидаем свежих ключей группы. Откройте Nadri на другом доверенном устройстве.',
+    };
+  }
+  const text = errorText(error);
+  if (text.includes('SECURITY_CONTACT_IDENTITY_CHANGED')) {
+    return {
+      kind: 'identity',
+      message: 'Изменился ключ участника. Проверьте его защитный номер; прежняя история сохранена.',
+    };
+  }
+  if (text.includes('SECURITY_')) {
+    return {
+      kind: 'security',
+      message: 'Данные одной из групп не прошли проверку безопасности. Прежняя история сохранена.',
+    };
+  }
+  return {
+    kind: 'connection',
+    message: 'Подключение одной из групп будет повторено при восстановлении связи.',
+  };
+}
