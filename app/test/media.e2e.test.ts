@@ -5,7 +5,13 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { paintLandscape } from '../../packages/local-service/src/demonstration/pictures';
 import type { LocalService } from '../../packages/local-service/src/index';
 import { PASSWORD, startTestService, TestClient } from '../../packages/local-service/test/client';
-import { Installation, type RunningApplication, waitUntil, workspaceMenu } from './support/application';
+import {
+  Installation,
+  type RunningApplication,
+  signOut,
+  waitUntil,
+  workspaceMenu,
+} from './support/application';
 
 const VIDEO = readFileSync(join(import.meta.dirname, '../../packages/local-service/media/lake.webm'));
 const VIEW = {
@@ -19,6 +25,15 @@ let service: LocalService;
 const installation = new Installation();
 let application: RunningApplication;
 let page: Page;
+let annaEmail: string;
+
+async function signIn(email: string): Promise<void> {
+  await page.getByLabel('Электронная почта').fill(email);
+  await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor();
+  await page.getByText('Озеро').first().click();
+}
 
 beforeAll(async () => {
   service = await startTestService();
@@ -45,11 +60,8 @@ beforeAll(async () => {
 
   application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   page = application.page;
-  await page.getByLabel('Электронная почта').fill(boris!.email);
-  await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
-  await workspaceMenu(page).waitFor();
-  await page.getByText('Озеро').first().click();
+  annaEmail = anna!.email;
+  await signIn(boris!.email);
 });
 afterAll(async () => {
   await installation.remove();
@@ -84,7 +96,7 @@ it('shows an album in a window of its own, picture by picture', async () => {
 
 it('plays a video at the second try when the service did not answer the first', async () => {
   // Only a user's own scrolling takes the list away from its end.
-  await page.getByLabel('Сообщения', { exact: true }).hover();
+  await messages().hover();
   await page.mouse.wheel(0, -2000);
   service.faults?.add({ method: 'GET', path: '^/attachments/[^/]+$', status: 503 });
   await page.getByRole('button', { name: 'Открыть видео' }).click();
@@ -98,4 +110,35 @@ it('plays a video at the second try when the service did not answer the first', 
   const playedTo = () =>
     viewer.locator('video').evaluate((video) => (video as unknown as { currentTime: number }).currentTime);
   await expect.poll(playedTo).toBeGreaterThan(0);
+});
+
+const messages = () => page.getByLabel('Сообщения', { exact: true });
+
+const send = async (name: string, caption: string) => {
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: 'Прикрепить файлы' }).click(),
+  ]);
+  await chooser.setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('записка') });
+  await page.getByLabel('Подпись').fill(caption);
+  await page.getByLabel('Подпись').press('Enter');
+};
+
+it('sends a file at the second try, and none in the name of whoever signs in next', async () => {
+  service.faults?.add({ method: 'POST', path: '/attachments$', status: 503 });
+  await send('план.txt', 'План на завтра');
+  await page.getByRole('button', { name: 'Повторить план.txt' }).click();
+  await page.getByRole('button', { name: 'Скачать план.txt' }).waitFor();
+  await expect.poll(() => messages().getByText('План на завтра').count()).toBe(1);
+
+  service.faults?.add({ method: 'POST', path: '/attachments$', delayMs: 5000 });
+  await send('тайна.txt', 'Только от Бориса');
+  await page.getByRole('button', { name: 'Отменить отправку' }).waitFor();
+  await signOut(page);
+  await signIn(annaEmail);
+  await messages().getByText('План на завтра').waitFor();
+  // Longer than the upload would have taken.
+  await new Promise((resolve) => setTimeout(resolve, 6000));
+  expect(await page.getByText('Только от Бориса').count()).toBe(0);
+  expect(await page.getByRole('button', { name: 'Отменить отправку' }).count()).toBe(0);
 });

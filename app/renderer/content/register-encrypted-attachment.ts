@@ -1,6 +1,7 @@
 import { applicationFingerprint } from '@nadri/shared/e2ee/application-fingerprint';
 import { type AttachmentEnvelope, validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
+import { withoutDirectionMarks } from './direction-marks';
 
 /** An attachment as the pages hold it, whether the service listed it or its envelope came with a protected message. */
 export interface MessageAttachment {
@@ -48,7 +49,7 @@ export function registerEncryptedAttachment(
   return {
     id: objectId,
     fileName: objectId,
-    originalName,
+    originalName: withoutDirectionMarks(originalName),
     mimeType,
     size: envelope.plaintextSize,
     type,

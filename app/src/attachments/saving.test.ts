@@ -71,6 +71,7 @@ describe('the proposed name', () => {
     ['', 'file'],
     ['a\u0000b\n.txt', 'ab.txt'],
     [`${'я'.repeat(500)}.jpeg`, `${'я'.repeat(125)}.jpeg`],
+    ['счёт\u202efdp.exe', 'счётfdp.exe'],
     ['😀'.repeat(100), '😀'.repeat(63)],
   ])('of %j is usable', (suggested, name) => {
     expect(proposedFileName(suggested, 'file')).toBe(name);

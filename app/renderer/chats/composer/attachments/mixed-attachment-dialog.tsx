@@ -13,7 +13,7 @@ import {
 } from '@dnd-kit/core';
 import { SortableContext, sortableKeyboardCoordinates } from '@dnd-kit/sortable';
 import { Plus } from 'lucide-react';
-import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useRef, useState } from 'react';
+import { type ClipboardEvent, type DragEvent, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { AdaptiveImageAlbum } from '../../../attachments/album/adaptive-image-album';
 import { attachmentKindIcon } from '../../../attachments/attachment-view-utilities';
@@ -28,6 +28,7 @@ import { FileCard } from '../../../ui/file-card';
 import { Notice } from '../../../ui/notice';
 import type { Composer } from '../composer';
 import { useComposerLinkPreview } from '../composer-link-preview';
+import { ComposerTextarea } from '../editor/composer-textarea';
 import styles from './mixed-attachment-dialog.module.css';
 import { type RowActions, SortableFileRow, SortableMediaPreview } from './sortable-attachment';
 import {
@@ -63,7 +64,7 @@ interface MixedAttachmentDialogProps {
 export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDialogProps) {
   const { composerFiles, sending } = useStore(composer.state);
   const isDragging = useRef(false);
-  const caption = useRef<HTMLTextAreaElement>(null);
+  const box = useRef<HTMLDivElement>(null);
   return (
     <Dialog
       open={composerFiles.length > 0}
@@ -72,15 +73,16 @@ export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDia
       }}
     >
       <DialogContent
+        ref={box}
         className={styles.dialog}
         mobilePresentation="full-height"
-        initialFocus={caption}
+        initialFocus={() => box.current?.querySelector('textarea')}
         showCloseButton={!sending}
       >
         <DialogHeader title="Вложения">
           Проверьте файлы, порядок и общую подпись перед отправкой.
         </DialogHeader>
-        <DialogFiles composer={composer} isDragging={isDragging} caption={caption} {...props} />
+        <DialogFiles composer={composer} isDragging={isDragging} {...props} />
       </DialogContent>
     </Dialog>
   );
@@ -88,10 +90,9 @@ export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDia
 
 interface DialogFilesProps extends MixedAttachmentDialogProps {
   isDragging: React.RefObject<boolean>;
-  caption: React.RefObject<HTMLTextAreaElement | null>;
 }
 
-function DialogFiles({ composer, protectedContent, onCancelPending, isDragging, caption }: DialogFilesProps) {
+function DialogFiles({ composer, protectedContent, onCancelPending, isDragging }: DialogFilesProps) {
   const { composerFiles, sending, attachmentError, ...written } = useStore(composer.state);
   const { attachmentCaption, attachmentDismissedUrls } = written;
   const [sendAsFile, setSendAsFile] = useState(false);
@@ -109,17 +110,23 @@ function DialogFiles({ composer, protectedContent, onCancelPending, isDragging, 
     setErrorClosed(null);
     if (!sending && !isDragging.current) void composer.sendAttachments(sendAsFile);
   };
+  // The chat behind takes dropped files as well.
+  const keep = (event: DragEvent) => event.stopPropagation();
   const drop = {
+    onDragEnter: keep,
     onDragOver(event: DragEvent) {
+      keep(event);
       if (!event.dataTransfer.types.includes('Files')) return;
       event.preventDefault();
       event.dataTransfer.dropEffect = 'copy';
       setDropTarget(true);
     },
     onDragLeave(event: DragEvent) {
+      keep(event);
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDropTarget(false);
     },
     onDrop(event: DragEvent) {
+      keep(event);
       setDropTarget(false);
       if (event.dataTransfer.files.length === 0) return;
       event.preventDefault();
@@ -199,20 +206,20 @@ function DialogFiles({ composer, protectedContent, onCancelPending, isDragging, 
         />
       )}
       <div className={styles.send}>
-        <textarea
-          ref={caption}
-          aria-label="Подпись"
-          placeholder="Добавить подпись…"
-          rows={1}
-          value={attachmentCaption}
-          readOnly={sending}
-          onChange={({ target }) => composer.changeCaption(target.value, attachmentDismissedUrls)}
-          onKeyDown={(event: KeyboardEvent) => {
-            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            submit();
-          }}
-        />
+        <div className={styles.caption}>
+          <ComposerTextarea
+            aria-label="Подпись"
+            value={attachmentCaption}
+            onChange={(text) => {
+              if (!sending) composer.changeCaption(text, attachmentDismissedUrls);
+            }}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.shiftKey) return;
+              event.preventDefault();
+              submit();
+            }}
+          />
+        </div>
         <Button type="submit" look="primary" busy={sending}>
           {sending ? 'Отправляется…' : 'Отправить'}
         </Button>
