@@ -1,12 +1,15 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
+import { openCommunityOf } from '../communities/communities';
+import { CommunitySidebar } from '../communities/sidebar/community-sidebar';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
+import { CommunityPane } from './community-pane';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
 import type { Account } from './open-account';
 import { session, sessionRefresher, signedInAccount, useSession } from './session';
@@ -21,7 +24,11 @@ import type { WorkspaceFeatures } from './workspace-features';
 const FAREWELL_LIMIT_MS = 1200;
 
 /** One line for each feature that the window offers. */
-const features: WorkspaceFeatures = { dialogs: { settings: SettingsWindow } };
+const features: WorkspaceFeatures = {
+  CommunitySidebar,
+  CommunityPane,
+  dialogs: { settings: SettingsWindow },
+};
 
 export function App() {
   const view = useSession();
@@ -67,11 +74,13 @@ function Titlebar({ view, account }: { view: SessionView; account: Account | nul
   return <WorkspaceTitlebar account={account} />;
 }
 
-function WorkspaceTitlebar({ account: { navigation, chats } }: { account: Account }) {
+function WorkspaceTitlebar({ account: { navigation, chats, communities } }: { account: Account }) {
   const { activeWorkspace, groupInvitationShown, ...state } = useStore(navigation.state);
   const selectedChatId = groupInvitationShown ? null : state.selectedChatId;
   const chat = useStore(chats.list.state, (list) => list.chats.find(({ id }) => id === selectedChatId));
-  return <AppTitlebar section={activeWorkspace === 'community' ? 'Сообщества' : chat?.title || 'Чаты'} />;
+  const community = useStore(communities.state, openCommunityOf);
+  const section = activeWorkspace === 'community' ? community?.name || 'Сообщества' : chat?.title || 'Чаты';
+  return <AppTitlebar section={section} />;
 }
 
 function MainArea({ view, account }: { view: SessionView; account: Account | null }) {

@@ -6,7 +6,7 @@ import styles from './navigation-bar.module.css';
 import { useNavigation, useNavigationState } from './navigation-context';
 import type { WorkspaceFeatures } from './workspace-features';
 import { SEARCH_PANEL_ID } from './workspace-header';
-import { useUnreadTotal } from './workspace-switcher';
+import { useUnreadInCommunities, useUnreadTotal } from './workspace-switcher';
 
 /** Where the user goes in a window that is too narrow for the header's switcher and the footer. */
 export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
@@ -16,6 +16,7 @@ export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
   const searchOpen = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
   const settingsOpen = useNavigationState(({ openDialogs }) => openDialogs.at(-1)?.kind === 'settings');
   const unread = useUnreadTotal();
+  const unreadInCommunities = useUnreadInCommunities();
   return (
     <nav className={styles.bar} aria-label="Разделы приложения">
       {isPhone && dialogs['new-chat'] && (
@@ -37,11 +38,13 @@ export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
       </Place>
       <Place
         text="Голос"
-        name="Открыть голосовые пространства"
+        name={unreadAriaLabel('Открыть голосовые пространства', unreadInCommunities)}
         icon={<AudioLines />}
         current={!settingsOpen && workspace === 'community'}
         onClick={() => navigation.showList('community')}
-      />
+      >
+        <UnreadCountBadge count={unreadInCommunities} compact />
+      </Place>
       {isPhone && (
         <Place
           text="Поиск"

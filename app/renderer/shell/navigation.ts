@@ -25,6 +25,8 @@ export interface NavigationState {
   readonly directDraftUser: PersonReference | null;
   /** The channel that the community workspace was last asked to open. */
   readonly requestedChannel: { readonly communityId: string; readonly channelId: string | null } | null;
+  /** The chat of the community channel that is open. */
+  readonly channelChatId: string | null;
   /** An invitation into a group lies in the chat's place. */
   readonly groupInvitationShown: boolean;
   /** The last one lies on top. */
@@ -52,6 +54,7 @@ export class Navigation implements AccountPart {
     selectedChatId: null,
     directDraftUser: null,
     requestedChannel: null,
+    channelChatId: null,
     groupInvitationShown: false,
     openDialogs: [],
     sidebarSearchOpen: false,
@@ -103,10 +106,9 @@ export class Navigation implements AccountPart {
 
   private visibleIn(state: NavigationState): string | null {
     const isOnScreen =
-      state.activeWorkspace === 'messenger' &&
-      !state.groupInvitationShown &&
-      (state.layout === 'wide' || state.compactPane === 'chat');
-    return isOnScreen && this.services.screen.isInView() ? state.selectedChatId : null;
+      !state.groupInvitationShown && (state.layout === 'wide' || state.compactPane === 'chat');
+    if (!isOnScreen || !this.services.screen.isInView()) return null;
+    return state.activeWorkspace === 'messenger' ? state.selectedChatId : state.channelChatId;
   }
 
   private followList(list: ChatListState, before: ChatListState): void {
@@ -132,9 +134,8 @@ export class Navigation implements AccountPart {
     )?.id;
   }
 
-  knowsChat(chatId: string): boolean {
-    return this.services.chats.list.state.getState().chats.some(({ id }) => id === chatId);
-  }
+  readonly knowsChat = (chatId: string): boolean =>
+    this.services.chats.list.state.getState().chats.some(({ id }) => id === chatId);
 
   // What any part of the page may ask
 
@@ -171,11 +172,21 @@ export class Navigation implements AccountPart {
   readonly openChannel = (communityId: string, channelId?: string): void => {
     this.move({
       activeWorkspace: 'community',
-      compactPane: 'chat',
+      compactPane: channelId ? 'chat' : 'list',
       requestedChannel: { communityId, channelId: channelId ?? null },
       openDialogs: [],
     });
   };
+
+  /** Follows what the community workspace shows. Without a channel to wait for, its list is shown. */
+  showChannelChat(channelChatId: string | null, isExpected: boolean): void {
+    const { activeWorkspace, compactPane, ...state } = this.state.getState();
+    const isMissing = activeWorkspace === 'community' && !channelChatId && !isExpected;
+    const pane = isMissing ? 'list' : compactPane;
+    if (channelChatId !== state.channelChatId || pane !== compactPane) {
+      this.change({ channelChatId, compactPane: pane });
+    }
+  }
 
   readonly openProfile = (userId: string, voiceChannelName?: string): void =>
     this.openDialog({ kind: 'profile', userId, voiceChannelName });
@@ -194,8 +205,13 @@ export class Navigation implements AccountPart {
     this.change({ openDialogs: this.state.getState().openDialogs.filter((dialog) => dialog.kind !== kind) });
   };
 
+  /** The open community has been taken away. */
+  readonly leaveCommunities = (): void => {
+    if (this.state.getState().activeWorkspace === 'community') this.showWorkspace('messenger');
+  };
+
   showWorkspace(activeWorkspace: WorkspaceName): void {
-    this.move({ activeWorkspace });
+    this.move({ activeWorkspace, chatSearchQuery: '' });
   }
 
   /** The navigation bar: on a phone a chat is closed by leaving it. */

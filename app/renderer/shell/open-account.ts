@@ -1,6 +1,8 @@
 import type { User } from '@nadri/api-client';
 import { AccountAttachments } from '../attachments/account-attachments';
+import { guardedLocalStorage } from '../chats/legacy-history-purge';
 import { type AccountChats, openChats } from '../chats/open-chats';
+import { Communities } from '../communities/communities';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { uploadPartThroughPlatform } from '../core/page-services';
@@ -12,6 +14,7 @@ import { SelfGroupTransport } from '../e2ee/self-group-transport';
 import { pageServices } from '../e2ee/transport-services';
 import { People } from '../people/people';
 import type { PlatformAdapter } from '../platform/platform-adapter';
+import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
 import { Navigation } from './navigation';
@@ -24,6 +27,7 @@ export interface Account extends AccountPart {
   readonly protectedChats: ProtectedChats;
   readonly people: People;
   readonly chats: AccountChats;
+  readonly communities: Communities;
   readonly navigation: Navigation;
   readonly invitation: Invitation;
   readonly attachments: AccountAttachments;
@@ -71,16 +75,27 @@ export function openAccount(
   attachments.uploads.onCompleted(({ job }) => chats.conversation(job.chatId).refresh());
   const navigation = new Navigation({ chats, screen: pageScreen });
   const { communitiesApi, usersApi, chatsApi } = services;
+  const communities = new Communities({
+    userId,
+    communitiesApi,
+    realtime,
+    storage: guardedLocalStorage,
+    isMessengerChat: navigation.knowsChat,
+    opensChannelByItself: () => navigation.state.getState().layout !== 'phone',
+    onOpenCommunityGone: navigation.leaveCommunities,
+  });
+  const place = new CommunityPlace(navigation, communities, window);
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({ usersApi, chatsApi, platform, navigation, openInvite: invitation.open });
 
-  const parts: AccountPart[] = [people, chats, attachments, navigation, links];
+  const parts: AccountPart[] = [people, chats, attachments, navigation, communities, place, links];
   return {
     userId,
     services,
     protectedChats,
     people,
     chats,
+    communities,
     navigation,
     invitation,
     attachments,

@@ -20,7 +20,7 @@ export interface WorkspaceFeatures {
   }>;
   readonly chatPane?: ChatPaneFeatures;
   /** In place of the chat list and of the chat while the community workspace is shown. */
-  readonly CommunitySidebar?: ComponentType;
+  readonly CommunitySidebar?: ComponentType<{ query: string }>;
   readonly CommunityPane?: ComponentType;
   readonly dialogs: { readonly [Kind in DialogKind]?: ComponentType<WindowDialogProps<Kind>> };
 }

@@ -20,7 +20,8 @@ export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
   const layout = useNavigationState((state) => state.layout);
   const isMessenger = useNavigationState(({ activeWorkspace }) => activeWorkspace === 'messenger');
   const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
-  const { CreateMenu } = features;
+  const { CreateMenu, CommunitySidebar } = features;
+  const hasSearch = isMessenger || !!CommunitySidebar;
   const hasSettings = !!features.dialogs.settings;
   const createMenu = isMessenger && CreateMenu && (
     <CreateMenu
@@ -66,12 +67,16 @@ export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
         ) : (
           <WorkspaceSwitcher />
         )}
-        {layout === 'tablet' && isMessenger && <SearchToggle />}
+        {layout === 'tablet' && hasSearch && <SearchToggle isMessenger={isMessenger} />}
         {layout !== 'wide' && createMenu}
       </div>
-      {layout === 'wide' && isMessenger && (
+      {layout === 'wide' && hasSearch && (
         <div className={styles.row} data-search="">
-          <SearchField label="Быстрый поиск чатов" value={query} onChange={searchChats} />
+          <SearchField
+            label={isMessenger ? 'Быстрый поиск чатов' : 'Поиск каналов'}
+            value={query}
+            onChange={searchChats}
+          />
           {createMenu}
         </div>
       )}
@@ -79,10 +84,10 @@ export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
   );
 }
 
-function SearchToggle() {
+function SearchToggle({ isMessenger }: { isMessenger: boolean }) {
   const { toggleSidebarSearch } = useNavigation();
   const open = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
-  const name = open ? 'Скрыть поиск чатов' : 'Показать поиск чатов';
+  const name = `${open ? 'Скрыть' : 'Показать'} поиск ${isMessenger ? 'чатов' : 'каналов'}`;
   const Icon = open ? X : Search;
   return (
     <Tooltip text={name}>

@@ -2,6 +2,7 @@ import { AudioLines, MessageSquare } from 'lucide-react';
 import { useStore } from 'zustand';
 import { useChats } from '../chats/chats';
 import { totalUnreadCount, unreadAriaLabel } from '../chats/list/chat-summary';
+import { useCommunitiesState } from '../communities/communities-context';
 import { ToggleGroup, ToggleGroupItem } from '../ui/toggle-group';
 import { UnreadCountBadge } from '../ui/unread-count-badge';
 import type { WorkspaceName } from './navigation';
@@ -12,10 +13,15 @@ export function useUnreadTotal(): number {
   return useStore(useChats().list.state, ({ chats }) => totalUnreadCount(chats));
 }
 
+export function useUnreadInCommunities(): number {
+  return useCommunitiesState(({ communities }) => totalUnreadCount(communities));
+}
+
 export function WorkspaceSwitcher() {
   const navigation = useNavigation();
   const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
   const unread = useUnreadTotal();
+  const unreadInCommunities = useUnreadInCommunities();
   return (
     <ToggleGroup<WorkspaceName>
       aria-label="Рабочий контур"
@@ -29,9 +35,13 @@ export function WorkspaceSwitcher() {
         <span>Чаты</span>
         <UnreadCountBadge count={unread} />
       </ToggleGroupItem>
-      <ToggleGroupItem value="community" aria-label="Открыть голосовые пространства">
+      <ToggleGroupItem
+        value="community"
+        aria-label={unreadAriaLabel('Открыть голосовые пространства', unreadInCommunities)}
+      >
         <AudioLines aria-hidden="true" />
         <span>Голос</span>
+        <UnreadCountBadge count={unreadInCommunities} />
       </ToggleGroupItem>
     </ToggleGroup>
   );

@@ -6,6 +6,8 @@ import { ChatsContext, useChats } from '../chats/chats';
 import { ChatEntries } from '../chats/list/chat-entries';
 import { chatEntryId } from '../chats/list/chat-entry';
 import { ChatPane } from '../chats/pane/chat-pane';
+import { CommunitiesContext } from '../communities/communities-context';
+import { channelRowId } from '../communities/sidebar/channel-row';
 import { SignedInContext } from '../core/account-context';
 import { type PageActions, PageActionsContext } from '../core/page-actions';
 import { PeopleContext } from '../people/people-context';
@@ -34,7 +36,7 @@ import { WorkspaceSearchResults } from './workspace-search-results';
 export interface WorkspaceProps {
   view: SessionView;
   user: User;
-  account: Pick<Account, 'navigation' | 'invitation' | 'chats' | 'people' | 'services'>;
+  account: Pick<Account, 'navigation' | 'invitation' | 'chats' | 'communities' | 'people' | 'services'>;
   features: WorkspaceFeatures;
   onLogout: () => void;
   onResendVerificationEmail: () => void;
@@ -62,7 +64,9 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
         <ChatsContext value={account.chats}>
           <PeopleContext value={account.people}>
             <SignedInContext value={signedIn}>
-              <Frame {...props} invitation={invitation} />
+              <CommunitiesContext value={account.communities}>
+                <Frame {...props} invitation={invitation} />
+              </CommunitiesContext>
             </SignedInContext>
           </PeopleContext>
         </ChatsContext>
@@ -96,7 +100,7 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
   });
   const isWide = layout === 'wide';
   const isCollapsed = isWide && workspace === 'messenger' && sidebarLayout.messengerCollapsed;
-  const { CommunitySidebar, CommunityPane } = features;
+  const { CommunityPane } = features;
 
   return (
     <div
@@ -125,7 +129,7 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
       <WorkspaceHeader features={features} onLogout={onLogout} />
       <aside className={styles.side}>
         {workspace === 'messenger' && <ChatSidebar features={features} />}
-        {workspace === 'community' && (CommunitySidebar ? <CommunitySidebar /> : <NoCommunities />)}
+        {workspace === 'community' && <ChannelSidebar features={features} />}
         {isWide && (
           <UserFooter
             user={user}
@@ -160,7 +164,13 @@ function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTML
         if (state.layout === 'wide' || state.compactPane === before.compactPane) return;
         requestAnimationFrame(() => {
           if (state.compactPane === 'chat') pane.current?.focus();
-          else document.getElementById(chatEntryId(before.selectedChatId ?? ''))?.focus();
+          else {
+            const entryId =
+              state.activeWorkspace === 'messenger'
+                ? chatEntryId(before.selectedChatId ?? '')
+                : channelRowId(before.requestedChannel?.channelId ?? '');
+            document.getElementById(entryId)?.focus();
+          }
         });
       }),
     [navigation, pane],
@@ -206,8 +216,21 @@ function ChatSidebar({ features }: { features: WorkspaceFeatures }) {
   );
 }
 
+function ChannelSidebar({ features: { CommunitySidebar } }: { features: WorkspaceFeatures }) {
+  const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
+  const isWide = useNavigationState(({ layout }) => layout === 'wide');
+  if (!CommunitySidebar) return <NoCommunities />;
+  return (
+    <div className={styles.chats}>
+      {!isWide && <SearchPanel />}
+      <CommunitySidebar query={query} />
+    </div>
+  );
+}
+
 function SearchPanel() {
   const { openChat, searchChats, toggleSidebarSearch } = useNavigation();
+  const isMessenger = useNavigationState(({ activeWorkspace }) => activeWorkspace === 'messenger');
   const open = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
   const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
   const isPhone = useNavigationState(({ layout }) => layout === 'phone');
@@ -219,7 +242,7 @@ function SearchPanel() {
   }, [open]);
   return (
     <search id={SEARCH_PANEL_ID} className={styles.search} hidden={!open}>
-      {isPhone && (
+      {isPhone && isMessenger && (
         <WorkspaceSearchResults
           query={query}
           chats={chats}
@@ -227,7 +250,12 @@ function SearchPanel() {
           onSelect={({ chatId }) => chatId && openChat(chatId)}
         />
       )}
-      <SearchField ref={field} label="Быстрый поиск чатов" value={query} onChange={searchChats} />
+      <SearchField
+        ref={field}
+        label={isMessenger ? 'Быстрый поиск чатов' : 'Поиск каналов'}
+        value={query}
+        onChange={searchChats}
+      />
     </search>
   );
 }

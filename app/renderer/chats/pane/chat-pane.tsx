@@ -98,15 +98,7 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
         }
       >
         {chat && HeaderActions && <HeaderActions chat={chat} />}
-        <Button
-          look="icon"
-          aria-label="Поиск по сообщениям чата"
-          title="Поиск по сообщениям"
-          aria-pressed={isSearchOpen}
-          onClick={() => setSearchOpen((open) => !open)}
-        >
-          <Search size={18} aria-hidden="true" />
-        </Button>
+        <SearchToggle isOpen={isSearchOpen} onToggle={() => setSearchOpen((open) => !open)} />
         <Button
           look="icon"
           aria-label="Материалы чата"
@@ -146,7 +138,7 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
 }
 
 /** What is on the screen could not be brought up to date. */
-function RefreshNotice({ chatId }: { chatId: string }) {
+export function RefreshNotice({ chatId }: { chatId: string }) {
   const chats = useChats();
   const conversation = useMemo(() => chats.conversation(chatId), [chats, chatId]);
   const error = useStore(conversation.state, ({ backgroundHistoryError, messages }) =>
@@ -222,13 +214,23 @@ interface ChatHeaderProps {
   avatar: ReactNode;
   status?: ReactNode;
   onBack: ChatPaneProps['onBack'];
+  backLabel?: string;
   detailsLabel?: string;
   onDetails?: (() => void) | undefined;
   /** Buttons at the right end. */
   children?: ReactNode;
 }
 
-function ChatHeader({ title, avatar, status, onBack, detailsLabel, onDetails, children }: ChatHeaderProps) {
+export function ChatHeader({
+  title,
+  avatar,
+  status,
+  onBack,
+  backLabel = 'Вернуться к списку чатов',
+  detailsLabel,
+  onDetails,
+  children,
+}: ChatHeaderProps) {
   const identity = (
     <>
       {avatar}
@@ -243,7 +245,7 @@ function ChatHeader({ title, avatar, status, onBack, detailsLabel, onDetails, ch
   return (
     <header className={styles.header}>
       {onBack && (
-        <Button look="icon" aria-label="Вернуться к списку чатов" onClick={onBack}>
+        <Button look="icon" aria-label={backLabel} onClick={onBack}>
           <ArrowLeft size={19} aria-hidden="true" />
         </Button>
       )}
@@ -256,5 +258,19 @@ function ChatHeader({ title, avatar, status, onBack, detailsLabel, onDetails, ch
       )}
       <div className={styles.actions}>{children}</div>
     </header>
+  );
+}
+
+export function SearchToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) {
+  return (
+    <Button
+      look="icon"
+      aria-label="Поиск по сообщениям чата"
+      title="Поиск по сообщениям"
+      aria-pressed={isOpen}
+      onClick={onToggle}
+    >
+      <Search size={18} aria-hidden="true" />
+    </Button>
   );
 }

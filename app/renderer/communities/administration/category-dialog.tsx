@@ -1,0 +1,64 @@
+import type { FormEvent } from 'react';
+import { Button } from '../../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
+import { Field } from '../../ui/field';
+import { useCommunities } from '../communities-context';
+import { useAction } from '../use-action';
+import { useDraft } from '../use-draft';
+import styles from './administration.module.css';
+import type { CommunityDialogProps } from './community-dialogs';
+import { PermissionOverridesEditor } from './permission-overrides-editor';
+
+export function CategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'category'>) {
+  const communities = useCommunities();
+  const category = community.categories.find(({ id }) => id === dialog.category?.id);
+  const { fields, edit } = useDraft({ name: category?.name ?? '' });
+  const { busy, error, run } = useAction();
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!fields.name.trim()) return;
+    if (await run(() => communities.saveCategory(community.id, category?.id ?? null, fields.name))) onClose();
+  };
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent
+        className={category ? (styles.wide ?? '') : ''}
+        mobilePresentation={category ? 'full-height' : 'form'}
+      >
+        <div className={styles.scroll}>
+          <DialogHeader title={category ? 'Переименовать категорию' : 'Создать категорию'}>
+            Категории объединяют текстовые и голосовые каналы в боковой панели.
+          </DialogHeader>
+          <form className={styles.form} onSubmit={submit}>
+            <Field
+              label="Название"
+              autoFocus
+              maxLength={100}
+              value={fields.name}
+              error={error}
+              onChange={(event) => edit({ name: event.target.value })}
+            />
+            <DialogFooter>
+              <Button look="quiet" onClick={onClose}>
+                Отмена
+              </Button>
+              <Button type="submit" look="primary" busy={busy} disabled={!fields.name.trim()}>
+                {category ? 'Сохранить' : 'Создать'}
+              </Button>
+            </DialogFooter>
+          </form>
+          {category && (
+            <section className={styles.rights}>
+              <h3>Права доступа</h3>
+              <p className={styles.note}>
+                Настройте наследуемые правила ролей и отдельных участников для каналов категории.
+              </p>
+              <PermissionOverridesEditor community={community} category={category} />
+            </section>
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

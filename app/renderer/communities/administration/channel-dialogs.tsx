@@ -1,0 +1,213 @@
+import type { Community, CommunityChannel } from '@nadri/api-client';
+import { type FormEvent, type ReactNode, useState } from 'react';
+import { usePageActions } from '../../core/page-actions';
+import { Button } from '../../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
+import { Field } from '../../ui/field';
+import { Select } from '../../ui/select';
+import { sortedCategories } from '../channel-order';
+import { useCommunities } from '../communities-context';
+import { useAction } from '../use-action';
+import { useDraft } from '../use-draft';
+import styles from './administration.module.css';
+import type { CommunityDialogProps } from './community-dialogs';
+import { PermissionOverridesEditor } from './permission-overrides-editor';
+
+const WITHOUT_CATEGORY = '__without_category__';
+
+const types = [
+  { value: 'text', label: 'Текстовый' },
+  { value: 'voice', label: 'Голосовой' },
+] as const;
+
+interface ChannelFormProps {
+  title: string;
+  hint: string;
+  name: string;
+  saveLabel: string;
+  onName: (name: string) => void;
+  onSave: () => Promise<unknown>;
+  onClose: () => void;
+  /** More fields under the name. */
+  children?: ReactNode;
+  /** Under the form. */
+  rights?: ReactNode;
+}
+
+function ChannelForm({
+  title,
+  hint,
+  name,
+  saveLabel,
+  onName,
+  onSave,
+  onClose,
+  children,
+  rights,
+}: ChannelFormProps) {
+  const { busy, error, run } = useAction();
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (name.trim() && (await run(onSave))) onClose();
+  };
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent
+        className={rights ? (styles.wide ?? '') : ''}
+        mobilePresentation={rights ? 'full-height' : 'form'}
+      >
+        <div className={styles.scroll}>
+          <DialogHeader title={title}>{hint}</DialogHeader>
+          <form className={styles.form} onSubmit={submit}>
+            <Field
+              label="Название"
+              autoFocus
+              maxLength={100}
+              value={name}
+              error={error}
+              onChange={(event) => onName(event.target.value)}
+            />
+            {children}
+            <DialogFooter>
+              <Button look="quiet" onClick={onClose}>
+                Отмена
+              </Button>
+              <Button type="submit" look="primary" busy={busy} disabled={!name.trim()}>
+                {saveLabel}
+              </Button>
+            </DialogFooter>
+          </form>
+          {rights}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface CategorySelectProps {
+  community: Community;
+  value: string | null;
+  onChange: (categoryId: string | null) => void;
+}
+
+function CategorySelect({ community, value, onChange }: CategorySelectProps) {
+  const options = [
+    { value: WITHOUT_CATEGORY, label: 'Без категории' },
+    ...sortedCategories(community).map(({ id, name }) => ({ value: id, label: name })),
+  ];
+  return (
+    <Select
+      label="Категория"
+      value={options.some((option) => option.value === value) ? (value as string) : WITHOUT_CATEGORY}
+      options={options}
+      onChange={(chosen) => onChange(chosen === WITHOUT_CATEGORY ? null : chosen)}
+    />
+  );
+}
+
+export function NewChannelDialog({ community, dialog, onClose }: CommunityDialogProps<'new-channel'>) {
+  const communities = useCommunities();
+  const { openChannel } = usePageActions();
+  const [fields, setFields] = useState({ name: '', type: dialog.type, categoryId: dialog.categoryId });
+  const create = async () => {
+    const isThere = () => communities.state.getState().selectedCommunityId === community.id;
+    const channelId = await communities.createChannel(community.id, fields);
+    if (isThere()) openChannel(community.id, channelId);
+  };
+  return (
+    <ChannelForm
+      title="Создать канал"
+      hint="Выберите тип канала и его место в структуре сообщества."
+      saveLabel="Создать"
+      name={fields.name}
+      onName={(name) => setFields({ ...fields, name })}
+      onSave={create}
+      onClose={onClose}
+    >
+      <div className={styles.pair}>
+        <Select
+          label="Тип"
+          value={fields.type}
+          options={types}
+          onChange={(type) => setFields({ ...fields, type })}
+        />
+        <CategorySelect
+          community={community}
+          value={fields.categoryId}
+          onChange={(categoryId) => setFields({ ...fields, categoryId })}
+        />
+      </div>
+    </ChannelForm>
+  );
+}
+
+const currentChannel = ({ channels }: Community, channel: CommunityChannel) =>
+  channels.find(({ id }) => id === channel.id) ?? channel;
+
+export function RenameChannelDialog({ community, dialog, onClose }: CommunityDialogProps<'rename-channel'>) {
+  const communities = useCommunities();
+  const channel = currentChannel(community, dialog.channel);
+  const { fields, edit } = useDraft({ name: channel.name });
+  return (
+    <ChannelForm
+      title="Переименовать канал"
+      hint="Введите новое название канала."
+      saveLabel="Сохранить"
+      name={fields.name}
+      onName={(name) => edit({ name })}
+      onSave={() => communities.updateChannel(channel, { name: fields.name.trim() })}
+      onClose={onClose}
+    />
+  );
+}
+
+export function ChannelDialog({ community, dialog, onClose }: CommunityDialogProps<'channel-settings'>) {
+  const communities = useCommunities();
+  const channel = currentChannel(community, dialog.channel);
+  const { fields, edit } = useDraft({
+    name: channel.name,
+    categoryId: channel.categoryId,
+    position: String(channel.position + 1),
+  });
+  const save = () =>
+    communities.updateChannel(channel, {
+      name: fields.name.trim(),
+      categoryId: fields.categoryId,
+      position: Math.max(0, Math.trunc(Number(fields.position) || 1) - 1),
+    });
+  return (
+    <ChannelForm
+      title="Настройки канала"
+      hint="Измените название, категорию или позицию канала."
+      saveLabel="Сохранить"
+      name={fields.name}
+      onName={(name) => edit({ name })}
+      onSave={save}
+      onClose={onClose}
+      rights={
+        <section className={styles.rights}>
+          <h3>Права доступа</h3>
+          <p className={styles.note}>Правила канала применяются поверх прав его категории.</p>
+          <PermissionOverridesEditor community={community} channel={channel} />
+        </section>
+      }
+    >
+      <div className={styles.pair}>
+        <Select label="Тип" disabled value={channel.type} options={types} onChange={() => undefined} />
+        <CategorySelect
+          community={community}
+          value={fields.categoryId}
+          onChange={(categoryId) => edit({ categoryId })}
+        />
+        <Field
+          label="Позиция"
+          type="number"
+          min={1}
+          step={1}
+          value={fields.position}
+          onChange={(event) => edit({ position: event.target.value })}
+        />
+      </div>
+    </ChannelForm>
+  );
+}

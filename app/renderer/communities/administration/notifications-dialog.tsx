@@ -1,0 +1,140 @@
+import { BellOff } from 'lucide-react';
+import { useCallback } from 'react';
+import { Button } from '../../ui/button';
+import { CheckField } from '../../ui/check-field';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
+import { Notice } from '../../ui/notice';
+import { RadioGroup } from '../../ui/radio-group';
+import { LoadingText } from '../../ui/skeleton';
+import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useAction } from '../use-action';
+import { useDraft } from '../use-draft';
+import { useLoaded } from '../use-loaded';
+import styles from './administration.module.css';
+import type { CommunityDialogProps } from './community-dialogs';
+
+const MINUTE_MS = 60_000;
+
+const modes = [
+  { value: 'all', label: 'Все сообщения' },
+  { value: 'mentions', label: 'Только упоминания' },
+  { value: 'nothing', label: 'Ничего' },
+] as const;
+
+const muteDurations = [
+  { label: '15 минут', ms: 15 * MINUTE_MS },
+  { label: '1 час', ms: 60 * MINUTE_MS },
+  { label: '8 часов', ms: 8 * 60 * MINUTE_MS },
+  { label: '24 часа', ms: 24 * 60 * MINUTE_MS },
+];
+
+const UNKNOWN = { mode: null, suppressMassMentions: false, suppressRoleMentions: false, muted: false };
+
+/** What is chosen here takes effect at once. */
+export function NotificationsDialog({ community, onClose }: CommunityDialogProps<'notifications'>) {
+  const { api } = useCommunities();
+  const { id: communityId } = community;
+  // Read again with every change, whichever window made it.
+  const mutes = useCommunitiesState((state) => state.mutes[communityId]);
+  const load = useCallback(
+    () => api.getNotificationSettings(communityId).then(({ settings }) => settings),
+    [api, communityId],
+  );
+  const { value: settings, error: loadError, reload } = useLoaded(load, mutes);
+  const { fields, edit, reset } = useDraft(settings ?? UNKNOWN);
+  const { busy, error, run } = useAction();
+
+  type Changes = Parameters<typeof api.updateNotificationSettings>[1];
+  /** Shown at once; what is stored comes back when it fails. */
+  const change = async (changes: Changes) => {
+    if (busy) return;
+    const { mode, suppressMassMentions, suppressRoleMentions } = changes;
+    edit({
+      ...(mode && { mode }),
+      ...(suppressMassMentions !== undefined && { suppressMassMentions }),
+      ...(suppressRoleMentions !== undefined && { suppressRoleMentions }),
+    });
+    await run(async () => {
+      await api.updateNotificationSettings(communityId, changes);
+      await reload();
+    });
+    reset();
+  };
+  const mute = (ms: number) =>
+    change({ mutedUntil: new Date(Date.now() + ms).toISOString(), muteIndefinitely: false });
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent>
+        <DialogHeader title="Настройки уведомлений">
+          {community.name}. Глобальные настройки Nadri не изменятся.
+        </DialogHeader>
+        {!settings && !loadError && <LoadingText>Загрузка</LoadingText>}
+        {!settings && loadError && (
+          <Notice
+            tone="error"
+            title={loadError}
+            action={
+              <Button small onClick={reload}>
+                Повторить
+              </Button>
+            }
+          />
+        )}
+        {settings && (
+          <div className={styles.form}>
+            <RadioGroup
+              label="Какие сообщения уведомлять"
+              value={fields.mode}
+              options={modes}
+              onChange={(mode) => void change({ mode })}
+            />
+            <div className={styles.mutes}>
+              <CheckField
+                checked={fields.suppressMassMentions}
+                onChange={(suppressMassMentions) => void change({ suppressMassMentions })}
+              >
+                Отключить @everyone и @here
+              </CheckField>
+              <CheckField
+                checked={fields.suppressRoleMentions}
+                onChange={(suppressRoleMentions) => void change({ suppressRoleMentions })}
+              >
+                Отключить упоминания ролей
+              </CheckField>
+            </div>
+            <div className={styles.mutes}>
+              <span className={styles.label}>Временное отключение</span>
+              <div>
+                {muteDurations.map(({ label, ms }) => (
+                  <Button key={label} small onClick={() => void mute(ms)}>
+                    {label}
+                  </Button>
+                ))}
+                <Button small onClick={() => void change({ mutedUntil: null, muteIndefinitely: true })}>
+                  До включения
+                </Button>
+              </div>
+            </div>
+            {error && <Notice tone="error" title={error} />}
+          </div>
+        )}
+        <DialogFooter>
+          {settings?.muted ? (
+            <Button onClick={() => void change({ mutedUntil: null, muteIndefinitely: false })}>
+              Включить уведомления
+            </Button>
+          ) : (
+            settings && (
+              <span className={styles.muteHint}>
+                <BellOff size={15} aria-hidden="true" /> Можно отключить на время
+              </span>
+            )
+          )}
+          <Button look="primary" onClick={onClose}>
+            Готово
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

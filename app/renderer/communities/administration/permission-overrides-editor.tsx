@@ -1,0 +1,281 @@
+import {
+  COMMUNITY_PERMISSIONS,
+  type Community,
+  type CommunityCategory,
+  type CommunityChannel,
+  type CommunityPermission,
+  type PermissionOverride,
+} from '@nadri/api-client';
+import { RefreshCw, Shield, UserRound } from 'lucide-react';
+import { useCallback, useMemo, useState } from 'react';
+import { Virtualizer } from 'virtua';
+import { useSignedIn } from '../../core/account-context';
+import { ConfirmDialog } from '../../ui/alert-dialog';
+import { Button } from '../../ui/button';
+import { Notice } from '../../ui/notice';
+import { type Rule, RuleChoice } from '../../ui/rule-choice';
+import { SearchField } from '../../ui/search-field';
+import { LoadingText } from '../../ui/skeleton';
+import { RoleText, Tag } from '../../ui/tag';
+import { useCommunities, useCommunitiesState } from '../communities-context';
+import {
+  channelPermissionLabels,
+  overridePermissionGroups,
+  permissionSourceLabel,
+} from '../permission-texts';
+import { useAction } from '../use-action';
+import { useDraft } from '../use-draft';
+import { useLoaded } from '../use-loaded';
+import styles from './permission-overrides-editor.module.css';
+
+interface OverrideTarget {
+  readonly type: 'role' | 'member';
+  readonly id: string;
+  readonly label: string;
+  readonly description: string;
+  readonly color: string | null;
+  /** Has every right anyway. */
+  readonly isOwner: boolean;
+}
+
+type PermissionOverridesEditorProps = { community: Community } & (
+  | { category: CommunityCategory; channel?: undefined }
+  | { channel: CommunityChannel; category?: undefined }
+);
+
+const overrideStateFor = (rule: PermissionOverride | undefined, permission: CommunityPermission): Rule => {
+  if (rule?.allow.includes(permission)) return 'allow';
+  return rule?.deny.includes(permission) ? 'deny' : 'inherit';
+};
+
+const keyOf = ({ type, id }: Pick<OverrideTarget, 'type' | 'id'>) => `${type}:${id}`;
+
+/** The rules that a category or channel sets on top of the community's roles. */
+export function PermissionOverridesEditor({ community, category, channel }: PermissionOverridesEditorProps) {
+  const { api } = useCommunities();
+  const { id: communityId, ownerId } = community;
+  const channelId = channel?.id;
+  const categoryId = category?.id;
+  /** Whose effective rights are explained. */
+  const explainedId = channelId ?? community.channels.find((one) => one.categoryId === categoryId)?.id;
+  const updates = useCommunitiesState((state) => state.updates[communityId]);
+  const load = useCallback(async () => {
+    const rules = channelId
+      ? api.getChannelPermissionOverrides(communityId, channelId)
+      : api
+          .getCategoryPermissionOverrides(communityId, categoryId ?? '')
+          .then((answer) => ({ syncState: 'synced' as const, ...answer }));
+    const [{ roles }, { members }, { overrides, syncState }, details] = await Promise.all([
+      api.getRoles(communityId),
+      api.getMembers(communityId),
+      rules,
+      explainedId ? api.getEffectiveChannelPermissions(communityId, explainedId) : null,
+    ]);
+    return { roles, members, overrides, syncState, details: details?.details ?? [] };
+  }, [api, communityId, categoryId, channelId, explainedId]);
+  const { value, error, reload } = useLoaded(load, updates);
+  const [selectedKey, setSelectedKey] = useState<string | null>(null);
+  const [query, setQuery] = useState('');
+  const [isSyncing, setSyncing] = useState(false);
+
+  const targets = useMemo<OverrideTarget[]>(() => {
+    if (!value) return [];
+    return [
+      ...value.roles.map(({ id, name, color, isEveryone }) => ({
+        type: 'role' as const,
+        id,
+        label: isEveryone ? '@everyone' : name,
+        description: isEveryone ? 'Все участники сообщества' : 'Роль сообщества',
+        color,
+        isOwner: false,
+      })),
+      ...value.members.map(({ userId, displayName }) => ({
+        type: 'member' as const,
+        id: userId,
+        label: displayName,
+        description: userId === ownerId ? 'Владелец сообщества' : 'Индивидуальные права',
+        color: null,
+        isOwner: userId === ownerId,
+      })),
+    ];
+  }, [value, ownerId]);
+  const shown = useMemo(() => {
+    const wanted = query.toLocaleLowerCase('ru');
+    return targets.filter(({ label, description }) =>
+      `${label} ${description}`.toLocaleLowerCase('ru').includes(wanted),
+    );
+  }, [targets, query]);
+
+  if (!value) {
+    if (!error) return <LoadingText>Загрузка</LoadingText>;
+    return (
+      <Notice
+        tone="error"
+        title={error}
+        action={
+          <Button small onClick={reload}>
+            Повторить
+          </Button>
+        }
+      />
+    );
+  }
+  const everyoneId = value.roles.find(({ isEveryone }) => isEveryone)?.id;
+  const selected =
+    targets.find((target) => keyOf(target) === selectedKey) ?? targets.find(({ id }) => id === everyoneId);
+  const stored = value.overrides.find(
+    ({ targetType, targetId }) => targetType === selected?.type && targetId === selected.id,
+  );
+  return (
+    <div className={styles.editor}>
+      <div className={styles.targets}>
+        <h4>Роли и участники</h4>
+        {channel && <Tag>{value.syncState === 'synced' ? 'Синхронизирован' : 'Индивидуальные права'}</Tag>}
+        <SearchField label="Найти роль или участника" value={query} onChange={setQuery} />
+        <section className={styles.list} aria-label="Роли и участники">
+          <Virtualizer data={shown} itemSize={52}>
+            {(target) => (
+              <button
+                key={keyOf(target)}
+                type="button"
+                aria-pressed={target === selected}
+                disabled={target.isOwner}
+                onClick={() => setSelectedKey(keyOf(target))}
+              >
+                {target.type === 'role' ? <Shield aria-hidden="true" /> : <UserRound aria-hidden="true" />}
+                <span>
+                  <b>
+                    {target.color ? (
+                      <RoleText color={target.color}>{target.label}</RoleText>
+                    ) : (
+                      <bdi>{target.label}</bdi>
+                    )}
+                  </b>
+                  <small>{target.description}</small>
+                </span>
+              </button>
+            )}
+          </Virtualizer>
+        </section>
+        {channel && value.syncState === 'custom' && (
+          <Button small onClick={() => setSyncing(true)}>
+            <RefreshCw aria-hidden="true" />
+            Синхронизировать с категорией
+          </Button>
+        )}
+      </div>
+      <section className={styles.rules} aria-label="Настройка разрешений">
+        {selected ? (
+          <RuleForm
+            // Choices belong to one target and to the rule as it was then.
+            key={`${keyOf(selected)} ${stored?.allow} ${stored?.deny}`}
+            target={selected}
+            stored={stored}
+            details={value.details}
+            members={value.members}
+            type={channel?.type ?? 'category'}
+            onSave={async (rule) => {
+              if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, rule);
+              else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', rule);
+              await reload();
+            }}
+          />
+        ) : (
+          <p>Выберите роль или участника.</p>
+        )}
+      </section>
+      <ConfirmDialog
+        open={isSyncing}
+        title="Синхронизировать права с категорией?"
+        confirmLabel="Синхронизировать"
+        onConfirm={async () => {
+          await api.syncChannelPermissions(communityId, channelId ?? '');
+          await reload();
+        }}
+        onClose={() => setSyncing(false)}
+      >
+        Все индивидуальные правила канала будут удалены. Канал сразу начнёт использовать актуальные права
+        категории.
+      </ConfirmDialog>
+    </div>
+  );
+}
+
+interface RuleFormProps {
+  target: OverrideTarget;
+  stored: PermissionOverride | undefined;
+  details: Awaited<
+    ReturnType<ReturnType<typeof useCommunities>['api']['getEffectiveChannelPermissions']>
+  >['details'];
+  members: Awaited<ReturnType<ReturnType<typeof useCommunities>['api']['getMembers']>>['members'];
+  type: 'text' | 'voice' | 'category';
+  onSave: (rule: PermissionOverride) => Promise<void>;
+}
+
+function RuleForm({ target, stored, details, members, type, onSave }: RuleFormProps) {
+  const { user } = useSignedIn();
+  const storedRules = Object.fromEntries(
+    COMMUNITY_PERMISSIONS.map((permission) => [permission, overrideStateFor(stored, permission)]),
+  ) as Record<CommunityPermission, Rule>;
+  const { fields: rules, edit } = useDraft(storedRules);
+  const { busy, error, run } = useAction();
+  const isOwn =
+    target.type === 'member'
+      ? target.id === user.id
+      : members.some(({ userId, roles }) => userId === user.id && roles.some(({ id }) => id === target.id));
+  const locksOut = isOwn && (rules.VIEW_CHANNEL === 'deny' || rules.MANAGE_CHANNELS === 'deny');
+  const withRule = (rule: Rule) => COMMUNITY_PERMISSIONS.filter((permission) => rules[permission] === rule);
+  return (
+    <>
+      <h4>
+        <bdi>{target.label}</bdi>
+      </h4>
+      <p>Наследование использует роли сообщества и права категории; правило канала применяется последним.</p>
+      {overridePermissionGroups(type).map(({ title, permissions }) => (
+        <section key={title}>
+          <h5>{title}</h5>
+          {permissions.map((permission) => {
+            const detail = details.find((one) => one.permission === permission);
+            return (
+              <div key={permission} className={styles.rule}>
+                <span>{channelPermissionLabels[permission]}</span>
+                <RuleChoice
+                  label={channelPermissionLabels[permission]}
+                  value={rules[permission]}
+                  onChange={(rule) => edit({ [permission]: rule })}
+                />
+                <small>
+                  {permissionSourceLabel(detail)}
+                  {detail && ` · Итог для вас: ${detail.allowed ? 'разрешено' : 'запрещено'}`}
+                </small>
+              </div>
+            );
+          })}
+        </section>
+      ))}
+      {locksOut && (
+        <Notice title="Вы ограничиваете собственный доступ">
+          После сохранения канал может закрыться, а управление его правами станет недоступно.
+        </Notice>
+      )}
+      {error && <Notice tone="error" title={error} />}
+      <Button
+        look="primary"
+        busy={busy}
+        disabled={target.isOwner}
+        onClick={() =>
+          void run(() =>
+            onSave({
+              targetType: target.type,
+              targetId: target.id,
+              allow: withRule('allow'),
+              deny: withRule('deny'),
+            }),
+          )
+        }
+      >
+        Сохранить права
+      </Button>
+    </>
+  );
+}

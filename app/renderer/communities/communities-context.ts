@@ -1,0 +1,15 @@
+import { createContext, useContext } from 'react';
+import { useStore } from 'zustand';
+import type { Communities, CommunitiesState } from './communities';
+
+export const CommunitiesContext = createContext<Communities | null>(null);
+
+export function useCommunities(): Communities {
+  const communities = useContext(CommunitiesContext);
+  if (!communities) throw new Error('This element belongs inside the workspace');
+  return communities;
+}
+
+export function useCommunitiesState<Value>(selector: (state: CommunitiesState) => Value): Value {
+  return useStore(useCommunities().state, selector);
+}

@@ -1,0 +1,608 @@
+import type {
+  ChannelCreation,
+  CommunitiesClient,
+  Community,
+  CommunityChannel,
+  CommunityMember,
+  CommunityRole,
+  CommunitySummary,
+} from '@nadri/api-client';
+import { createStore } from 'zustand/vanilla';
+import { LimitedRequests } from '../content/limited-requests';
+import type { AccountPart } from '../core/account-part';
+import type { RealtimeClient } from '../core/realtime-client';
+import type { VoiceChannelPresence, VoiceParticipant } from '../core/realtime-events';
+import { subscribeRealtime } from '../core/realtime-subscription';
+import { userErrorMessage } from '../core/user-error-message';
+import {
+  type ChannelPlace,
+  layoutOf,
+  type Placement,
+  withCategoryMoved,
+  withChannelMoved,
+} from './channel-order';
+import { PendingChannelCreations } from './pending-channel-creations';
+import { SingleRun } from './single-run';
+import { readStoredJson } from './stored-json';
+
+/** What chats and messages change is read again at most this often. */
+const CHAT_EVENT_PAUSE_MS = 1_000;
+const MUTE_REQUESTS_AT_ONCE = 4;
+
+export interface Mutes {
+  readonly community: boolean;
+  readonly channelIds: ReadonlySet<string>;
+}
+
+/** Everything is kept by the community or channel it belongs to, so a late answer can't land in another one. */
+export interface CommunitiesState {
+  readonly communities: readonly CommunitySummary[];
+  /** A load has succeeded, so an empty list means that there are no communities. */
+  readonly loaded: boolean;
+  readonly selectedCommunityId: string | null;
+  /** The communities that were opened; each is shown at once when it is opened again. */
+  readonly records: Readonly<Record<string, Community>>;
+  readonly selectedChannelIds: Readonly<Record<string, string | null>>;
+  readonly channelMembers: Readonly<Record<string, readonly CommunityMember[]>>;
+  readonly roles: Readonly<Record<string, readonly CommunityRole[]>>;
+  readonly pinnedChannelIds: Readonly<Record<string, readonly string[]>>;
+  readonly mutes: Readonly<Record<string, Mutes>>;
+  readonly collapsedCategoryIds: Readonly<Record<string, ReadonlySet<string>>>;
+  /** Who is in a voice channel, by channel. */
+  readonly voice: Readonly<Record<string, readonly VoiceParticipant[]>>;
+  /** Rises whenever the service tells of a change, so that open dialogs read again what only they know. */
+  readonly updates: Readonly<Record<string, number>>;
+  readonly loadError: string | null;
+  /** Why the last move or pin failed; it stays until the next one. */
+  readonly actionError: string | null;
+  /** A new order is on its way; until it has arrived, no other one can be made. */
+  readonly structureBusy: boolean;
+}
+
+export interface CommunitiesServices {
+  readonly userId: string;
+  readonly communitiesApi: CommunitiesClient;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'voiceSnapshot'>;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  /** The messenger's chats belong to no community. */
+  isMessengerChat(chatId: string): boolean;
+  /** Whether a community opens with its first channel. A phone shows the list of channels first. */
+  opensChannelByItself(): boolean;
+  /** Somebody has taken the open community away from the user. */
+  onOpenCommunityGone(): void;
+}
+
+const EMPTY: CommunitiesState = {
+  communities: [],
+  loaded: false,
+  selectedCommunityId: null,
+  records: {},
+  selectedChannelIds: {},
+  channelMembers: {},
+  roles: {},
+  pinnedChannelIds: {},
+  mutes: {},
+  collapsedCategoryIds: {},
+  voice: {},
+  updates: {},
+  loadError: null,
+  actionError: null,
+  structureBusy: false,
+};
+
+function without<Value>(values: Readonly<Record<string, Value>>, key: string): Record<string, Value> {
+  const { [key]: _, ...others } = values;
+  return others;
+}
+
+export function openCommunityOf({ records, selectedCommunityId }: CommunitiesState): Community | undefined {
+  return selectedCommunityId ? records[selectedCommunityId] : undefined;
+}
+
+export function openChannelOf(state: CommunitiesState): CommunityChannel | undefined {
+  const community = openCommunityOf(state);
+  const channelId = community && state.selectedChannelIds[community.id];
+  return community?.channels.find(({ id }) => id === channelId);
+}
+
+/** The account's communities: what they are, what is open, and the order of their channels. */
+export class Communities implements AccountPart {
+  readonly state = createStore<CommunitiesState>(() => EMPTY);
+  readonly api: CommunitiesClient;
+  private readonly list = new SingleRun(() => this.loadList());
+  private readonly recordRuns = new Map<string, SingleRun>();
+  private readonly muteRuns = new Map<string, SingleRun>();
+  /** Rises with each change of a community's structure: records asked for before are outdated. */
+  private readonly changes = new Map<string, number>();
+  private readonly memberLoads = new Map<string, number>();
+  private readonly muteRequests = new LimitedRequests(MUTE_REQUESTS_AT_ONCE);
+  private readonly pendingCreations: PendingChannelCreations;
+  private readonly leaving = new Set<string>();
+  private pause: ReturnType<typeof setTimeout> | null = null;
+  private isListDue = false;
+  private isRecordDue = false;
+
+  constructor(private readonly services: CommunitiesServices) {
+    this.api = services.communitiesApi;
+    this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
+  }
+
+  start(): () => void {
+    const { realtime, userId, isMessengerChat } = this.services;
+    const chatChanged = ({ chatId }: { chatId: string }) => {
+      if (!isMessengerChat(chatId)) this.chatChanged(chatId);
+    };
+    const gone = ({ communityId }: { communityId: string }) => this.gone(communityId);
+    const readVoice = () =>
+      realtime.voiceSnapshot().then(
+        ({ channels }) => this.showVoice(channels),
+        () => undefined,
+      );
+    const unsubscribe = subscribeRealtime(realtime, {
+      'community:updated': ({ communityId }) => {
+        if (communityId !== this.state.getState().selectedCommunityId) return;
+        this.state.setState(({ updates }) => ({
+          updates: { ...updates, [communityId]: (updates[communityId] ?? 0) + 1 },
+        }));
+        void this.list.run();
+        void this.refresh(communityId);
+      },
+      'community:removed': gone,
+      'community:deleted': gone,
+      'community:notification-settings:updated': ({ communityId }) => {
+        if (this.state.getState().records[communityId]) void this.loadMutes(communityId);
+      },
+      'message:new': chatChanged,
+      'message:deleted': chatChanged,
+      'mls:event': chatChanged,
+      'chat:updated': chatChanged,
+      'chat:read': (event) => {
+        if (event.userId === userId) chatChanged(event);
+      },
+      'presence:user_online': (event) => this.setOnline(event.userId, true),
+      'presence:user_offline': (event) => this.setOnline(event.userId, false),
+      'voice:snapshot': ({ channels }) => this.showVoice(channels),
+      'voice:participants': ({ channelId, participants }) =>
+        this.state.setState(({ voice }) => ({ voice: { ...voice, [channelId]: participants } })),
+      disconnect: () => this.state.setState({ voice: {} }),
+      'realtime:ready': () => {
+        this.reload();
+        void readVoice();
+      },
+    });
+    this.reload();
+    if (realtime.connected) void readVoice();
+    return () => {
+      unsubscribe();
+      if (this.pause) clearTimeout(this.pause);
+      this.pause = null;
+    };
+  }
+
+  /** What is open and all that belongs to it. */
+  readonly reload = (): void => {
+    void this.list.run();
+    const { selectedCommunityId } = this.state.getState();
+    if (selectedCommunityId) void this.refresh(selectedCommunityId);
+  };
+
+  // Reading
+
+  private async loadList(): Promise<void> {
+    try {
+      const { communities } = await this.api.getCommunities();
+      this.state.setState({ communities, loaded: true, loadError: null });
+      const { selectedCommunityId } = this.state.getState();
+      if (communities.some(({ id }) => id === selectedCommunityId)) return;
+      this.select(communities[0]?.id ?? null);
+    } catch (error) {
+      this.state.setState({ loadError: userErrorMessage(error) });
+    }
+  }
+
+  /** Reads a community, its roles and the members of its open channel again. */
+  async refresh(communityId: string): Promise<void> {
+    void this.loadRoles(communityId);
+    await this.loadRecord(communityId);
+    const channelId = this.state.getState().selectedChannelIds[communityId];
+    if (channelId) await this.loadMembers(communityId, channelId);
+  }
+
+  private loadRecord(communityId: string): Promise<void> {
+    let run = this.recordRuns.get(communityId);
+    if (!run) {
+      run = new SingleRun(() => this.readRecord(communityId));
+      this.recordRuns.set(communityId, run);
+    }
+    return run.run();
+  }
+
+  private async readRecord(communityId: string): Promise<void> {
+    const change = this.changes.get(communityId);
+    const isOpen = () => this.state.getState().selectedCommunityId === communityId;
+    try {
+      const isNew = !this.state.getState().records[communityId];
+      const [{ community }, pins] = await Promise.all([
+        this.api.getCommunity(communityId),
+        isNew ? this.api.getPinnedChannels(communityId) : null,
+      ]);
+      if (change !== this.changes.get(communityId)) return;
+      const before = this.state.getState().records[communityId];
+      this.state.setState((state) => ({
+        records: { ...state.records, [communityId]: community },
+        selectedChannelIds: {
+          ...state.selectedChannelIds,
+          [communityId]: this.channelToShow(community, state.selectedChannelIds[communityId]),
+        },
+        communities: state.communities.map((one) =>
+          one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
+        ),
+        ...(pins && { pinnedChannelIds: { ...state.pinnedChannelIds, [communityId]: pins.channelIds } }),
+        ...(isOpen() && { loadError: null }),
+      }));
+      const ids = (record?: Community) => record?.channels.map(({ id }) => id).join();
+      if (ids(before) !== ids(community)) void this.loadMutes(communityId);
+    } catch (error) {
+      if (isOpen()) this.state.setState({ loadError: userErrorMessage(error) });
+    }
+  }
+
+  private channelToShow({ channels }: Community, selectedId: string | null | undefined): string | null {
+    if (selectedId && channels.some(({ id }) => id === selectedId)) return selectedId;
+    if (!this.services.opensChannelByItself()) return null;
+    return channels[0]?.id ?? null;
+  }
+
+  private async loadMembers(communityId: string, channelId: string): Promise<void> {
+    const load = (this.memberLoads.get(channelId) ?? 0) + 1;
+    this.memberLoads.set(channelId, load);
+    const answer = await this.api.getChannelMembers(communityId, channelId).catch(() => null);
+    if (!answer || this.memberLoads.get(channelId) !== load) return;
+    // Only the open channel's members are kept: there may be thousands.
+    this.state.setState((state) =>
+      state.selectedChannelIds[communityId] === channelId && state.selectedCommunityId === communityId
+        ? { channelMembers: { [channelId]: answer.members } }
+        : {},
+    );
+  }
+
+  private async loadRoles(communityId: string): Promise<void> {
+    const answer = await this.api.getRoles(communityId).catch(() => null);
+    if (answer) this.state.setState(({ roles }) => ({ roles: { ...roles, [communityId]: answer.roles } }));
+  }
+
+  private loadMutes(communityId: string): Promise<void> {
+    let run = this.muteRuns.get(communityId);
+    if (!run) {
+      run = new SingleRun(() => this.readMutes(communityId));
+      this.muteRuns.set(communityId, run);
+    }
+    return run.run();
+  }
+
+  private async readMutes(communityId: string): Promise<void> {
+    const channels = this.state.getState().records[communityId]?.channels ?? [];
+    try {
+      const [{ settings }, ...muted] = await Promise.all([
+        this.api.getNotificationSettings(communityId),
+        ...channels.map(({ id }) =>
+          this.muteRequests.run(async () => {
+            const { override } = await this.api.getChannelNotificationSettings(communityId, id);
+            return override.muted ? id : null;
+          }),
+        ),
+      ]);
+      const channelIds = new Set(muted.filter((id) => id !== null));
+      this.state.setState(({ mutes }) => ({
+        mutes: { ...mutes, [communityId]: { community: settings.muted, channelIds } },
+      }));
+    } catch {
+      // The marks stay as they were.
+    }
+  }
+
+  // What the service tells
+
+  private chatChanged(chatId: string): void {
+    const isInOpenCommunity = openCommunityOf(this.state.getState())?.channels.some(
+      (channel) => channel.chatId === chatId,
+    );
+    if (isInOpenCommunity) this.isRecordDue = true;
+    else this.isListDue = true;
+    this.pause ??= setTimeout(() => {
+      this.pause = null;
+      const { selectedCommunityId } = this.state.getState();
+      if (this.isListDue) void this.list.run();
+      if (this.isRecordDue && selectedCommunityId) void this.loadRecord(selectedCommunityId);
+      this.isListDue = false;
+      this.isRecordDue = false;
+    }, CHAT_EVENT_PAUSE_MS);
+  }
+
+  private setOnline(userId: string, online: boolean): void {
+    const { channelMembers } = this.state.getState();
+    const changed = Object.entries(channelMembers).map(([channelId, members]) => {
+      const isOther = members.some((member) => member.userId === userId && member.online !== online);
+      const update = (member: CommunityMember) => (member.userId === userId ? { ...member, online } : member);
+      return [channelId, isOther ? members.map(update) : members] as const;
+    });
+    if (changed.some(([channelId, members]) => channelMembers[channelId] !== members)) {
+      this.state.setState({ channelMembers: Object.fromEntries(changed) });
+    }
+  }
+
+  private showVoice(channels: readonly VoiceChannelPresence[]): void {
+    this.state.setState({
+      voice: Object.fromEntries(channels.map(({ channelId, participants }) => [channelId, participants])),
+    });
+  }
+
+  private gone(communityId: string): void {
+    const wasOpen = this.state.getState().selectedCommunityId === communityId;
+    this.drop(communityId);
+    if (wasOpen && !this.leaving.has(communityId)) this.services.onOpenCommunityGone();
+    void this.list.run();
+  }
+
+  private drop(communityId: string): void {
+    this.changed(communityId);
+    this.state.setState((state) => ({
+      communities: state.communities.filter(({ id }) => id !== communityId),
+      records: without(state.records, communityId),
+      selectedChannelIds: without(state.selectedChannelIds, communityId),
+    }));
+    const { selectedCommunityId, communities } = this.state.getState();
+    if (selectedCommunityId === communityId) this.select(communities[0]?.id ?? null);
+  }
+
+  // What is open
+
+  private select(communityId: string | null): void {
+    this.state.setState({ selectedCommunityId: communityId, loadError: null, actionError: null });
+    if (!communityId) return;
+    const { collapsedCategoryIds, records, selectedChannelIds } = this.state.getState();
+    if (!collapsedCategoryIds[communityId]) {
+      const stored = readStoredJson(this.services.storage, collapsedKey(communityId));
+      const ids = Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
+      this.state.setState({
+        collapsedCategoryIds: { ...collapsedCategoryIds, [communityId]: new Set(ids) },
+      });
+    }
+    const record = records[communityId];
+    if (record) {
+      const channelId = this.channelToShow(record, selectedChannelIds[communityId]);
+      this.state.setState({ selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId } });
+    }
+    void this.refresh(communityId);
+  }
+
+  /** Without a channel the community opens where it was left. */
+  open(communityId: string, channelId?: string | null): void {
+    const { selectedCommunityId, selectedChannelIds, records, communities } = this.state.getState();
+    const isOtherChannel = !!channelId && selectedChannelIds[communityId] !== channelId;
+    if (isOtherChannel) {
+      this.state.setState({ selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId } });
+    }
+    if (selectedCommunityId !== communityId) this.select(communityId);
+    else if (isOtherChannel) {
+      // A channel that is not in the record yet comes with the next one.
+      const isKnown = records[communityId]?.channels.some(({ id }) => id === channelId);
+      void (isKnown ? this.loadMembers(communityId, channelId) : this.refresh(communityId));
+    }
+    if (!communities.some(({ id }) => id === communityId)) void this.list.run();
+  }
+
+  /** Back to the list of channels, where only one of the two has room. */
+  closeChannel(): void {
+    this.state.setState(({ selectedCommunityId, selectedChannelIds }) =>
+      selectedCommunityId && selectedChannelIds[selectedCommunityId]
+        ? { selectedChannelIds: { ...selectedChannelIds, [selectedCommunityId]: null } }
+        : {},
+    );
+  }
+
+  toggleCategoryCollapsed(communityId: string, categoryId: string): void {
+    const ids = new Set(this.state.getState().collapsedCategoryIds[communityId]);
+    if (!ids.delete(categoryId)) ids.add(categoryId);
+    this.state.setState(({ collapsedCategoryIds }) => ({
+      collapsedCategoryIds: { ...collapsedCategoryIds, [communityId]: ids },
+    }));
+    try {
+      this.services.storage.setItem(collapsedKey(communityId), JSON.stringify([...ids]));
+    } catch {
+      // It stays as it is until the next start.
+    }
+  }
+
+  // The order of categories and channels
+
+  moveChannel(communityId: string, channelId: string, place: ChannelPlace): Promise<void> {
+    return this.reorder(communityId, (community) => withChannelMoved(community, channelId, place));
+  }
+
+  moveCategory(
+    communityId: string,
+    categoryId: string,
+    neighbourId: string,
+    placement: Placement,
+  ): Promise<void> {
+    return this.reorder(communityId, (community) =>
+      withCategoryMoved(community, categoryId, neighbourId, placement),
+    );
+  }
+
+  private async reorder(
+    communityId: string,
+    rearrange: (community: Community) => Community | null,
+  ): Promise<void> {
+    const { records, structureBusy } = this.state.getState();
+    const before = records[communityId];
+    const after = before && rearrange(before);
+    if (!after || structureBusy) return;
+    this.changed(communityId);
+    this.state.setState({ structureBusy: true, actionError: null });
+    this.setRecord(after);
+    try {
+      const answer = await this.api.reorderStructure(communityId, {
+        expectedCommunityUpdatedAt: before.updatedAt,
+        ...layoutOf(after),
+      });
+      const updatedAt = answer?.communityUpdatedAt;
+      if (updatedAt) this.setRecord({ ...after, updatedAt });
+    } catch (error) {
+      this.setRecord(before);
+      this.fail(communityId, error);
+    }
+    this.changed(communityId);
+    this.state.setState({ structureBusy: false });
+    await this.loadRecord(communityId);
+  }
+
+  async togglePin({ communityId, id }: CommunityChannel): Promise<void> {
+    const isPinned = this.state.getState().pinnedChannelIds[communityId]?.includes(id);
+    await this.changePins(communityId, () =>
+      isPinned ? this.api.unpinChannel(communityId, id) : this.api.pinChannel(communityId, id),
+    );
+  }
+
+  /** Puts a pinned channel in another one's place. */
+  async movePinned(communityId: string, channelId: string, targetId: string): Promise<void> {
+    const before = this.state.getState().pinnedChannelIds[communityId] ?? [];
+    const index = before.indexOf(targetId);
+    if (channelId === targetId || index < 0 || !before.includes(channelId)) return;
+    const channelIds = before.filter((id) => id !== channelId).toSpliced(index, 0, channelId);
+    this.setPins(communityId, channelIds);
+    await this.changePins(communityId, async () => {
+      await this.api.reorderPinnedChannels(communityId, channelIds);
+      return { channelIds };
+    });
+  }
+
+  private async changePins(
+    communityId: string,
+    request: () => Promise<{ channelIds: string[] }>,
+  ): Promise<void> {
+    this.state.setState({ actionError: null });
+    try {
+      this.setPins(communityId, (await request()).channelIds);
+    } catch (error) {
+      this.fail(communityId, error);
+      const pins = await this.api.getPinnedChannels(communityId).catch(() => null);
+      if (pins) this.setPins(communityId, pins.channelIds);
+    }
+  }
+
+  private setPins(communityId: string, channelIds: readonly string[]): void {
+    this.state.setState(({ pinnedChannelIds }) => ({
+      pinnedChannelIds: { ...pinnedChannelIds, [communityId]: channelIds },
+    }));
+  }
+
+  private setRecord(record: Community): void {
+    this.state.setState(({ records }) =>
+      records[record.id] ? { records: { ...records, [record.id]: record } } : {},
+    );
+  }
+
+  private changed(communityId: string): void {
+    this.changes.set(communityId, (this.changes.get(communityId) ?? 0) + 1);
+  }
+
+  private fail(communityId: string, error: unknown): void {
+    if (this.state.getState().selectedCommunityId === communityId) {
+      this.state.setState({ actionError: userErrorMessage(error) });
+    }
+  }
+
+  readonly dismissError = (): void => this.state.setState({ actionError: null });
+
+  // What dialogs do. A failure is theirs to show.
+
+  /** Returns the new community's id. */
+  async createCommunity(name: string, description: string): Promise<string> {
+    const { community } = await this.api.createCommunity({
+      name: name.trim(),
+      description: description.trim() || null,
+    });
+    await this.list.run();
+    return community.id;
+  }
+
+  async leaveCommunity(communityId: string): Promise<void> {
+    await this.end(communityId, () => this.api.leaveCommunity(communityId));
+  }
+
+  async deleteCommunity(communityId: string, typedName: string): Promise<void> {
+    await this.end(communityId, () => this.api.deleteCommunity(communityId, typedName));
+  }
+
+  /** Who leaves by themselves goes on to the next community. */
+  private async end(communityId: string, request: () => Promise<unknown>): Promise<void> {
+    this.leaving.add(communityId);
+    try {
+      await request();
+      this.drop(communityId);
+      await this.list.run();
+    } finally {
+      this.leaving.delete(communityId);
+    }
+  }
+
+  async saveCategory(communityId: string, categoryId: string | null, name: string): Promise<void> {
+    const fields = { name: name.trim() };
+    if (categoryId) await this.api.updateCategory(communityId, categoryId, fields);
+    else await this.api.createCategory(communityId, fields);
+    await this.structureChanged(communityId);
+  }
+
+  async deleteCategory(communityId: string, categoryId: string): Promise<void> {
+    await this.api.deleteCategory(communityId, categoryId);
+    await this.structureChanged(communityId);
+  }
+
+  /** Returns the new channel's id. */
+  async createChannel(
+    communityId: string,
+    { name, ...fields }: Omit<ChannelCreation, 'creationRequestId'>,
+  ): Promise<string> {
+    const request = { ...fields, name: name.trim() };
+    const { channel } = await this.pendingCreations.run(communityId, request, (complete) =>
+      this.api.createChannel(communityId, complete),
+    );
+    await this.structureChanged(communityId);
+    return channel.id;
+  }
+
+  async updateChannel(
+    { communityId, id }: CommunityChannel,
+    changes: Partial<Pick<CommunityChannel, 'name' | 'categoryId' | 'position'>>,
+  ): Promise<void> {
+    await this.api.updateChannel(communityId, id, changes);
+    await this.structureChanged(communityId);
+  }
+
+  async deleteChannel({ communityId, id }: CommunityChannel): Promise<void> {
+    await this.api.deleteChannel(communityId, id, this.isLastTextChannel(communityId, id));
+    await this.structureChanged(communityId);
+  }
+
+  isLastTextChannel(communityId: string, channelId: string): boolean {
+    const channels = this.state.getState().records[communityId]?.channels ?? [];
+    const texts = channels.filter(({ type }) => type === 'text');
+    return texts.length === 1 && texts[0]?.id === channelId;
+  }
+
+  private async structureChanged(communityId: string): Promise<void> {
+    this.changed(communityId);
+    await this.refresh(communityId);
+  }
+
+  /** Of all the community's channels, for the user alone. */
+  async toggleMuted(communityId: string): Promise<void> {
+    const isMuted = this.state.getState().mutes[communityId]?.community;
+    await this.api.updateNotificationSettings(communityId, { mutedUntil: null, muteIndefinitely: !isMuted });
+    await this.loadMutes(communityId);
+  }
+}
+
+const collapsedKey = (communityId: string) => `nadri:community:${communityId}:collapsed-categories`;

@@ -1,0 +1,21 @@
+const graphemes = new Intl.Segmenter('ru');
+const MAX_DESCRIPTION = 64;
+
+const split = (text: string) => Array.from(graphemes.segment(text), ({ segment }) => segment);
+
+/** The first letters of the first two words. */
+export function communityInitials(name: string): string {
+  const words = name.trim().split(/\s+/).slice(0, 2);
+  return words
+    .map((word) => split(word)[0] ?? '')
+    .join('')
+    .toLocaleUpperCase('ru');
+}
+
+export function communityDescriptionLine(description: string | null | undefined): string {
+  if (!description) return 'Каналы сообщества';
+  const characters = split(description);
+  return characters.length > MAX_DESCRIPTION
+    ? `${characters.slice(0, MAX_DESCRIPTION).join('')}...`
+    : description;
+}

@@ -1,0 +1,112 @@
+import type { Community, CommunityMember } from '@nadri/api-client';
+import { type FormEvent, useState } from 'react';
+import { Button } from '../../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
+import { Field } from '../../ui/field';
+import { Notice } from '../../ui/notice';
+import { Select } from '../../ui/select';
+import { TextArea } from '../../ui/text-area';
+import styles from '../administration/administration.module.css';
+import { useCommunities } from '../communities-context';
+import { useAction } from '../use-action';
+
+export interface Moderation {
+  readonly action: 'kick' | 'ban' | 'transfer';
+  readonly member: CommunityMember;
+}
+
+const HOUR_MS = 3_600_000;
+
+const banDurations = [
+  { value: 'permanent', label: 'Навсегда', ms: null },
+  { value: '1h', label: '1 час', ms: HOUR_MS },
+  { value: '1d', label: '1 день', ms: 24 * HOUR_MS },
+  { value: '7d', label: '7 дней', ms: 7 * 24 * HOUR_MS },
+] as const;
+
+const texts = {
+  kick: { title: 'Исключить участника?', confirm: 'Исключить' },
+  ban: { title: 'Заблокировать участника?', confirm: 'Заблокировать' },
+  transfer: { title: 'Передать владение?', confirm: 'Передать владение' },
+};
+
+interface ModerationDialogProps {
+  community: Community;
+  moderation: Moderation;
+  onClose: () => void;
+}
+
+export function ModerationDialog({ community, moderation, onClose }: ModerationDialogProps) {
+  const communities = useCommunities();
+  const { api } = communities;
+  const { action, member } = moderation;
+  const { userId, displayName } = member;
+  const [reason, setReason] = useState('');
+  const [duration, setDuration] = useState<(typeof banDurations)[number]['value']>('permanent');
+  const [typed, setTyped] = useState('');
+  const { busy, error, run } = useAction();
+  const isTransfer = action === 'transfer';
+
+  const request = () => {
+    const written = reason.trim() || null;
+    if (action === 'kick') return api.kickMember(community.id, userId, written);
+    if (isTransfer) return api.transferOwnership(community.id, userId, typed);
+    const ms = banDurations.find(({ value }) => value === duration)?.ms;
+    const expiresAt = ms ? new Date(Date.now() + ms).toISOString() : null;
+    return api.banMember(community.id, userId, { reason: written, expiresAt });
+  };
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isTransfer && typed !== community.name) return;
+    if (!(await run(request))) return;
+    onClose();
+    void communities.refresh(community.id);
+  };
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent forceOverlay mobilePresentation="form">
+        <DialogHeader title={texts[action].title}>
+          {displayName || 'Участник'}
+          {isTransfer
+            ? ' станет владельцем. Это действие изменит ваши права.'
+            : ' сразу потеряет доступ ко всем каналам сообщества.'}
+        </DialogHeader>
+        <form className={styles.form} onSubmit={submit}>
+          {!isTransfer && (
+            <TextArea
+              label="Причина (необязательно)"
+              rows={3}
+              maxLength={500}
+              value={reason}
+              onChange={setReason}
+            />
+          )}
+          {action === 'ban' && (
+            <Select label="Срок" value={duration} options={banDurations} onChange={setDuration} />
+          )}
+          {isTransfer && (
+            <Field
+              label={`Введите «${community.name}»`}
+              autoFocus
+              autoComplete="off"
+              aria-invalid={(typed !== '' && typed !== community.name) || undefined}
+              value={typed}
+              onChange={(event) => setTyped(event.target.value)}
+            />
+          )}
+          {error && <Notice tone="error" title={error} />}
+          <DialogFooter>
+            <Button
+              type="submit"
+              look={isTransfer ? 'primary' : 'danger-solid'}
+              busy={busy}
+              disabled={isTransfer && typed !== community.name}
+            >
+              {texts[action].confirm}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

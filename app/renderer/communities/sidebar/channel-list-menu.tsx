@@ -1,0 +1,185 @@
+import type { Community } from '@nadri/api-client';
+import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
+import {
+  ArrowDown,
+  ArrowUp,
+  FolderPlus,
+  Hash,
+  Link,
+  MessageSquare,
+  Move,
+  Pencil,
+  Pin,
+  PinOff,
+  Settings,
+  Trash2,
+  UserPlus,
+  UserRound,
+  Volume2,
+} from 'lucide-react';
+import { useSignedIn } from '../../core/account-context';
+import { usePageActions } from '../../core/page-actions';
+import { MenuItem, MenuSeparator } from '../../ui/menu';
+import { type ChannelGroup, sortedCategories } from '../channel-order';
+import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useOpenDialog } from '../community-dialog';
+
+interface ChannelListMenuProps {
+  /** "space", or what the menu was opened on and its id. */
+  menuKey: string;
+  community: Community;
+  /** As they are shown. */
+  groups: readonly ChannelGroup[];
+  /** Lets channels be moved with a finger. */
+  onReorder: (() => void) | null;
+}
+
+export function ChannelListMenu({ menuKey, ...props }: ChannelListMenuProps) {
+  const { openProfile } = usePageActions();
+  const [kind, id = '', userId = ''] = menuKey.split(':');
+  if (kind === 'channel') return <ChannelItems channelId={id} {...props} />;
+  if (kind === 'category') return <CategoryItems categoryId={id} {...props} />;
+  if (kind === 'person') {
+    const channel = props.community.channels.find((one) => one.id === id);
+    return (
+      <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, channel?.name)}>
+        Открыть профиль
+      </MenuItem>
+    );
+  }
+  return <SpaceItems />;
+}
+
+type ItemsProps = Omit<ChannelListMenuProps, 'menuKey'>;
+
+function ChannelItems({ channelId, community, groups, onReorder }: ItemsProps & { channelId: string }) {
+  const communities = useCommunities();
+  const openDialog = useOpenDialog();
+  const { openChannel } = usePageActions();
+  const { platform } = useSignedIn();
+  const busy = useCommunitiesState(({ structureBusy }) => structureBusy);
+  const channel = community.channels.find(({ id }) => id === channelId);
+  const group = groups.find(({ channels }) => channels.some(({ id }) => id === channelId));
+  if (!channel || !group) return null;
+
+  const isPinned = group.kind === 'pinned';
+  const index = group.channels.findIndex(({ id }) => id === channelId);
+  const move = (neighbourId: string | undefined, placement: 'before' | 'after') => {
+    if (!neighbourId) return;
+    if (isPinned) void communities.movePinned(community.id, channelId, neighbourId);
+    else {
+      const beside = { channelId: neighbourId, placement };
+      void communities.moveChannel(community.id, channelId, { categoryId: group.categoryId, beside });
+    }
+  };
+  const above = group.channels[index - 1]?.id;
+  const below = group.channels[index + 1]?.id;
+  const link = `${PUBLIC_WEB_ORIGIN}/communities/${channel.communityId}/channels/${channel.id}`;
+  return (
+    <>
+      {onReorder && (
+        <>
+          <MenuItem icon={<Move />} onClick={onReorder}>
+            Перемещение каналов
+          </MenuItem>
+          <MenuSeparator />
+        </>
+      )}
+      <MenuItem icon={<MessageSquare />} onClick={() => openChannel(community.id, channelId)}>
+        Открыть канал
+      </MenuItem>
+      <MenuItem icon={isPinned ? <PinOff /> : <Pin />} onClick={() => void communities.togglePin(channel)}>
+        {isPinned ? 'Открепить канал' : 'Закрепить канал'}
+      </MenuItem>
+      <MenuItem
+        icon={<UserPlus />}
+        disabled={!community.currentMember.effectivePermissions.includes('CREATE_INVITES')}
+        onClick={() => openDialog({ kind: 'invite', channel })}
+      >
+        Пригласить в канал
+      </MenuItem>
+      <MenuItem icon={<Link />} onClick={() => void platform.copyText(link)?.catch(() => undefined)}>
+        Копировать ссылку
+      </MenuItem>
+      {channel.effectivePermissions.includes('MANAGE_CHANNELS') && (
+        <>
+          <MenuSeparator />
+          <MenuItem icon={<ArrowUp />} disabled={!above || busy} onClick={() => move(above, 'before')}>
+            Переместить выше
+          </MenuItem>
+          <MenuItem icon={<ArrowDown />} disabled={!below || busy} onClick={() => move(below, 'after')}>
+            Переместить ниже
+          </MenuItem>
+          <MenuItem icon={<Pencil />} onClick={() => openDialog({ kind: 'rename-channel', channel })}>
+            Переименовать канал
+          </MenuItem>
+          <MenuItem icon={<Settings />} onClick={() => openDialog({ kind: 'channel-settings', channel })}>
+            Настройки канала
+          </MenuItem>
+          <MenuSeparator />
+          <MenuItem danger icon={<Trash2 />} onClick={() => openDialog({ kind: 'delete-channel', channel })}>
+            Удалить канал
+          </MenuItem>
+        </>
+      )}
+    </>
+  );
+}
+
+function CategoryItems({ categoryId, community }: ItemsProps & { categoryId: string }) {
+  const communities = useCommunities();
+  const openDialog = useOpenDialog();
+  const busy = useCommunitiesState(({ structureBusy }) => structureBusy);
+  const categories = sortedCategories(community);
+  const index = categories.findIndex(({ id }) => id === categoryId);
+  const category = categories[index];
+  if (!category) return null;
+  const above = categories[index - 1]?.id;
+  const below = categories[index + 1]?.id;
+  return (
+    <>
+      <MenuItem icon={<Hash />} onClick={() => openDialog({ kind: 'new-channel', type: 'text', categoryId })}>
+        Создать канал
+      </MenuItem>
+      <MenuItem icon={<Pencil />} onClick={() => openDialog({ kind: 'category', category })}>
+        Переименовать
+      </MenuItem>
+      <MenuItem
+        icon={<ArrowUp />}
+        disabled={!above || busy}
+        onClick={() => above && void communities.moveCategory(community.id, categoryId, above, 'before')}
+      >
+        Выше
+      </MenuItem>
+      <MenuItem
+        icon={<ArrowDown />}
+        disabled={!below || busy}
+        onClick={() => below && void communities.moveCategory(community.id, categoryId, below, 'after')}
+      >
+        Ниже
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem danger icon={<Trash2 />} onClick={() => openDialog({ kind: 'delete-category', category })}>
+        Удалить
+      </MenuItem>
+    </>
+  );
+}
+
+function SpaceItems() {
+  const openDialog = useOpenDialog();
+  const create = (type: 'text' | 'voice') => openDialog({ kind: 'new-channel', type, categoryId: null });
+  return (
+    <>
+      <MenuItem icon={<Hash />} onClick={() => create('text')}>
+        Создать текстовый канал
+      </MenuItem>
+      <MenuItem icon={<Volume2 />} onClick={() => create('voice')}>
+        Создать голосовой канал
+      </MenuItem>
+      <MenuItem icon={<FolderPlus />} onClick={() => openDialog({ kind: 'category' })}>
+        Создать категорию
+      </MenuItem>
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import { useRef, useState } from 'react';
+import { userErrorMessage } from '../core/user-error-message';
+
+/** One request at a time, with its failure. */
+export function useAction() {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const running = useRef(false);
+  /** Returns whether it worked. */
+  const run = async (action: () => Promise<unknown>): Promise<boolean> => {
+    if (running.current) return false;
+    running.current = true;
+    setBusy(true);
+    setError(null);
+    try {
+      await action();
+      return true;
+    } catch (failure) {
+      setError(userErrorMessage(failure));
+      return false;
+    } finally {
+      running.current = false;
+      setBusy(false);
+    }
+  };
+  return { busy, error, run };
+}

@@ -1,0 +1,119 @@
+import type { ChatParticipant, Community, CommunityChannel, CommunityMember } from '@nadri/api-client';
+import { AudioLines, Hash, Users, Volume2 } from 'lucide-react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { ChannelPane } from '../chats/pane/channel-pane';
+import { openChannelOf, openCommunityOf } from '../communities/communities';
+import { useCommunitiesState } from '../communities/communities-context';
+import { CommunityMembersPanel } from '../communities/members/members-panel';
+import type { MentionContext } from '../content/mention-typing';
+import { useSignedIn } from '../core/account-context';
+import { absoluteApiUrl } from '../core/service-url';
+import { Button } from '../ui/button';
+import { Dialog, DialogContent } from '../ui/dialog';
+import { EmptyState } from '../ui/empty-state';
+import styles from './community-pane.module.css';
+import { useNavigation, useNavigationState } from './navigation-context';
+
+const NOBODY: readonly CommunityMember[] = [];
+
+/** The open channel's messages and, beside them, its members. */
+export function CommunityPane() {
+  const community = useCommunitiesState(openCommunityOf);
+  const channel = useCommunitiesState(openChannelOf);
+  if (!community || !channel) {
+    return (
+      <EmptyState icon={<AudioLines />} title={community ? 'Выберите канал' : 'Выберите сообщество'}>
+        {community
+          ? 'Каналы сообщества перечислены слева.'
+          : 'Откройте сообщество на панели слева или создайте новое.'}
+      </EmptyState>
+    );
+  }
+  return <OpenChannel community={community} channel={channel} />;
+}
+
+function OpenChannel({ community, channel }: { community: Community; channel: CommunityChannel }) {
+  const { user } = useSignedIn();
+  const { back } = useNavigation();
+  const isWide = useNavigationState(({ layout }) => layout === 'wide');
+  const members = useCommunitiesState(({ channelMembers }) => channelMembers[channel.id]) ?? NOBODY;
+  const roles = useCommunitiesState((state) => state.roles[community.id]);
+  const [isPanelOpen, setPanelOpen] = useState(false);
+  const hasRoom = useRoomForMembers();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it belongs to the channel, and to the place it lies in
+  useEffect(() => setPanelOpen(false), [channel.id, hasRoom]);
+
+  const participants = useMemo<ChatParticipant[]>(
+    () =>
+      members.map(({ userId, username, displayName, avatarUrl, communityAvatarUrl, isOwner }) => ({
+        userId,
+        username,
+        displayName,
+        avatarUrl: absoluteApiUrl(communityAvatarUrl ?? avatarUrl) ?? null,
+        role: isOwner ? 'owner' : 'member',
+      })),
+    [members],
+  );
+  const isOwner = community.ownerId === user.id;
+  const can = (permission: CommunityChannel['effectivePermissions'][number]) =>
+    isOwner || channel.effectivePermissions.includes(permission);
+  const canMentionRoles = can('MANAGE_ROLES');
+  const canMentionMass = can('MANAGE_MESSAGES');
+  const { channels } = community;
+  const mentions = useMemo<MentionContext>(
+    () => ({ channels, roles: roles ?? [], members, canMentionMass, canMentionRoles }),
+    [channels, roles, members, canMentionMass, canMentionRoles],
+  );
+  const Icon = channel.type === 'voice' ? Volume2 : Hash;
+  const panel = isPanelOpen && <CommunityMembersPanel community={community} channel={channel} />;
+  return (
+    <div className={styles.place}>
+      <ChannelPane
+        key={channel.chatId}
+        chatId={channel.chatId}
+        name={channel.name}
+        icon={<Icon size={18} className={styles.icon} aria-hidden="true" />}
+        participants={participants}
+        mentions={mentions}
+        canSend={can('SEND_MESSAGES')}
+        canManage={can('MANAGE_MESSAGES')}
+        onBack={isWide ? undefined : back}
+      >
+        <Button
+          look="icon"
+          title="Участники канала"
+          aria-label={isPanelOpen ? 'Скрыть участников' : 'Показать участников'}
+          aria-pressed={isPanelOpen}
+          onClick={() => setPanelOpen((open) => !open)}
+        >
+          <Users size={18} aria-hidden="true" />
+        </Button>
+      </ChannelPane>
+      {hasRoom && panel && <div className={styles.members}>{panel}</div>}
+      {!hasRoom && (
+        <Dialog open={isPanelOpen} onOpenChange={setPanelOpen}>
+          <DialogContent
+            mobilePresentation="full-height"
+            className={styles.dialog ?? ''}
+            aria-label="Участники канала"
+          >
+            {panel}
+          </DialogContent>
+        </Dialog>
+      )}
+    </div>
+  );
+}
+
+const roomForMembers = () => matchMedia('(min-width: 1200px)');
+
+function useRoomForMembers(): boolean {
+  return useSyncExternalStore(
+    (listener) => {
+      const query = roomForMembers();
+      query.addEventListener('change', listener);
+      return () => query.removeEventListener('change', listener);
+    },
+    () => roomForMembers().matches,
+  );
+}

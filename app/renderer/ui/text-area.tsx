@@ -1,0 +1,18 @@
+import { type ComponentProps, useId } from 'react';
+import styles from './text-area.module.css';
+
+interface TextAreaProps extends Omit<ComponentProps<'textarea'>, 'className' | 'onChange'> {
+  label: string;
+  onChange: (value: string) => void;
+}
+
+/** Several lines of text. */
+export function TextArea({ label, onChange, ...textarea }: TextAreaProps) {
+  const id = useId();
+  return (
+    <div className={styles.field}>
+      <label htmlFor={id}>{label}</label>
+      <textarea id={id} title="" onChange={(event) => onChange(event.target.value)} {...textarea} />
+    </div>
+  );
+}
