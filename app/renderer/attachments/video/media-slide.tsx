@@ -1,6 +1,7 @@
 import { Download, Pause, Play, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { type ComponentProps, type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
 import { playExclusive, registerExclusiveMedia } from '../../audio/media-playback';
+import { attachOutputSink } from '../../audio/output-device';
 import { Button } from '../../ui/button';
 import { useMediaServices } from '../media-services';
 import { validMediaSize } from '../media-sizes';
@@ -83,6 +84,7 @@ export function MediaSlide(props: MediaSlideProps) {
     for (const event of news) element.addEventListener(event, update, { signal });
     element.addEventListener('play', started, { signal });
     element.addEventListener('error', failed, { signal });
+    const detachSink = attachOutputSink(element);
     const unregister = registerExclusiveMedia(element, () => element.pause());
     setVideo(element);
     setFailed(element.error !== null);
@@ -92,6 +94,7 @@ export function MediaSlide(props: MediaSlideProps) {
     return () => {
       end.abort();
       unregister();
+      detachSink();
       release();
       setVideo(null);
     };
