@@ -63,3 +63,16 @@ test('the first use of the microphone is explained until the user agrees', async
   await next.ensureMicrophoneOnboarding();
   expect(prompt).toHaveBeenCalledTimes(2);
 });
+
+test.each([
+  ['is gone', [{ kind: 'audioinput', deviceId: 'desk' }], 'default'],
+  ['is there', [{ kind: 'audioinput', deviceId: 'headset' }], 'headset'],
+  ['is not named yet', [{ kind: 'audioinput', deviceId: 'communications' }], 'headset'],
+  ['is of another kind than those listed', [{ kind: 'videoinput', deviceId: 'camera' }], 'headset'],
+] as const)('a chosen microphone that %s', async (_, devices, expected) => {
+  const { updateAudioSettings, getAudioSettings } = await startPage();
+  const { reconcileAudioDevices } = await import('./devices');
+  updateAudioSettings({ inputDeviceId: 'headset' });
+  reconcileAudioDevices(devices.map((device) => ({ ...device, label: '' })));
+  expect(getAudioSettings().inputDeviceId).toBe(expected);
+});

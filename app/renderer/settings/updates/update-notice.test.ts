@@ -1,0 +1,100 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { DesktopUpdateState } from '../../../src/bridge/types';
+import { UpdateNotice } from './update-notice';
+
+type Change = Partial<DesktopUpdateState>;
+
+let revision: number;
+let tell: (state: DesktopUpdateState) => void;
+let notice: UpdateNotice;
+const platform = {
+  getUpdateState: vi.fn(),
+  onUpdateState: (listener: typeof tell) => {
+    tell = listener;
+    return () => {};
+  },
+  downloadUpdate: vi.fn(async () => state({})),
+  dismissPostUpdateSummary: vi.fn(),
+  reportUpdateUiDelivered: vi.fn(),
+};
+
+const state = (change: Change): DesktopUpdateState => ({
+  stage: 'idle',
+  currentVersion: '1.3.12',
+  revision,
+  ...change,
+});
+function hear(...changes: Change[]) {
+  for (const change of changes) {
+    revision += 1;
+    tell(state(change));
+  }
+}
+const seen = () => {
+  const { open, shown } = notice.state.getState();
+  return open ? shown.stage : 'closed';
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  revision = 0;
+  platform.getUpdateState.mockReturnValue(new Promise(() => {}));
+  notice = new UpdateNotice(platform);
+  notice.start();
+});
+
+const available: Change = { stage: 'available', availableVersion: '1.4.0' };
+
+it.each<[string, Change[], string]>([
+  ['an update', [available], 'available'],
+  ['an update that is not to be told of', [{ ...available, notificationSuppressed: true }], 'closed'],
+  ['a check that runs over an open notice', [available, { stage: 'checking' }], 'available'],
+  ['a check that fails over it', [available, { stage: 'checking' }, { stage: 'error' }], 'available'],
+  ['a check that finds the update gone', [available, { stage: 'not-available' }], 'closed'],
+  ['a failed check', [{ stage: 'error' }], 'closed'],
+])('%s', (_, changes, expected) => {
+  hear(...changes);
+  expect(seen()).toBe(expected);
+});
+
+it('tells of a failure that ended a download, but not of later checks that fail', () => {
+  hear(available);
+  notice.download();
+  hear({ stage: 'downloading' });
+  notice.close();
+  expect(seen()).toBe('downloading');
+  hear({ stage: 'error', message: 'Диск заполнен' });
+  expect(seen()).toBe('error');
+  notice.close();
+  hear({ stage: 'checking' }, { stage: 'error' });
+  expect(seen()).toBe('closed');
+});
+
+it('ignores an answer that newer news has overtaken', async () => {
+  let answer = (_: DesktopUpdateState) => {};
+  platform.getUpdateState.mockReturnValue(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  notice.start();
+  const old = state({});
+  hear(available);
+  answer(old);
+  await Promise.resolve();
+  expect(seen()).toBe('available');
+  expect(platform.reportUpdateUiDelivered.mock.calls).toEqual([['available', '1.4.0']]);
+});
+
+it('forgets what was new once it has been read, and then offers the next update', async () => {
+  const postUpdateSummary = { fromVersion: '1.3.10', toVersion: '1.3.12', releases: [] };
+  hear({ ...available, postUpdateSummary });
+  platform.dismissPostUpdateSummary.mockImplementation(async () => {
+    revision += 1;
+    return state(available);
+  });
+  notice.close();
+  expect(seen()).toBe('closed');
+  await vi.waitFor(() => expect(seen()).toBe('available'));
+  expect(notice.state.getState().shown.postUpdateSummary).toBeUndefined();
+});
