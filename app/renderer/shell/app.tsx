@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
+import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
 import { openCommunityOf } from '../communities/communities';
 import { CommunitySidebar } from '../communities/sidebar/community-sidebar';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
@@ -62,6 +63,7 @@ export function App() {
     <div className={`app-shell ${styles.shell}`} data-runtime={platformAdapter.capabilities.kind}>
       {desktop && <Titlebar view={view} account={account} />}
       <MainArea view={view} account={account} />
+      {desktop && <MicrophoneAccessPrompt />}
       {platformAdapter.capabilities.updater && <UpdateDialog platform={platformAdapter} />}
       {platformAdapter.capabilities.windowLifecycle && <CloseAppDialog platform={platformAdapter} />}
     </div>

@@ -122,7 +122,9 @@ export function ProfileSettings({ section, title }: ProfileSettingsProps) {
 /** The button that caused it may be far below. */
 function Shown({ children }: { children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
-  useEffect(() => element.current?.scrollIntoView?.({ block: 'center' }), []);
+  useEffect(() => {
+    element.current?.scrollIntoView({ block: 'center' });
+  }, []);
   return <div ref={element}>{children}</div>;
 }
 
