@@ -535,12 +535,10 @@ export abstract class ConversationHistory {
         before: historyCursor,
         limit: PAGE_SIZE,
       });
-      if (!this.isPlain) return;
+      // Since a jump farther back, or after the list was cut, the page no longer touches its oldest message.
+      if (!this.isPlain || this.state.getState().historyCursor !== historyCursor) return;
       this.history = mergeMessages(this.history, readMessagePage(messages));
-      // A jump farther back has its own cursor.
-      if (this.state.getState().historyCursor === historyCursor) {
-        this.state.setState({ historyCursor: nextCursor, hasMoreHistory: hasMore });
-      }
+      this.state.setState({ historyCursor: nextCursor, hasMoreHistory: hasMore });
       this.publish();
     } catch (error) {
       console.error('[App] failed to load history:', error);
@@ -557,14 +555,16 @@ export abstract class ConversationHistory {
         before,
         limit: PAGE_SIZE,
       });
-      if (!this.isPlain) return;
+      const { historyGaps } = this.state.getState();
+      const others = historyGaps.filter((one) => one.before !== before || one.until !== until);
+      // Closed meanwhile, or cut off together with what lay behind it.
+      if (!this.isPlain || others.length === historyGaps.length) return;
       const page = readMessagePage(messages);
       const range = rangeOf(page);
       this.history = mergeMessages(this.history, page);
-      this.state.setState(({ historyGaps }) => {
-        const others = historyGaps.filter((one) => one.before !== before || one.until !== until);
-        const isHoleLeft = hasMore && range !== null && range.oldest > until;
-        return { historyGaps: isHoleLeft ? [...others, { before: range.oldest, until }] : others };
+      const isHoleLeft = hasMore && range !== null && range.oldest > until;
+      this.state.setState({
+        historyGaps: isHoleLeft ? [...others, { before: range.oldest, until }] : others,
       });
       this.publish();
     } catch (error) {

@@ -95,6 +95,21 @@ test('a jump far back loads the surroundings, and reading on goes on from there'
   expect(await conversation.jumpTo('m999')).toBe(false);
 });
 
+test('an older page that comes after the chat was left and cut leaves no hole', async () => {
+  const { service, conversation } = await openPlain(300);
+  await conversation.load();
+  await conversation.loadOlder();
+  await conversation.loadOlder();
+  const release = service.hold();
+  const loading = conversation.loadOlder();
+  conversation.trim(60);
+  release();
+  await loading;
+  expect(ids(conversation)).toEqual(minutes(241, 300));
+  await conversation.loadOlder();
+  expect(ids(conversation)).toEqual(minutes(191, 300));
+});
+
 test('refreshes asked for while one runs share the next', async () => {
   const { service, conversation } = await openPlain(3);
   await conversation.load();
