@@ -48,6 +48,7 @@ async function play(...chats: ReturnType<typeof listed>[]) {
     notifier,
     legacyHistory: { purged: false },
     isVisible,
+    messageDeleted: () => {},
   });
   await list.refresh();
   const stop = events.start();

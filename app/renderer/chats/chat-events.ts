@@ -51,6 +51,8 @@ export interface ChatEventsServices {
   readonly notifier: MessageNotifier;
   readonly legacyHistory: { readonly purged: boolean };
   isVisible(chatId: string): boolean;
+  /** Whoever is answering the message has to know. */
+  messageDeleted(chatId: string, messageId: string): void;
 }
 
 /** The one listener of the account's chats: brings what the service tells into the list and the conversations. */
@@ -79,6 +81,7 @@ export class ChatEvents implements AccountPart {
       'message:updated': plain((event) => this.updated(event)),
       'message:deleted': plain(({ chatId, messageId }) => {
         conversations.peek(chatId)?.deleted(messageId);
+        this.services.messageDeleted(chatId, messageId);
         void list.refresh();
       }),
       'reaction:added': refreshReactions,

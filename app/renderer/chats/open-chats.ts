@@ -135,6 +135,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     notifier,
     legacyHistory,
     isVisible,
+    messageDeleted: (chatId, messageId) => writing.composers.messageDeleted(chatId, messageId),
   });
 
   const refreshVisible = async () => {

@@ -1,4 +1,3 @@
-import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import type { ComposerTarget } from './composer';
 import { type Drafts, personKey } from './drafts';
 import { type ComposerServices, MessageComposer } from './message-composer';
@@ -14,17 +13,32 @@ export class Composers {
 
   composer(target: ComposerTarget): MessageComposer {
     const key = target.person ? personKey(target.person.userId) : target.chatId;
-    const composer = this.composers.get(key) ?? new MessageComposer(target, this.services);
+    const known = this.composers.get(key);
+    if (known) return known;
+    const composer = new MessageComposer(target, this.services);
     this.composers.set(key, composer);
+    // The other one may have begun the chat while the user was still writing.
+    if (target.chatId) this.followPerson(this.services.partnerOf(target.chatId), target.chatId);
     return composer;
   }
 
-  /** A first message has arrived in the chat that was made for it: what is written to that person goes on there. */
-  async followFirstMessage({ targetUserId }: OutboxItem, chatId: string): Promise<void> {
-    if (!targetUserId) return;
-    await this.drafts.moveToChat(targetUserId, chatId);
-    const key = personKey(targetUserId);
+  /** There is a chat with this person now: what was written to them before goes on there, unless the chat is plain. */
+  followPerson(userId: string | undefined, chatId: string): void {
+    if (!userId) return;
+    this.moveToChat(userId, chatId).catch((error) =>
+      console.warn('[composer] a draft stays with its person', error),
+    );
+  }
+
+  private async moveToChat(userId: string, chatId: string): Promise<void> {
+    if ((await this.services.modes.cryptoMode(chatId)) === 'legacy_plain') return;
+    await this.drafts.moveToChat(userId, chatId);
+    const key = personKey(userId);
     this.composers.get(key)?.openedAs(chatId);
     this.composers.delete(key);
+  }
+
+  messageDeleted(chatId: string, messageId: string): void {
+    this.composers.get(chatId)?.messageDeleted(messageId);
   }
 }

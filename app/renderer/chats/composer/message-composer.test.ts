@@ -273,3 +273,69 @@ test('a first message takes the unsent text along into the chat that it makes', 
   expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['как де', 'как де']);
   expect(service.messages).toMatchObject([{ chatId: SAFE, text: 'привет' }]);
 });
+
+test.each([
+  ['protected', SAFE, 'я как раз пишу'],
+  ['plain', PLAIN, ''],
+])('what is written to a person goes on in a %s chat that they have begun', async (_, chatId, expected) => {
+  const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
+  const window = await open({ modes: {}, partners: { [chatId]: person.userId } });
+  const composer = window.writing.composers.composer({ person });
+  composer.change({ text: 'я как раз пишу' });
+  const mode = chatId === SAFE ? 'e2ee_required' : 'legacy_plain';
+  window.modes.state.setState({ chatCryptoModes: { [chatId]: mode } });
+  window.composer(chatId);
+  await pause();
+  expect(window.text(chatId)).toBe(expected);
+  // A message that goes out there changes nothing about it.
+  await window.say(chatId, 'привет');
+  await pause();
+  expect([window.text(chatId), service.draft(chatId).value]).toEqual(['', null]);
+  expect(window.writing.composers.composer({ person }).state.getState().text).toBe(
+    expected ? '' : 'я как раз пишу',
+  );
+});
+
+test('the same words written anew are a new message, also after one that was stored late', async () => {
+  const window = await open();
+  window.disk.store.before = (operation) => {
+    if (operation === 'outbox_put') throw new Error('диск полон');
+  };
+  await window.say(PLAIN, 'да');
+  window.disk.store.before = () => {};
+  await window.writing.outbox.retry(window.writing.outbox.state.getState().items[0]!.id);
+  await pause();
+  expect(window.text(PLAIN)).toBe('');
+  await window.say(PLAIN, 'да');
+  await pause();
+  expect(service.messages.map(({ text }) => text)).toEqual(['да', 'да']);
+});
+
+test('half a sentence does not go out because its beginning was sent too early', async () => {
+  const window = await open({ modes: {} });
+  const { calls, call } = held<'legacy_plain'>();
+  window.modes.cryptoMode = call;
+  window.write(PLAIN, 'Приду');
+  const sending = window.composer(PLAIN).submit();
+  window.write(PLAIN, 'Приду не');
+  window.modes.state.setState({ chatCryptoModes: { [PLAIN]: 'legacy_plain' } });
+  for (const { resolve } of calls) resolve('legacy_plain');
+  await sending;
+  await pause();
+  expect([service.messages, window.text(PLAIN)]).toEqual([[], 'Приду не']);
+});
+
+test('a deleted message is answered no more, also after an edit', async () => {
+  const window = await open();
+  const composer = window.composer(PLAIN);
+  const quote = { id: 'm2', senderId: 'boris', text: 'когда?', isDeleted: false };
+  window.write(PLAIN, 'завтра');
+  composer.startReply('m2', quote);
+  composer.startEdit(own);
+  window.writing.composers.messageDeleted(PLAIN, 'm2');
+  composer.cancelEdit();
+  expect(composer.state.getState()).toMatchObject({ text: 'завтра', reply: null });
+  composer.startReply('m2', quote);
+  window.writing.composers.messageDeleted(PLAIN, 'm2');
+  expect(composer.state.getState()).toMatchObject({ text: 'завтра', reply: null });
+});

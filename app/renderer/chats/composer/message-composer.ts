@@ -71,7 +71,7 @@ const EMPTY: ComposerState = {
 interface Edit {
   /** As it was before, or as the last save has left it. */
   message: Message;
-  readonly written: Written;
+  written: Written;
   isSaving: boolean;
 }
 
@@ -180,6 +180,7 @@ export class MessageComposer implements Composer, DraftFollower {
   change(value: Parameters<Composer['change']>[0]): void {
     const { text: before, mentions } = this.written;
     const text = value.text ?? before;
+    if (text !== before) this.unstored = null;
     this.state.setState({
       ...value,
       mentions: value.mentions ?? rebaseMentions(before, text, mentions),
@@ -203,6 +204,17 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!this.isDraftPaused) this.saveDraft();
   }
 
+  /** It can't be answered any more. */
+  messageDeleted(messageId: string): void {
+    const { edit } = this;
+    if (edit?.written.reply?.messageId === messageId) {
+      edit.written = { ...edit.written, reply: null };
+      this.saveDraft(draftOf(edit.written));
+    } else if (this.state.getState().reply?.messageId === messageId) {
+      this.cancelReply();
+    }
+  }
+
   async submit(): Promise<void> {
     this.services.typing.stop();
     if (this.edit) return this.saveEdit(this.edit);
@@ -213,8 +225,8 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!composed.text) return;
     const store = this.services.drafts.store(this.key) ?? (await this.openStore());
     if (!store) return;
-    // Changed while the chat's protection was looked up.
-    if (written.text !== this.written.text) return this.submit();
+    // Changed while the chat's protection was looked up: half a sentence must not go out.
+    if (written.text !== this.written.text || this.isDraftPaused) return;
     if (store.entry(this.key).conflict) {
       this.state.setState({ sendFailure: draftConflictText });
     } else if (composed.mentions.length > 0 && !this.isPlain) {

@@ -34,9 +34,7 @@ export class Writing implements AccountPart {
       returnToDraft: (item) => this.drafts.returnToDraft(item),
       delivered: (chatId, item) => {
         refreshChat(chatId);
-        this.composers
-          .followFirstMessage(item, chatId)
-          .catch((error) => console.warn('[composer] a draft stays with its person', error));
+        this.composers.followPerson(item.targetUserId, chatId);
       },
     });
     this.composers = new Composers(

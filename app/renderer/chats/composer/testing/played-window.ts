@@ -32,6 +32,8 @@ interface PlayedWindowOptions {
   messages?: ShownMessages;
   chatsApi?: Partial<ChatsClient>;
   userId?: string;
+  /** The other one in chats of two, by chat. */
+  partners?: Record<string, string>;
 }
 
 /** The writing side of one running application. */
@@ -108,7 +110,7 @@ export class PlayedWindow {
       refreshChat: () => {},
       uploadPart: async () => '',
       messages: () => options.messages ?? { change: () => () => {}, scrollToLatest: () => {} },
-      partnerOf: () => undefined,
+      partnerOf: (chatId) => options.partners?.[chatId],
       isTyping: () => this.isTyping,
       signals: { isOnline: () => true, isHidden: () => false, onReturn: () => () => {} },
     });
