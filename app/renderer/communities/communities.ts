@@ -193,7 +193,7 @@ export class Communities implements AccountPart {
       const { communities } = await this.api.getCommunities();
       this.state.setState({ communities, loaded: true, loadError: null });
       const { selectedCommunityId } = this.state.getState();
-      if (communities.some(({ id }) => id === selectedCommunityId)) return;
+      if (this.list.isOutdated || communities.some(({ id }) => id === selectedCommunityId)) return;
       this.select(communities[0]?.id ?? null);
     } catch (error) {
       this.state.setState({ loadError: userErrorMessage(error) });
@@ -203,6 +203,7 @@ export class Communities implements AccountPart {
   /** Reads a community, its roles and the members of its open channel again. */
   async refresh(communityId: string): Promise<void> {
     void this.loadRoles(communityId);
+    void this.loadPins(communityId);
     await this.loadRecord(communityId);
     const channelId = this.state.getState().selectedChannelIds[communityId];
     if (channelId) await this.loadMembers(communityId, channelId);
@@ -221,23 +222,20 @@ export class Communities implements AccountPart {
     const change = this.changes.get(communityId);
     const isOpen = () => this.state.getState().selectedCommunityId === communityId;
     try {
-      const isNew = !this.state.getState().records[communityId];
-      const [{ community }, pins] = await Promise.all([
-        this.api.getCommunity(communityId),
-        isNew ? this.api.getPinnedChannels(communityId) : null,
-      ]);
+      const { community } = await this.api.getCommunity(communityId);
       if (change !== this.changes.get(communityId)) return;
       const before = this.state.getState().records[communityId];
       this.state.setState((state) => ({
         records: { ...state.records, [communityId]: community },
         selectedChannelIds: {
           ...state.selectedChannelIds,
-          [communityId]: this.channelToShow(community, state.selectedChannelIds[communityId]),
+          [communityId]: this.recordRuns.get(communityId)?.isOutdated
+            ? (state.selectedChannelIds[communityId] ?? null)
+            : this.channelToShow(community, state.selectedChannelIds[communityId]),
         },
         communities: state.communities.map((one) =>
           one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
         ),
-        ...(pins && { pinnedChannelIds: { ...state.pinnedChannelIds, [communityId]: pins.channelIds } }),
         ...(isOpen() && { loadError: null }),
       }));
       const ids = (record?: Community) => record?.channels.map(({ id }) => id).join();
@@ -487,9 +485,16 @@ export class Communities implements AccountPart {
       this.setPins(communityId, (await request()).channelIds);
     } catch (error) {
       this.fail(communityId, error);
-      const pins = await this.api.getPinnedChannels(communityId).catch(() => null);
-      if (pins) this.setPins(communityId, pins.channelIds);
+      await this.loadPins(communityId);
     }
+  }
+
+  private async loadPins(communityId: string): Promise<void> {
+    const pins = () => this.state.getState().pinnedChannelIds[communityId];
+    const before = pins();
+    const answer = await this.api.getPinnedChannels(communityId).catch(() => null);
+    // What the user has pinned meanwhile is newer.
+    if (answer && pins() === before) this.setPins(communityId, answer.channelIds);
   }
 
   private setPins(communityId: string, channelIds: readonly string[]): void {

@@ -14,6 +14,11 @@ export class SingleRun {
     return this.next;
   }
 
+  /** Somebody has asked since the current run began, so what it brings may lack the newest. */
+  get isOutdated(): boolean {
+    return this.next !== null;
+  }
+
   private begin(): Promise<void> {
     this.running = this.task().finally(() => {
       this.running = null;

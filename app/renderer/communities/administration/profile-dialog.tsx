@@ -56,7 +56,7 @@ export function ProfileDialog({ community, onClose }: CommunityDialogProps<'prof
           <div className={styles.avatar}>
             <UserAvatar
               userId={user.id}
-              avatarUrl={absoluteApiUrl(member.avatar) ?? null}
+              avatarUrl={absoluteApiUrl(member.avatar ?? user.avatarUrl) ?? null}
               label={member.displayName ?? ''}
               size="lg"
             />

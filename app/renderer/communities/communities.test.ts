@@ -1,0 +1,199 @@
+import type { CommunitiesClient, Community, CommunityChannel } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
+import { Communities, openChannelOf } from './communities';
+
+const channel = (communityId: string, id: string, position: number) =>
+  ({
+    id,
+    communityId,
+    name: id,
+    type: 'text',
+    categoryId: null,
+    position,
+    chatId: `chat-${id}`,
+    effectivePermissions: [],
+  }) as unknown as CommunityChannel;
+
+const community = (id: string, ...channelIds: string[]) =>
+  ({
+    id,
+    name: id,
+    unreadCount: 0,
+    ownerId: 'anna',
+    updatedAt: 'then',
+    categories: [],
+    channels: channelIds.map((channelId, position) => channel(id, channelId, position)),
+  }) as unknown as Community;
+
+/** Answers from `stored`; a call named in `held` waits until it is let go. */
+class FakeService {
+  stored: Community[] = [community('club', 'general', 'photos'), community('city', 'square')];
+  requests: string[] = [];
+  readonly held = new Map<string, Promise<void>>();
+  failing: string | null = null;
+  private readonly listeners = new Map<string, (payload: never) => void>();
+
+  readonly realtime = {
+    connected: false,
+    on: (event: string, listener: (payload: never) => void) => void this.listeners.set(event, listener),
+    off: () => {},
+    voiceSnapshot: async () => ({ channels: [] }),
+  };
+
+  tell<Name extends RealtimeEventName>(event: Name, payload: RealtimeEvents[Name]): void {
+    this.listeners.get(event)?.(payload as never);
+  }
+
+  /** The answer to the next such call is what is stored now, but it comes only after the returned function. */
+  hold(name: string): () => void {
+    let release = () => {};
+    const wait = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    this.held.set(name, wait);
+    return release;
+  }
+
+  readonly api = new Proxy({} as CommunitiesClient, {
+    get: (_, name: string) => async (id: string) => {
+      this.requests.push(name);
+      const answer = structuredClone(this.answer(name, id));
+      const wait = this.held.get(name);
+      this.held.delete(name);
+      await wait;
+      if (this.failing === name) throw new Error('refused');
+      return answer;
+    },
+  });
+
+  private answer(name: string, id: string): unknown {
+    const answers: Record<string, unknown> = {
+      getCommunities: { communities: this.stored },
+      getCommunity: { community: this.stored.find((one) => one.id === id) },
+      getPinnedChannels: { channelIds: [] },
+      getChannelMembers: { members: [] },
+      getRoles: { roles: [] },
+      getNotificationSettings: { settings: { muted: false } },
+      getChannelNotificationSettings: { override: { muted: false } },
+      reorderStructure: { communityUpdatedAt: 'now' },
+    };
+    return answers[name] ?? {};
+  }
+}
+
+let service: FakeService;
+let communities: Communities;
+const onOpenCommunityGone = vi.fn();
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  onOpenCommunityGone.mockClear();
+  service = new FakeService();
+  communities = new Communities({
+    userId: 'anna',
+    communitiesApi: service.api,
+    realtime: service.realtime as never,
+    storage: { getItem: () => '{}', setItem: () => {}, removeItem: () => {} },
+    isMessengerChat: (chatId) => chatId === 'chat-boris',
+    opensChannelByItself: () => true,
+    onOpenCommunityGone,
+  });
+  communities.start();
+  await settle();
+  service.requests = [];
+});
+afterEach(() => vi.useRealTimers());
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const state = () => communities.state.getState();
+const order = () =>
+  state()
+    .records['club']?.channels.toSorted((one, other) => one.position - other.position)
+    .map(({ id }) => id);
+const swap = () =>
+  communities.moveChannel('club', 'photos', {
+    categoryId: null,
+    beside: { channelId: 'general', placement: 'before' },
+  });
+
+it('asks once a second at most, however much is said and read', async () => {
+  for (let count = 0; count < 50; count++) {
+    service.tell('message:new', { chatId: 'chat-photos' } as never);
+    service.tell('chat:read', { chatId: 'chat-photos', userId: `reader-${count}`, lastReadAt: '' });
+    service.tell('chat:updated', { chatId: 'chat-boris' });
+  }
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(service.requests).toEqual(['getCommunity']);
+});
+
+it('keeps a new order over a record that was asked for before', async () => {
+  const answer = service.hold('getCommunity');
+  const refreshed = communities.refresh('club');
+  await settle();
+  const saved = service.hold('reorderStructure');
+  const moved = swap();
+  expect(order()).toEqual(['photos', 'general']);
+  answer();
+  await refreshed;
+  expect(order()).toEqual(['photos', 'general']);
+  saved();
+  await moved;
+});
+
+it('brings the old order back after a refusal, and tells it only where it happened', async () => {
+  service.failing = 'reorderStructure';
+  await swap();
+  expect(order()).toEqual(['general', 'photos']);
+  expect(state().actionError).not.toBeNull();
+  // Other events don't hide it.
+  service.tell('community:updated', { communityId: 'club' });
+  await settle();
+  expect(state().actionError).not.toBeNull();
+
+  const answer = service.hold('reorderStructure');
+  const moved = swap();
+  communities.open('city');
+  answer();
+  await moved;
+  expect(state().actionError).toBeNull();
+  expect(openChannelOf(state())?.id).toBe('square');
+});
+
+it('stays in a community that was just joined, whatever an older list says', async () => {
+  const oldList = service.hold('getCommunities');
+  communities.reload();
+  await settle();
+  service.stored = [...service.stored, community('new', 'welcome', 'rules')];
+  communities.open('new', 'rules');
+  oldList();
+  await settle();
+  expect(state().selectedCommunityId).toBe('new');
+  expect(openChannelOf(state())?.id).toBe('rules');
+});
+
+it('leads to another channel when the open one is gone, and away when the community is taken', async () => {
+  communities.open('club', 'photos');
+  await settle();
+  service.stored = [community('club', 'general'), community('city', 'square')];
+  service.tell('community:updated', { communityId: 'club' });
+  await settle();
+  expect(openChannelOf(state())?.id).toBe('general');
+
+  service.stored = [community('city', 'square')];
+  service.tell('community:removed', { communityId: 'club' });
+  await settle();
+  expect(onOpenCommunityGone).toHaveBeenCalledOnce();
+  expect(state().selectedCommunityId).toBe('city');
+});
+
+it('goes on to the next community when the user leaves one', async () => {
+  const answer = service.hold('leaveCommunity');
+  const left = communities.leaveCommunity('club');
+  service.stored = [community('city', 'square')];
+  service.tell('community:removed', { communityId: 'club' });
+  answer();
+  await left;
+  expect(onOpenCommunityGone).not.toHaveBeenCalled();
+  expect(state().selectedCommunityId).toBe('city');
+});

@@ -1,0 +1,86 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import {
+  DEMONSTRATION_PASSWORD,
+  emailOf,
+  type People,
+  signUp,
+} from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { Installation, workspaceMenu } from './support/application';
+
+const installations: Installation[] = [];
+let dataFolder: string;
+let service: LocalService;
+let people: People<'anna' | 'boris'>;
+
+beforeEach(async () => {
+  dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+  service = await startLocalService({ dataFolder, port: 0 });
+  people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
+  const plain = { cryptoMode: 'legacy_plain' };
+  const { community } = await people.anna('POST', '/communities', { name: 'Мастерская', ...plain });
+  const path = `/communities/${community.id}`;
+  await people.anna('POST', `${path}/channels`, { name: 'станки', type: 'text', categoryId: null, ...plain });
+  await people.anna('POST', `${path}/roles`, {
+    name: 'Помощник',
+    color: null,
+    permissions: ['MANAGE_CHANNELS'],
+    mentionable: false,
+  });
+  const { invite } = await people.anna('POST', `${path}/invites`, {});
+  await people.boris('POST', `/invites/${invite.token}/accept`);
+});
+afterEach(async () => {
+  await Promise.all(installations.splice(0).map((installation) => installation.remove()));
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+async function openCommunities(who: 'anna' | 'boris'): Promise<Page> {
+  const installation = new Installation();
+  installations.push(installation);
+  const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  await page.getByLabel('Электронная почта').fill(emailOf(who));
+  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor();
+  await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
+  await page.getByRole('heading', { name: 'Мастерская' }).waitFor();
+  return page;
+}
+
+const channel = (page: Page, name: string) =>
+  page.getByRole('region', { name: 'Сообщество' }).getByRole('button', { name, exact: true });
+
+it('gives rights with a role at once, and leads out of a channel that somebody deletes', async () => {
+  const [anna, boris] = await Promise.all([openCommunities('anna'), openCommunities('boris')]);
+  await channel(boris, 'станки').click();
+  await boris.getByRole('heading', { name: 'станки' }).waitFor();
+  expect(await boris.getByRole('button', { name: 'Создать канал' }).count()).toBe(0);
+
+  await anna.getByRole('button', { name: 'Участники сообщества' }).click();
+  await anna.getByRole('button', { name: 'Действия участника Борис Громов' }).click();
+  await anna.getByRole('menuitem', { name: 'Роли' }).click();
+  await anna.getByRole('menuitemcheckbox', { name: 'Помощник' }).click();
+  await boris.getByRole('button', { name: 'Создать канал' }).click();
+  await boris.getByLabel('Название').fill('покраска');
+  await anna.keyboard.press('Escape');
+  await anna.keyboard.press('Escape');
+  await anna.keyboard.press('Escape');
+
+  await channel(anna, 'станки').click({ button: 'right' });
+  await anna.getByRole('menuitem', { name: 'Удалить канал' }).click();
+  await anna.getByRole('button', { name: 'Удалить', exact: true }).click();
+  await boris.getByRole('heading', { name: 'общий', includeHidden: true }).waitFor({ state: 'attached' });
+
+  // What was being typed meanwhile is still there.
+  await boris.getByRole('button', { name: 'Создать', exact: true }).click();
+  await boris.getByRole('heading', { name: 'покраска' }).waitFor();
+  await channel(anna, 'покраска').waitFor();
+  expect(await channel(boris, 'станки').count()).toBe(0);
+});
