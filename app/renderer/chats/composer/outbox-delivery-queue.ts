@@ -2,6 +2,7 @@ import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { sendFailureCode, sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { genericActionFailureText } from '../../core/user-error-message';
+import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 
 /** The queue's copy of a stored message. */
@@ -94,6 +95,10 @@ export class OutboxDeliveryQueue {
   /** Have been in the history, so they are no longer told. */
   private readonly projected = new Set<string>();
 
+  private readonly store = storeClient((operation, input) =>
+    this.services.runtime.invokeCrypto(this.services.userId, operation, { ...input }),
+  );
+
   constructor(private readonly services: OutboxQueueServices) {}
 
   /** Delivers from now on, until `stop`. Fails when the stored messages can't be read; it may be called again. */
@@ -124,14 +129,9 @@ export class OutboxDeliveryQueue {
     this.services.changed(told.sort(byOrder));
   }
 
-  private invoke<Answer>(operation: string, input: Record<string, unknown> = {}): Promise<Answer> {
-    const { runtime, userId } = this.services;
-    return runtime.invokeCrypto(userId, operation, input) as Promise<Answer>;
-  }
-
   private async list(): Promise<readonly OutboxItem[]> {
     const askedAt = ++this.tick;
-    const { items } = await this.invoke<{ items: OutboxItem[] }>('outbox_list');
+    const { items } = await this.store.outbox_list();
     for (const item of items) {
       if ((this.changedAt.get(item.id) ?? 0) > askedAt) continue;
       // Delivered in an earlier run or by another window: wherever it belongs, the history has it.
@@ -177,7 +177,7 @@ export class OutboxDeliveryQueue {
     const { error: _, failureCode: __, ...fresh } = item;
     this.keep({ ...fresh, state: 'waiting' }, false);
     try {
-      const answer = await this.invoke<{ item: OutboxItem }>('outbox_put', { item: fresh });
+      const answer = await this.store.outbox_put({ item: fresh });
       const stored = this.keep(answer.item, true);
       this.services.stored(stored);
       this.wake();
@@ -190,7 +190,7 @@ export class OutboxDeliveryQueue {
   }
 
   private async patch(id: string, patch: Patch): Promise<void> {
-    const { item } = await this.invoke<{ item: OutboxItem }>('outbox_patch', { id, patch });
+    const { item } = await this.store.outbox_patch({ id, patch });
     if (this.items.has(id)) this.keep(item, true);
   }
 
@@ -227,9 +227,7 @@ export class OutboxDeliveryQueue {
         !item.deferredRekeyRecoveryAttempted,
     );
     if (candidates.length === 0) return;
-    const { deferred } = await this.invoke<{
-      deferred: { chatId: string; messageId: string } | null;
-    }>('deferred_send').catch(() => ({ deferred: null }));
+    const { deferred } = await this.store.deferred_send().catch(() => ({ deferred: null }));
     const found = candidates.find(
       ({ id, chatId }) => id === deferred?.messageId && chatId === deferred.chatId,
     );
@@ -260,7 +258,7 @@ export class OutboxDeliveryQueue {
     const item = this.items.get(id);
     if (!item || item.state === 'accepted') return undefined;
     if (item.durable) {
-      const { removed } = await this.invoke<{ removed: boolean }>('outbox_remove', { id });
+      const { removed } = await this.store.outbox_remove({ id });
       if (!removed) return undefined;
     }
     this.drop(id);

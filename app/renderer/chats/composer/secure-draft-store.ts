@@ -2,6 +2,7 @@ import type { DraftState } from '@nadri/api-client';
 import { type DraftEntry, type DraftValue, isValidDraftValue } from '../../content/draft-value';
 import { markCryptoActivity, waitForCryptoQuiet } from '../../e2ee/crypto-activity';
 import type { SelfGroupTransport } from '../../e2ee/self-group-transport';
+import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 import { type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
 
@@ -17,6 +18,10 @@ export class SecureDraftStore extends DraftStore {
   private journalTail: Promise<void> = Promise.resolve();
   /** Chats whose next journal write has not begun: it takes the entry as it is then. */
   private readonly queued = new Set<string>();
+
+  private readonly store = storeClient((operation, input) =>
+    this.services.runtime.invokeCrypto(this.listener.userId, operation, { ...input }),
+  );
 
   constructor(
     listener: DraftListener,
@@ -35,9 +40,8 @@ export class SecureDraftStore extends DraftStore {
   }
 
   private async readJournal(): Promise<void> {
-    const answer = await this.invoke('get_draft_journal', {});
-    const { journal } = answer as { journal: Record<string, DraftEntry> };
-    for (const [chatId, entry] of Object.entries(journal)) {
+    const { journal } = await this.store.get_draft_journal();
+    for (const [chatId, entry] of Object.entries(journal as Record<string, DraftEntry>)) {
       if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId) continue;
       const { local, mutationId, dirty } = this.entry(chatId);
       Object.assign(this.entry(chatId), entry);
@@ -46,10 +50,6 @@ export class SecureDraftStore extends DraftStore {
       if (dirty) Object.assign(this.entry(chatId), { local, mutationId, dirty });
       this.listener.changed(chatId);
     }
-  }
-
-  private invoke(operation: string, input: Record<string, unknown>): Promise<unknown> {
-    return this.services.runtime.invokeCrypto(this.listener.userId, operation, input);
   }
 
   override edit(chatId: string, value: DraftValue): void {
@@ -65,7 +65,7 @@ export class SecureDraftStore extends DraftStore {
       if (this.isDisposed) return;
       const entry = structuredClone(this.entry(chatId));
       try {
-        await this.invoke('set_draft_journal', { chatId, entry });
+        await this.store.set_draft_journal({ chatId, entry });
       } catch {
         if (this.isDisposed) return;
         this.listener.error(chatId, 'Не удалось сохранить защищённый черновик на этом устройстве.');

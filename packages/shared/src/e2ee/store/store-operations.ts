@@ -1,4 +1,3 @@
-import type { DraftJournalEntry } from '../../chat/draft-journal-state';
 import type { OutboxItem } from '../../chat/outbox-state';
 import type { ArchiveChunkDescriptor } from '../chunked-archive';
 import type { ContactPin, ContactView, SafetyNumber } from '../contact-trust';
@@ -374,7 +373,10 @@ export interface StoreOperations {
     chatId: string;
   }): Promise<{ saved: NonNullable<CryptoRecord['draftPayloads']>[string] | null }>;
   get_draft_journal(): Promise<{ journal: Record<string, unknown> }>;
-  set_draft_journal(input: { chatId: string; entry: DraftJournalEntry }): Promise<{ saved: true }>;
+  set_draft_journal(input: {
+    chatId: string;
+    entry: { server: { chatId: string }; dirty: boolean; local: { text: string } | null };
+  }): Promise<{ saved: true }>;
 
   // History from the time before this device was in a group
 
