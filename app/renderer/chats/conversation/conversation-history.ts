@@ -332,9 +332,12 @@ export abstract class ConversationHistory {
     const localHistoryState = last ? 'ready' : history.pendingMaterial ? 'locked' : 'empty';
     if (!isSame) {
       this.history = messages;
-      const pinnedMessages = this.protectedMessages.pins(history, messages);
-      this.state.setState({ pinnedMessages });
       this.publish();
+    }
+    // No part of the messages, which may be the same as before.
+    const pinnedMessages = this.protectedMessages.pins(history, messages);
+    if (JSON.stringify(pinnedMessages) !== JSON.stringify(this.state.getState().pinnedMessages)) {
+      this.state.setState({ pinnedMessages });
     }
     this.state.setState({ localHistoryState });
     const preview = last && {

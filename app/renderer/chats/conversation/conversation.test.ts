@@ -165,6 +165,21 @@ test('rows of a protected history that did not change stay the same objects, and
   expect(conversation.state.getState().messages).toBe(after);
 });
 
+test('a message that is pinned in a protected chat appears among the pins, though its row stays the same', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = [row(1), row(2)];
+  const conversation = await service.open('chat');
+  await conversation.load();
+  const pinned = { userId: 'other', createdAt: timeOf(3) };
+  service.history = [row(1, { pinned }), row(2)];
+  await conversation.refresh();
+  const pins = () => conversation.state.getState().pinnedMessages.map(({ messageId }) => messageId);
+  expect(pins()).toEqual(['m1']);
+  service.history = [row(1), row(2)];
+  await conversation.refresh();
+  expect(pins()).toEqual([]);
+});
+
 test('the newest messages of a long history are shown first, and stay the same with the rest', async () => {
   const service = new PlayedService(listed('chat', 'e2ee_required'));
   service.history = minutes(1, 400).map((minute) => row(minute));
