@@ -24,6 +24,7 @@ export const tooManyAttachmentsText =
   'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
 export const historyGoneText = 'Старая история удалена.';
 export const protectedTargetText = 'Для этой пересылки выберите защищённый чат.';
+export const mentionsUnavailableText = 'Упоминания в защищённом чате пока недоступны.';
 export const draftConflictText = 'Черновик изменён в другом клиенте. Выберите версию перед отправкой.';
 
 const NEW_MEMBER_KEYS_TEXT =
@@ -49,6 +50,7 @@ const SHOWN_AS_THEY_ARE = new Set([
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   draftConflictText,
+  mentionsUnavailableText,
   chatNotReadyText,
   changedWhilePreparingText,
   otherAttachmentsUnderWayText,

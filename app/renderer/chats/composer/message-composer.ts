@@ -6,7 +6,7 @@ import { firstPreviewUrl } from '../../content/first-preview-url';
 import { markdownOfPlainText } from '../../content/markdown/writer';
 import { rebaseMentions } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
-import { draftConflictText, userErrorMessage } from '../../core/user-error-message';
+import { draftConflictText, mentionsUnavailableText, userErrorMessage } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
@@ -17,7 +17,6 @@ import { type ChatModes, type DraftFollower, type Drafts, personKey } from './dr
 import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
 
-const mentionsUnavailableText = 'Упоминания в защищённом чате пока недоступны.';
 const textNeededText = 'Текст можно очистить только у сообщения с вложением';
 
 /** What a composer does to the messages that are shown. */
