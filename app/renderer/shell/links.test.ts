@@ -6,6 +6,7 @@ let hear: Record<'invite' | 'user' | 'notification', (link: string) => void>;
 let moves: number;
 const usersApi = { getByUsername: vi.fn() };
 const chatsApi = { createDirectChat: vi.fn(), getChat: vi.fn() };
+const notificationContext = vi.fn();
 const opened = vi.fn();
 const openInvite = vi.fn();
 
@@ -30,6 +31,7 @@ function startLinks() {
     },
     usersApi,
     chatsApi,
+    protectedChats: { notificationContext },
     openInvite,
     navigation: {
       setOut() {
@@ -97,4 +99,13 @@ it('opens a notified chat of the list at once, and that of a channel in its comm
   expect(opened).toHaveBeenLastCalledWith('chat', 'listed');
   hear.notification('unlisted');
   await vi.waitFor(() => expect(opened).toHaveBeenLastCalledWith('channel', 'club', 'news'));
+
+  // Where a protected chat belongs is told by its notifications alone.
+  chatsApi.getChat.mockResolvedValue({ chat: { id: 'protected', cryptoMode: 'e2ee_required' } });
+  notificationContext.mockResolvedValueOnce({ communityId: 'club', channelId: 'secret' });
+  hear.notification('protected');
+  await vi.waitFor(() => expect(opened).toHaveBeenLastCalledWith('channel', 'club', 'secret'));
+  notificationContext.mockResolvedValueOnce({});
+  hear.notification('new');
+  await vi.waitFor(() => expect(opened).toHaveBeenLastCalledWith('chat', 'new'));
 });

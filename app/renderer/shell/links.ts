@@ -1,6 +1,7 @@
-import type { ChatsClient, UsersClient } from '@nadri/api-client';
+import type { Chat, ChatsClient, UsersClient } from '@nadri/api-client';
 import { USER_LINK_USERNAME_PATTERN } from '@nadri/shared/links/public-invite';
 import type { AccountPart } from '../core/account-part';
+import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { PlatformAdapter } from '../platform/platform-adapter';
 import type { Navigation } from './navigation';
 
@@ -11,6 +12,7 @@ export interface LinksServices {
   >;
   readonly usersApi: Pick<UsersClient, 'getByUsername'>;
   readonly chatsApi: Pick<ChatsClient, 'createDirectChat' | 'getChat'>;
+  readonly protectedChats: Pick<ProtectedChats, 'notificationContext'>;
   readonly navigation: Pick<
     Navigation,
     'setOut' | 'openChat' | 'openChannel' | 'openProfile' | 'showError' | 'knowsChat'
@@ -77,14 +79,19 @@ export class Links implements AccountPart {
     const isWanted = navigation.setOut();
     try {
       const { chat } = await chatsApi.getChat(chatId);
+      const channel = chat.communityChannel ?? (await this.channelOf(chat));
       if (!isWanted()) return;
-      if (chat.communityChannel) {
-        navigation.openChannel(chat.communityChannel.communityId, chat.communityChannel.id);
-      } else {
-        navigation.openChat(chatId);
-      }
+      if (channel) navigation.openChannel(channel.communityId, channel.id);
+      else navigation.openChat(chatId);
     } catch {
       if (isWanted()) navigation.showError(UNREACHABLE);
     }
+  }
+
+  /** A protected chat's place is told together with how its notifications are set. */
+  private async channelOf({ id, cryptoMode = 'legacy_plain' }: Pick<Chat, 'id' | 'cryptoMode'>) {
+    if (cryptoMode === 'legacy_plain') return undefined;
+    const { communityId, channelId } = await this.services.protectedChats.notificationContext(id);
+    return communityId && channelId ? { communityId, id: channelId } : undefined;
   }
 }

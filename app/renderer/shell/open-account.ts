@@ -86,7 +86,14 @@ export function openAccount(
   });
   const place = new CommunityPlace(navigation, communities, window);
   const invitation = new Invitation({ communitiesApi, navigation });
-  const links = new Links({ usersApi, chatsApi, platform, navigation, openInvite: invitation.open });
+  const links = new Links({
+    usersApi,
+    chatsApi,
+    protectedChats,
+    platform,
+    navigation,
+    openInvite: invitation.open,
+  });
 
   const parts: AccountPart[] = [people, chats, attachments, navigation, communities, place, links];
   return {
