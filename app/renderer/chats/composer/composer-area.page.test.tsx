@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../../attachments/account-media';
+import type { MentionContext } from '../../content/mention-typing';
 import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
@@ -14,6 +15,7 @@ import { aChat, fakeChatList } from '../testing/fake-chat-list';
 import { fakeComposer } from '../testing/fake-composer';
 import { fakeConversation } from '../testing/fake-conversation';
 import type { ComposerState } from './composer';
+import { ComposerArea } from './composer-area';
 
 const person = (userId: string, displayName: string): ChatParticipant =>
   ({ userId, username: userId, displayName, avatarUrl: null, role: 'member' }) as ChatParticipant;
@@ -45,10 +47,12 @@ interface Surroundings {
   pins?: PinnedMessage[];
   isPlain?: boolean;
   state?: Partial<ComposerState>;
+  /** A channel instead of the group. */
+  community?: MentionContext;
 }
 
 /** A group with Boris and Bella, seen by Anna. */
-async function openGroup({ chat, pins = [], isPlain = true, state }: Surroundings = {}) {
+async function openGroup({ chat, pins = [], isPlain = true, state, community }: Surroundings = {}) {
   const cryptoMode = isPlain ? 'legacy_plain' : 'e2ee_required';
   const composer = fakeComposer({ chatId: 'group' }, state);
   const conversation = fakeConversation({ cryptoMode, pinnedMessages: pins });
@@ -76,14 +80,18 @@ async function openGroup({ chat, pins = [], isPlain = true, state }: Surrounding
         <PageActionsContext value={{} as PageActions}>
           <PeopleContext value={people}>
             <ChatsContext value={chats}>
-              <ChatPane target={{ chatId: 'group' }} />
+              {community ? (
+                <ComposerArea target={{ chatId: 'group' }} participants={GROUP} community={community} />
+              ) : (
+                <ChatPane target={{ chatId: 'group' }} />
+              )}
             </ChatsContext>
           </PeopleContext>
         </PageActionsContext>
       </SignedInContext>
     </AccountMedia>,
   );
-  await screen.findByText('3 участника');
+  if (!community) await screen.findByText('3 участника');
   const field = screen.getByLabelText<HTMLTextAreaElement>(/^(?:Новое|Редактирование) сообщени[ея]/);
   field.focus();
   return { composer, field, keyboard: userEvent.setup() };
@@ -165,6 +173,22 @@ test('Enter sends what is written, but not while it belongs to the text', async 
   act(() => composer.state.setState({ sending: true }));
   await keyboard.keyboard('{Enter}');
   expect(composer.asked).toHaveLength(1);
+});
+
+test.each([49, 50])('whoever calls all %i members of a channel is asked from 50 on', async (count) => {
+  const members = Array.from({ length: count }, (_, id) => ({ userId: `${id}`, displayName: '', roles: [] }));
+  const community = { channels: [], roles: [], members, canMentionMass: true, canMentionRoles: false };
+  const { composer, keyboard } = await openGroup({
+    community: community as unknown as MentionContext,
+    state: { text: '@here сбор', mentions: [{ type: 'here', start: 0, length: 5 }] },
+  });
+  await keyboard.keyboard('{Enter}');
+  if (count === 50) {
+    expect(composer.asked).toEqual([]);
+    expect(screen.getByText('Уведомление получат до 50 участников. Отправить?')).toBeDefined();
+    await keyboard.click(screen.getByRole('button', { name: 'Отправить' }));
+  }
+  expect(composer.asked).toEqual([['submit']]);
 });
 
 test('a voice note that has not gone out waits for the user, and can not be cancelled while it is sent', async () => {
