@@ -85,6 +85,10 @@ export class AccountChatList implements ChatList {
     try {
       const answer = await chatsApi.getChats();
       if (answer.legacyHistoryPurged) void legacyHistory.purge();
+      if (!Array.isArray(answer.chats)) {
+        this.state.setState({ chatsLoading: false, chatListError: 'Неверный формат ответа сервера' });
+        return;
+      }
       this.takeList(answer.chats);
       await this.readLocalPreviews();
       this.state.setState({ chatsLoading: false, chatListError: null });
