@@ -117,6 +117,8 @@ export abstract class ConversationHistory {
   private completeUntil: string | null = null;
   /** Every new message has come as an event since then. */
   private isFollowing = false;
+  /** For each page on its way, the changes made since it was asked for. */
+  private readonly missedByPages = new Set<((message: Message) => Message)[]>();
   private areCallsRead = false;
   private followers = 0;
   private isAsked = false;
@@ -227,15 +229,30 @@ export abstract class ConversationHistory {
     else if (!this.isPlain) this.state.setState({ backgroundHistoryError: text });
   }
 
+  /** What events have told while a page was on its way is newer than the page. */
+  private async readPage(options?: Parameters<MessagesClient['getMessages']>[1]) {
+    const missed: ((message: Message) => Message)[] = [];
+    this.missedByPages.add(missed);
+    try {
+      const { messages, ...answer } = await this.services.messagesApi.getMessages(this.chatId, options);
+      const page = readMessagePage(messages).map((message) =>
+        missed.reduce((changed, change) => change(changed), message),
+      );
+      return { ...answer, page };
+    } finally {
+      this.missedByPages.delete(missed);
+    }
+  }
+
   /** Puts the newest page under what is on screen: whoever reads far back keeps the place. */
   private async readPlain(): Promise<boolean> {
-    const { unsent, messagesApi, isConnected } = this.services;
+    const { unsent, isConnected } = this.services;
     const endLoad = unsent.beginHistoryLoad(this.chatId);
     const { completeUntil } = this;
     this.isFollowing = isConnected();
-    const answer = await messagesApi.getMessages(this.chatId);
+    const answer = await this.readPage();
     if (!this.isPlain) return false;
-    const page = readMessagePage(answer.messages);
+    const { page } = answer;
     const range = rangeOf(page);
     const { loaded, historyGaps } = this.state.getState();
     if (!loaded) {
@@ -417,13 +434,10 @@ export abstract class ConversationHistory {
 
   private changeHistory(matches: (message: Message) => boolean, change: (message: Message) => Message): void {
     if (!this.isPlain) return;
-    let isChanged = false;
-    const history = this.history.map((message) => {
-      if (!matches(message)) return message;
-      isChanged = true;
-      return change(message);
-    });
-    if (!isChanged) return;
+    const changeMatching = (message: Message) => (matches(message) ? change(message) : message);
+    for (const missed of this.missedByPages) missed.push(changeMatching);
+    const history = this.history.map(changeMatching);
+    if (history.every((message, index) => message === this.history[index])) return;
     this.history = history;
     this.publish();
   }
@@ -534,13 +548,10 @@ export abstract class ConversationHistory {
     if (!historyCursor || !hasMoreHistory || loadingOlderHistory) return;
     this.state.setState({ loadingOlderHistory: true });
     try {
-      const { messages, nextCursor, hasMore } = await this.services.messagesApi.getMessages(this.chatId, {
-        before: historyCursor,
-        limit: PAGE_SIZE,
-      });
+      const { page, nextCursor, hasMore } = await this.readPage({ before: historyCursor, limit: PAGE_SIZE });
       // Since a jump farther back, or after the list was cut, the page no longer touches its oldest message.
       if (!this.isPlain || this.state.getState().historyCursor !== historyCursor) return;
-      this.history = mergeMessages(this.history, readMessagePage(messages));
+      this.history = mergeMessages(this.history, page);
       this.state.setState({ historyCursor: nextCursor, hasMoreHistory: hasMore });
       this.publish();
     } catch (error) {
@@ -554,15 +565,11 @@ export abstract class ConversationHistory {
     const { before, until } = gap;
     this.state.setState({ actionError: null });
     try {
-      const { messages, hasMore } = await this.services.messagesApi.getMessages(this.chatId, {
-        before,
-        limit: PAGE_SIZE,
-      });
+      const { page, hasMore } = await this.readPage({ before, limit: PAGE_SIZE });
       const { historyGaps } = this.state.getState();
       const others = historyGaps.filter((one) => one.before !== before || one.until !== until);
       // Closed meanwhile, or cut off together with what lay behind it.
       if (!this.isPlain || others.length === historyGaps.length) return;
-      const page = readMessagePage(messages);
       const range = rangeOf(page);
       this.history = mergeMessages(this.history, page);
       const isHoleLeft = hasMore && range !== null && range.oldest > until;
@@ -597,11 +604,8 @@ export abstract class ConversationHistory {
     if (!loaded) await this.load();
     else if (cryptoMode !== 'legacy_plain') await this.refresh();
     if (this.find(messageId) || !this.isPlain) return;
-    const answer = await this.services.messagesApi.getMessages(this.chatId, {
-      around: messageId,
-      limit: PAGE_SIZE,
-    });
-    const page = readMessagePage(answer.messages);
+    const answer = await this.readPage({ around: messageId, limit: PAGE_SIZE });
+    const { page } = answer;
     if (!this.isPlain || !page.some(({ id }) => id === messageId)) return;
     const oldest = rangeOf(this.history)?.oldest;
     const { historyGaps } = this.state.getState();

@@ -31,6 +31,25 @@ test('a message that arrives while the page loads stays', async () => {
   expect(ids(conversation)).toEqual([1, 2, 3, 4]);
 });
 
+test.each([false, true])(
+  'what is deleted or read while a page loads stays so (shown before: %s)',
+  async (isLoaded) => {
+    const { service, conversation } = await openPlain(2);
+    service.records[1] = record(2, { senderId: userId });
+    if (isLoaded) await conversation.load();
+    service.messagesApi.getMessages.mockClear();
+    const release = service.hold();
+    const loading = conversation.load();
+    await vi.waitFor(() => expect(service.messagesApi.getMessages).toHaveBeenCalled());
+    conversation.deleted('m1');
+    conversation.readByOther(timeOf(2));
+    release();
+    await loading;
+    expect(conversation.find('m1')).toMatchObject({ text: null, isDeleted: true });
+    expect(conversation.find('m2')).toMatchObject({ text: 'text 2', status: 'read' });
+  },
+);
+
 test('an own message is one message, whether it is told by the upload, an event or a page', async () => {
   const { service, conversation } = await openPlain(1);
   await conversation.load();
