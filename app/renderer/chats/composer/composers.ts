@@ -1,6 +1,9 @@
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import type { ComposerTarget } from './composer';
 import { type Drafts, personKey } from './drafts';
 import { type ComposerServices, MessageComposer } from './message-composer';
+
+const warn = (error: unknown) => console.warn('[composer] a draft stays with its person', error);
 
 /** The account's composers: one for each chat or person, kept for as long as the account is signed in. */
 export class Composers {
@@ -17,21 +20,24 @@ export class Composers {
     if (known) return known;
     const composer = new MessageComposer(target, this.services);
     this.composers.set(key, composer);
-    // The other one may have begun the chat while the user was still writing.
-    if (target.chatId) this.followPerson(this.services.partnerOf(target.chatId), target.chatId);
+    if (target.chatId) void this.takeOver(target.chatId).catch(warn);
     return composer;
   }
 
-  /** There is a chat with this person now: what was written to them before goes on there, unless the chat is plain. */
-  followPerson(userId: string | undefined, chatId: string): void {
-    if (!userId) return;
-    this.moveToChat(userId, chatId).catch((error) =>
-      console.warn('[composer] a draft stays with its person', error),
-    );
+  /** The other one may have begun the chat while the user was still writing. Nothing of that becomes plain unasked. */
+  private async takeOver(chatId: string): Promise<void> {
+    const { partnerOf, modes } = this.services;
+    const userId = partnerOf(chatId);
+    if (userId && (await modes.cryptoMode(chatId)) !== 'legacy_plain') await this.moveToChat(userId, chatId);
+  }
+
+  /** A message has arrived in the chat: if it was the first to a person, what is written to them goes on there. */
+  followFirstMessage({ targetUserId, draftStorage }: OutboxItem, chatId: string): void {
+    // One that was written in a plain chat says nothing about the person's own composer.
+    if (targetUserId && draftStorage !== 'legacy') void this.moveToChat(targetUserId, chatId).catch(warn);
   }
 
   private async moveToChat(userId: string, chatId: string): Promise<void> {
-    if ((await this.services.modes.cryptoMode(chatId)) === 'legacy_plain') return;
     await this.drafts.moveToChat(userId, chatId);
     const key = personKey(userId);
     this.composers.get(key)?.openedAs(chatId);

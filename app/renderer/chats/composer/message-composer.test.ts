@@ -258,7 +258,10 @@ test('a cancelled text comes back to the composer and goes out neither now nor l
   expect(window.writing.outbox.state.getState().items).toEqual([]);
 });
 
-test('a first message takes the unsent text along into the chat that it makes', async () => {
+test.each([
+  ['a new', SAFE],
+  ['the plain', PLAIN],
+])('a first message takes the unsent text along into %s chat with the person', async (_, chatId) => {
   const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
   const { calls, call } = held<{ chatId: string }>();
   const window = await open({ protectedChats: { beginDirect: call as never } });
@@ -267,11 +270,11 @@ test('a first message takes the unsent text along into the chat that it makes', 
   await composer.submit();
   composer.change({ text: 'как де' });
   await pause();
-  calls[0]!.resolve({ chatId: SAFE });
+  calls[0]!.resolve({ chatId: chatId });
   await pause(20_000);
-  expect(composer.state.getState()).toMatchObject({ openedChatId: SAFE, text: '' });
-  expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['как де', 'как де']);
-  expect(service.messages).toMatchObject([{ chatId: SAFE, text: 'привет' }]);
+  expect(composer.state.getState()).toMatchObject({ openedChatId: chatId, text: '' });
+  expect([window.text(chatId), service.draft(chatId).value?.text]).toEqual(['как де', 'как де']);
+  expect(service.messages).toMatchObject([{ chatId: chatId, text: 'привет' }]);
 });
 
 test.each([

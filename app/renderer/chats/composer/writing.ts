@@ -34,7 +34,7 @@ export class Writing implements AccountPart {
       returnToDraft: (item) => this.drafts.returnToDraft(item),
       delivered: (chatId, item) => {
         refreshChat(chatId);
-        this.composers.followPerson(item.targetUserId, chatId);
+        this.composers.followFirstMessage(item, chatId);
       },
     });
     this.composers = new Composers(
