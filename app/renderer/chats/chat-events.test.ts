@@ -76,6 +76,13 @@ test('a message counts once, moves its chat up and is announced', async () => {
   expect(list.find('b')?.unreadCount).toBe(1);
 });
 
+test('a message without a time is one of this moment', async () => {
+  const { tell, shown } = await play(listed('a', 'legacy_plain'));
+  const { id: messageId, createdAt: _, ...rest } = record(1);
+  tell('message:new', { ...rest, messageId, chatId: 'a' } as never);
+  expect(shown).toMatchObject([{ body: 'text 1' }]);
+});
+
 test('what comes into the chat on screen is read at once and not announced', async () => {
   const { service, message, list, shown, visible, conversations } = await play(listed('a', 'legacy_plain'));
   await conversations.get('a').load();

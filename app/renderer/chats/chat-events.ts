@@ -171,7 +171,10 @@ export class ChatEvents implements AccountPart {
   private newMessage(event: NewMessageEvent): void {
     const { userId, list, conversations, notifier, isVisible } = this.services;
     const { chatId, messageId, communityId } = event;
-    const message = readPlainMessage({ ...event, isDeleted: false }, messageId);
+    const message = readPlainMessage(
+      { ...event, createdAt: event.createdAt ?? new Date().toISOString(), isDeleted: false },
+      messageId,
+    );
     const conversation = conversations.peek(chatId);
     if (!message || !this.seenMessages.add(messageId)) return;
     const wasShown = !!conversation?.find(messageId);
