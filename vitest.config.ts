@@ -1,6 +1,7 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { emojiData } from './scripts/emoji-data.ts';
+import { rnnoiseAsset } from './scripts/rnnoise-asset.ts';
 
 /** What waits for something has its own limits; this one only ends what hangs. */
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
@@ -29,7 +30,7 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     projects: [
       {
-        plugins: [emojiData()],
+        plugins: [emojiData(), rnnoiseAsset()],
         test: {
           name: 'unit',
           include: ['packages/**/*.test.ts', 'app/src/**/*.test.ts', 'app/renderer/**/*.test.ts'],
@@ -41,7 +42,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [emojiData()],
+        plugins: [emojiData(), rnnoiseAsset()],
         test: {
           name: 'page',
           include: ['app/renderer/**/*.page.test.ts', 'app/renderer/**/*.page.test.tsx'],

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { emojiData } from '../scripts/emoji-data.ts';
+import { rnnoiseAsset } from '../scripts/rnnoise-asset.ts';
 
 const pages = join(import.meta.dirname, 'renderer');
 
@@ -17,7 +18,7 @@ function releaseOrigins(): Record<string, string> {
 export default defineConfig({
   root: pages,
   publicDir: false,
-  plugins: [react(), emojiData()],
+  plugins: [react(), emojiData(), rnnoiseAsset()],
   define: { ...releaseOrigins(), __NADRI_BUILD_ID__: JSON.stringify(`desktop:${randomUUID()}`) },
   build: {
     outDir: join(import.meta.dirname, 'dist'),

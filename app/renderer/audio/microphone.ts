@@ -24,15 +24,17 @@ function wasOnboarded(): boolean {
   }
 }
 
+/** The user wants to answer later; nothing has failed. */
+export class MicrophonePostponedError extends DOMException {
+  constructor() {
+    super('Доступ к микрофону отложен. Повторите действие, когда будете готовы.', 'AbortError');
+  }
+}
+
 export async function ensureMicrophoneOnboarding(): Promise<void> {
   isOnboarded ??= wasOnboarded();
   if (isOnboarded || !prompt) return;
-  if (!(await prompt())) {
-    throw new DOMException(
-      'Доступ к микрофону отложен. Повторите действие, когда будете готовы.',
-      'AbortError',
-    );
-  }
+  if (!(await prompt())) throw new MicrophonePostponedError();
   isOnboarded = true;
   try {
     localStorage.setItem(ONBOARDING_KEY, JSON.stringify({ completed: true }));
@@ -68,6 +70,7 @@ export async function openMicrophoneStream(given?: AudioSettings): Promise<Media
     return await open(settings);
   } catch (error) {
     if (settings.inputDeviceId === DEFAULT_DEVICE || !isDeviceUnavailableError(error)) throw error;
-    return open(updateAudioSettings({ inputDeviceId: DEFAULT_DEVICE }));
+    updateAudioSettings({ inputDeviceId: DEFAULT_DEVICE });
+    return open({ ...settings, inputDeviceId: DEFAULT_DEVICE });
   }
 }

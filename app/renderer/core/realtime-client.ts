@@ -107,7 +107,13 @@ export class RealtimeClient {
     this.socket.disconnect().connect();
   }
 
+  /** Lets everybody say goodbye, before the session or the connection ends. */
+  announceClosing(): void {
+    if (this.socket) this.fire('closing', undefined);
+  }
+
   disconnect(): void {
+    this.announceClosing();
     const { socket } = this;
     this.socket = null;
     this.joinedChatIds = new Set();

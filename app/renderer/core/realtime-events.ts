@@ -98,6 +98,8 @@ export interface RealtimeEvents {
   /** The service refused the connection, so the client stops trying by itself. */
   'realtime:refused': undefined;
   disconnect: { reason: string };
+  /** The page is about to leave by itself; what is sent now still arrives. */
+  closing: undefined;
   pong: unknown;
 
   'presence:me': unknown;

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
 import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
+import { CallButton } from '../calls/call-button';
 import { openCommunityOf } from '../communities/communities';
 import { CommunitySidebar } from '../communities/sidebar/community-sidebar';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
@@ -28,6 +29,7 @@ const FAREWELL_LIMIT_MS = 1200;
 const features: WorkspaceFeatures = {
   CommunitySidebar,
   CommunityPane,
+  chatPane: { HeaderActions: CallButton },
   dialogs: { settings: SettingsWindow },
 };
 

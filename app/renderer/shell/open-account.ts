@@ -1,11 +1,12 @@
 import type { User } from '@nadri/api-client';
 import { AccountAttachments } from '../attachments/account-attachments';
+import { AccountCalls } from '../calls/account-calls';
 import { guardedLocalStorage } from '../chats/legacy-history-purge';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import { Communities } from '../communities/communities';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
-import { uploadPartThroughPlatform } from '../core/page-services';
+import { connectionTelemetry, uploadPartThroughPlatform } from '../core/page-services';
 import type { RealtimeClient } from '../core/realtime-client';
 import { accountRuntime, accountTransportServices } from '../e2ee/account-runtime';
 import { CryptoTransport } from '../e2ee/crypto-transport';
@@ -31,6 +32,7 @@ export interface Account extends AccountPart {
   readonly navigation: Navigation;
   readonly invitation: Invitation;
   readonly attachments: AccountAttachments;
+  readonly calls: AccountCalls;
   forget(): Promise<void>;
 }
 
@@ -94,8 +96,14 @@ export function openAccount(
     navigation,
     openInvite: invitation.open,
   });
+  const calls = new AccountCalls({
+    callsApi: services.callsApi,
+    realtime,
+    platform,
+    telemetry: connectionTelemetry,
+  });
 
-  const parts: AccountPart[] = [people, chats, attachments, navigation, communities, place, links];
+  const parts: AccountPart[] = [people, chats, attachments, navigation, communities, place, links, calls];
   return {
     userId,
     services,
@@ -106,6 +114,7 @@ export function openAccount(
     navigation,
     invitation,
     attachments,
+    calls,
     start() {
       const stops = parts.map((part) => part.start());
       return () => {

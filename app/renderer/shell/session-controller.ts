@@ -31,7 +31,7 @@ export interface SessionDependencies {
   removeToken(): void;
   createAccountServices(userId: string | null): AccountServices;
   telemetry: { authorize(accessToken: string | null): void };
-  realtime: { connect(accessToken: string): void; disconnect(): void };
+  realtime: { connect(accessToken: string): void; announceClosing(): void; disconnect(): void };
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
 }
 
@@ -319,6 +319,7 @@ export class SessionController {
   logout = async (allSessions = false): Promise<void> => {
     const { account } = this.view;
     const { epoch } = this;
+    this.services.realtime.announceClosing();
     try {
       await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (error) {

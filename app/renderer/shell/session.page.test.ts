@@ -42,7 +42,7 @@ function controller(stored: { accessToken: string; refreshToken: string } | null
     cancel: vi.fn(),
     expireCurrentSession: vi.fn(),
   };
-  const realtime = { connect: vi.fn(), disconnect: vi.fn() };
+  const realtime = { connect: vi.fn(), announceClosing: vi.fn(), disconnect: vi.fn() };
   const services = {
     getSession: () => session,
     removeToken: () => {

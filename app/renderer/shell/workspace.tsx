@@ -2,6 +2,7 @@ import type { User } from '@nadri/api-client';
 import { AudioLines, Search, X } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
+import { CallSurfaces } from '../calls/call-surfaces';
 import { ChatsContext, useChats } from '../chats/chats';
 import { ChatEntries } from '../chats/list/chat-entries';
 import { chatEntryId } from '../chats/list/chat-entry';
@@ -36,14 +37,17 @@ import { WorkspaceSearchResults } from './workspace-search-results';
 export interface WorkspaceProps {
   view: SessionView;
   user: User;
-  account: Pick<Account, 'navigation' | 'invitation' | 'chats' | 'communities' | 'people' | 'services'>;
+  account: Pick<
+    Account,
+    'navigation' | 'invitation' | 'chats' | 'communities' | 'people' | 'services' | 'calls'
+  >;
   features: WorkspaceFeatures;
   onLogout: () => void;
   onResendVerificationEmail: () => void;
 }
 
 export function Workspace({ account, ...props }: WorkspaceProps) {
-  const { navigation, invitation } = account;
+  const { navigation, invitation, calls } = account;
   const actions = useMemo<PageActions>(
     () => ({
       openChat: navigation.openChat,
@@ -52,8 +56,9 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       openInvite: invitation.open,
       openChannel: navigation.openChannel,
       openSettings: navigation.openSettings,
+      startCall: (chatId, person) => calls.direct.startCall({ chatId, ...person }),
     }),
-    [navigation, invitation],
+    [navigation, invitation, calls],
   );
   const { user } = props;
   const { services } = account;
@@ -67,6 +72,7 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
               <CommunitiesContext value={account.communities}>
                 <Frame {...props} invitation={invitation} />
               </CommunitiesContext>
+              <CallSurfaces calls={calls} />
             </SignedInContext>
           </PeopleContext>
         </ChatsContext>

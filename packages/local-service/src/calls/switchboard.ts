@@ -150,7 +150,11 @@ export class Switchboard {
     const call = this.#running(connection, callId);
     if (!call) return;
     const isRingingCallee = !call.callee && connection.userId === call.calleeId;
-    if (!this.#legOf(call, connection) && !isRingingCallee) return;
+    if (!this.#legOf(call, connection) && !isRingingCallee) {
+      // It may have missed that another device has answered.
+      if (connection.userId === call.calleeId) this.#dismiss(call, connection.sessionId);
+      return;
+    }
     if (reason === 'connection_error' || reason === 'reconnect_exhausted') {
       this.#finish(call, reason, this.#broken(call));
     } else if (isRingingCallee) {
@@ -166,6 +170,8 @@ export class Switchboard {
     if (!call || ![call.caller.userId, call.calleeId].includes(connection.userId)) {
       return { active: false, chatId: null };
     }
+    const isElsewhere = call.callee && !this.#legOf(call, connection);
+    if (isElsewhere) return { active: false, chatId: call.chatId };
     if (!call.callee && connection.userId === call.calleeId) {
       connection.emit('call:incoming', this.#incoming(call));
     }

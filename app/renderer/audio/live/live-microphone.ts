@@ -1,0 +1,142 @@
+import { type AudioSettings, getAudioSettings, subscribeAudioSettings } from '../audio-settings';
+import { MicrophoneChain } from './microphone-chain';
+import type { RnnoiseMetrics } from './rnnoise-enhancer';
+
+export interface SuppressionState {
+  readonly active: boolean;
+  readonly metrics?: RnnoiseMetrics;
+  readonly fallbackReason?: string;
+}
+
+interface LiveMicrophoneOptions {
+  /** Sends this track from now on. */
+  replaceTrack(track: MediaStreamTrack): Promise<void>;
+  onSuppression(state: SuppressionState | undefined): void;
+  /** What the user should know; null when it no longer holds. */
+  onMessage(message: string | null): void;
+  onFailure(error: unknown): void;
+}
+
+const CAPTURE_SETTINGS = [
+  'inputDeviceId',
+  'noiseSuppression',
+  'echoCancellation',
+  'autoGainControl',
+] as const satisfies (keyof AudioSettings)[];
+
+/** The user's microphone while others hear it. Follows the settings, and goes on when a device or the suppression fails. */
+export class LiveMicrophone {
+  private chain: MicrophoneChain | null = null;
+  /** Switches run one after another. */
+  private work: Promise<void> = Promise.resolve();
+  private isEnabled = false;
+  private isClosed = false;
+  private fallbackReason: string | undefined;
+  private readonly unsubscribe: () => void;
+  private readonly findMicrophone = () => {
+    if (this.chain?.isLive === false) this.restart();
+  };
+
+  constructor(private readonly options: LiveMicrophoneOptions) {
+    this.unsubscribe = subscribeAudioSettings((next, previous) => {
+      if (next.microphoneSensitivityDbfs !== previous.microphoneSensitivityDbfs) {
+        this.chain?.setThreshold(next.microphoneSensitivityDbfs);
+      }
+      if (CAPTURE_SETTINGS.some((name) => next[name] !== previous[name])) {
+        this.fallbackReason = undefined;
+        this.restart();
+      }
+    });
+    navigator.mediaDevices.addEventListener('devicechange', this.findMicrophone);
+  }
+
+  /** Rejects when there is no microphone to be had. Closing meanwhile leaves nothing open. */
+  open(): Promise<void> {
+    const opening = this.work.then(async () => {
+      if (this.chain || this.isClosed) return;
+      await this.install(await this.build());
+    });
+    this.work = opening.catch(() => {});
+    return opening;
+  }
+
+  get stream(): MediaStream | null {
+    return this.chain?.stream ?? null;
+  }
+
+  setEnabled(enabled: boolean): void {
+    this.isEnabled = enabled;
+    this.chain?.setEnabled(enabled);
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.unsubscribe();
+    navigator.mediaDevices.removeEventListener('devicechange', this.findMicrophone);
+    void this.chain?.close();
+    this.chain = null;
+  }
+
+  private async build(release?: () => void): Promise<MicrophoneChain> {
+    const { onSuppression } = this.options;
+    // The listeners may be called before the chain is there.
+    let chain: MicrophoneChain | undefined;
+    chain = await MicrophoneChain.open({
+      settings: getAudioSettings(),
+      withoutRnnoise: this.fallbackReason !== undefined,
+      ...(release && { release }),
+      onMetrics: (metrics) => {
+        if (chain && this.chain === chain) onSuppression({ active: true, metrics });
+      },
+      onSuppressionFailed: (reason) => {
+        if (!chain || this.chain !== chain || this.fallbackReason !== undefined) return;
+        this.fallbackReason = reason;
+        this.restart('Шумоподавление переключено на системную обработку микрофона');
+      },
+      onEnded: () => {
+        if (chain && this.chain === chain) this.restart();
+      },
+    });
+    return chain;
+  }
+
+  private async install(chain: MicrophoneChain): Promise<void> {
+    if (this.isClosed) return chain.close();
+    const { onSuppression, onMessage, replaceTrack } = this.options;
+    const { chain: previous } = this;
+    chain.setEnabled(this.isEnabled);
+    try {
+      await replaceTrack(chain.track);
+    } catch (error) {
+      await chain.close();
+      throw error;
+    }
+    if (this.isClosed) return chain.close();
+    this.chain = chain;
+    // It may have changed while the track was replaced.
+    chain.setEnabled(this.isEnabled);
+    chain.setThreshold(getAudioSettings().microphoneSensitivityDbfs);
+    void previous?.close();
+    const fallbackReason = chain.fallbackReason ?? this.fallbackReason;
+    if (chain.isSuppressing) onSuppression({ active: true });
+    else onSuppression(fallbackReason === undefined ? undefined : { active: false, fallbackReason });
+    if (chain.fallbackReason) {
+      onMessage('Шумоподавление недоступно: используется системная обработка микрофона');
+    } else if (previous) {
+      onMessage(null);
+    }
+  }
+
+  private restart(message?: string): void {
+    this.work = this.work.then(async () => {
+      const { chain } = this;
+      if (!chain || this.isClosed) return;
+      try {
+        await this.install(await this.build(() => chain.stopCapture()));
+        if (message && !this.isClosed) this.options.onMessage(message);
+      } catch (error) {
+        if (!this.isClosed) this.options.onFailure(error);
+      }
+    });
+  }
+}

@@ -1,0 +1,105 @@
+import type { AudioSettings } from '../audio-settings';
+import { stopTracks } from './load-worklet';
+import { openCapture } from './open-capture';
+import type { RnnoiseEnhancer, RnnoiseMetrics } from './rnnoise-enhancer';
+import { createMicrophoneSensitivityGate, type MicrophoneSensitivityGate } from './sensitivity-gate';
+
+interface ChainListeners {
+  onMetrics(metrics: RnnoiseMetrics): void;
+  /** The noise suppression has failed; may be called again and again. */
+  onSuppressionFailed(reason: string): void;
+  /** The microphone is gone. */
+  onEnded(): void;
+}
+
+interface ChainOptions extends ChainListeners {
+  settings: AudioSettings;
+  /** Leaves the suppression of noise to the system. */
+  withoutRnnoise?: boolean;
+  /** Ends the capture that this one replaces; only asked for when the new one can't be had beside it. */
+  release?: () => void;
+}
+
+/** One open microphone: its noise is suppressed, then the gate keeps silence. */
+export class MicrophoneChain {
+  private constructor(
+    private readonly capture: MediaStream,
+    private readonly enhancer: RnnoiseEnhancer | null,
+    private readonly gate: MicrophoneSensitivityGate,
+    /** Why the noise is left to the system although it should not be. */
+    readonly fallbackReason: string | null,
+  ) {}
+
+  static async open({
+    settings,
+    withoutRnnoise,
+    release,
+    ...listeners
+  }: ChainOptions): Promise<MicrophoneChain> {
+    const usesRnnoise = settings.noiseSuppression === 'standard' && !withoutRnnoise;
+    // The system's own suppression would take from RNNoise what it needs to hear.
+    let capture = await openCapture(
+      usesRnnoise ? { ...settings, noiseSuppression: 'off' } : settings,
+      release,
+    );
+    let enhancer: RnnoiseEnhancer | null = null;
+    let fallbackReason: string | null = null;
+    try {
+      if (usesRnnoise) {
+        try {
+          const { createRnnoiseEnhancer } = await import('./rnnoise-enhancer');
+          enhancer = await createRnnoiseEnhancer(capture, listeners.onMetrics, listeners.onSuppressionFailed);
+        } catch (error) {
+          fallbackReason = error instanceof Error ? error.message : String(error);
+          stopTracks(capture);
+          capture = await openCapture(settings, release);
+        }
+      }
+      const gate = await createMicrophoneSensitivityGate(
+        enhancer?.stream ?? capture,
+        settings.microphoneSensitivityDbfs,
+      );
+      capture.getAudioTracks()[0]?.addEventListener('ended', listeners.onEnded);
+      return new MicrophoneChain(capture, enhancer, gate, fallbackReason);
+    } catch (error) {
+      void enhancer?.close();
+      stopTracks(capture);
+      throw error;
+    }
+  }
+
+  get stream(): MediaStream {
+    return this.gate.stream;
+  }
+
+  get track(): MediaStreamTrack {
+    return this.gate.stream.getAudioTracks()[0]!;
+  }
+
+  /** Whether the microphone is still there. */
+  get isLive(): boolean {
+    return this.capture.getAudioTracks()[0]?.readyState === 'live';
+  }
+
+  get isSuppressing(): boolean {
+    return this.enhancer !== null;
+  }
+
+  setEnabled(enabled: boolean): void {
+    for (const track of [...this.capture.getAudioTracks(), this.track]) track.enabled = enabled;
+  }
+
+  setThreshold(thresholdDbfs: number): void {
+    this.gate.setThreshold(thresholdDbfs);
+  }
+
+  /** The system's light for the microphone goes out at once. */
+  stopCapture(): void {
+    stopTracks(this.capture);
+  }
+
+  async close(): Promise<void> {
+    this.stopCapture();
+    await Promise.allSettled([this.gate.close(), this.enhancer?.close()]);
+  }
+}

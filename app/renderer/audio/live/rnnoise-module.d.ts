@@ -1,0 +1,4 @@
+declare module 'virtual:rnnoise-wasm-url' {
+  const url: string;
+  export default url;
+}

@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'react';
+import { type DeviceInfo, reconcileAudioDevices } from './devices';
+
+/** The devices of this computer while something shows them. */
+export function useDeviceList(): readonly DeviceInfo[] {
+  const [devices, setDevices] = useState<readonly DeviceInfo[]>([]);
+  useEffect(() => {
+    const { mediaDevices } = navigator;
+    if (!mediaDevices?.enumerateDevices) return;
+    let isOver = false;
+    const list = async () => {
+      const found = await mediaDevices.enumerateDevices().catch(() => null);
+      if (!found || isOver) return;
+      setDevices(found);
+      // Without ids nothing is known of the devices.
+      if (found.some(({ deviceId }) => deviceId)) reconcileAudioDevices(found);
+    };
+    void list();
+    mediaDevices.addEventListener('devicechange', list);
+    return () => {
+      isOver = true;
+      mediaDevices.removeEventListener('devicechange', list);
+    };
+  }, []);
+  return devices;
+}

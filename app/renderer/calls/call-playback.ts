@@ -1,0 +1,123 @@
+import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
+import { stopTracks } from '../audio/live/load-worklet';
+import {
+  configureLimiter,
+  configureVoiceFilters,
+  rampGameModeFilters,
+  type VoiceFilters,
+} from '../audio/live/voice-filters';
+import { attachOutputSink } from '../audio/output-device';
+
+const PROBE_INTERVAL_MS = 100;
+const AUDIBLE = 0.001;
+
+export const maxRemoteVolume = 5;
+
+export const clampRemoteVolume = (value: number): number =>
+  Number.isFinite(value) ? Math.min(maxRemoteVolume, Math.max(0, value)) : 1;
+
+/** Hearing is not linear: what lies above 100 % is squared. */
+export function remoteVolumeGain(volume: number): number {
+  const clamped = clampRemoteVolume(volume);
+  return clamped <= 1 ? clamped : clamped ** 2;
+}
+
+/**
+ * Plays the other person. It begins on a plain element, which works everywhere, and moves to the processed way, which can
+ * amplify, once something is heard there. The plain element keeps playing, muted: without it the graph gets no sound.
+ */
+export class CallPlayback {
+  private readonly context = new AudioContext({ latencyHint: 'interactive' });
+  private readonly plain = new Audio();
+  private readonly processed = new Audio();
+  private readonly analyser = new AnalyserNode(this.context, { fftSize: 2048 });
+  private readonly gain = new GainNode(this.context, { gain: 0 });
+  private readonly destination = this.context.createMediaStreamDestination();
+  private readonly filters: VoiceFilters = {
+    highpass: this.context.createBiquadFilter(),
+    lowShelf: this.context.createBiquadFilter(),
+    presence: this.context.createBiquadFilter(),
+  };
+  private readonly undo: (() => void)[];
+  private source: MediaStreamAudioSourceNode | null = null;
+  private probe: ReturnType<typeof setInterval> | undefined;
+  private isProcessed = false;
+
+  constructor(gameMode: boolean) {
+    const { highpass, lowShelf, presence } = this.filters;
+    configureVoiceFilters(this.filters, gameMode);
+    const limiter = this.context.createDynamicsCompressor();
+    configureLimiter(limiter);
+    this.analyser
+      .connect(highpass)
+      .connect(lowShelf)
+      .connect(presence)
+      .connect(this.gain)
+      .connect(limiter)
+      .connect(this.destination);
+    this.processed.srcObject = this.destination.stream;
+    this.undo = [
+      attachOutputSink(this.plain),
+      attachOutputSink(this.processed),
+      subscribeAudioSettings((next, previous) => {
+        if (next.outputVolume !== previous.outputVolume) this.applyVolume();
+      }),
+    ];
+    this.applyVolume();
+  }
+
+  async play(track: MediaStreamTrack): Promise<void> {
+    clearInterval(this.probe);
+    const stream = new MediaStream([track]);
+    this.plain.srcObject = stream;
+    this.isProcessed = false;
+    this.applyVolume();
+    this.source?.disconnect();
+    this.source = this.context.createMediaStreamSource(stream);
+    this.source.connect(this.analyser);
+    try {
+      await Promise.all([this.context.resume(), this.plain.play(), this.processed.play()]);
+    } catch {
+      // The plain element plays by itself as soon as it may.
+      return;
+    }
+    if (this.plain.srcObject === stream) this.probeSignal();
+  }
+
+  setGameMode(gameMode: boolean): void {
+    rampGameModeFilters(this.filters, gameMode, this.context);
+  }
+
+  close(): void {
+    clearInterval(this.probe);
+    for (const undo of this.undo) undo();
+    for (const element of [this.plain, this.processed]) {
+      element.pause();
+      element.srcObject = null;
+    }
+    this.source?.disconnect();
+    stopTracks(this.destination.stream);
+    void this.context.close().catch(() => {});
+  }
+
+  private probeSignal(): void {
+    clearInterval(this.probe);
+    const samples = new Float32Array(this.analyser.fftSize);
+    this.probe = setInterval(() => {
+      this.analyser.getFloatTimeDomainData(samples);
+      if (!samples.some((sample) => Math.abs(sample) >= AUDIBLE)) return;
+      clearInterval(this.probe);
+      this.isProcessed = true;
+      this.applyVolume();
+    }, PROBE_INTERVAL_MS);
+  }
+
+  private applyVolume(): void {
+    const volume = clampRemoteVolume(getAudioSettings().outputVolume);
+    this.plain.volume = Math.min(1, volume);
+    this.plain.muted = this.isProcessed || volume === 0;
+    this.processed.muted = !this.isProcessed || volume === 0;
+    const gain = this.isProcessed ? remoteVolumeGain(volume) : 0;
+    this.gain.gain.setValueAtTime(gain, this.context.currentTime);
+  }
+}

@@ -1,0 +1,221 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { MicrophonePostponedError } from '../audio/microphone';
+import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
+import { DirectCallController, type DirectCallServices } from './direct-call-controller';
+
+const CALL = 'b6f2a7de-6a36-4a37-b2c4-6a7a6a2f3a11';
+const target = { chatId: 'chat', userId: 'boris', displayName: 'Борис' };
+const incoming = {
+  callId: CALL,
+  chatId: 'chat',
+  peerUserId: 'boris',
+  peerDisplayName: 'Борис',
+  peerAvatarUrl: null,
+};
+
+/** The other side, the service and the devices, all of them obedient. */
+class Surroundings {
+  readonly sent: [event: string, ...details: unknown[]][] = [];
+  connected = true;
+  openMicrophone = () => Promise.resolve();
+  readonly microphones: { isOpen: boolean }[] = [];
+  resumed = { active: true, chatId: 'chat' };
+  peer = { isConnected: false, resets: 0, offers: 0, hasNewOffer: false };
+  peerOptions: Parameters<NonNullable<DirectCallServices['media']>['connection']>[0] | undefined;
+  private readonly listeners = new Map<string, (payload: never) => void>();
+  readonly controller: DirectCallController;
+  readonly stop: () => void;
+
+  constructor() {
+    const send =
+      (event: string) =>
+      (...details: unknown[]) =>
+        this.sent.push([event, ...details]);
+    const unsubscribe = () => () => {};
+    const trace = { snapshot: () => ({}), nextAttempt: () => ({}), stageDuration: () => 0 };
+    const self = this;
+    const services = {
+      realtime: {
+        get connected() {
+          return self.connected;
+        },
+        on: (event: string, listener: (payload: never) => void) => this.listeners.set(event, listener),
+        off: () => {},
+        startCall: send('start'),
+        acceptCall: send('accept'),
+        rejectCall: send('reject'),
+        endCall: send('end'),
+        signalCall: send('signal'),
+        confirmCallMedia: send('media'),
+        resumeCall: async () => this.resumed,
+        waitUntilConnected: async () => {},
+      },
+      callsApi: { getIceServers: async () => ({ iceServers: [] }) },
+      telemetry: { startTrace: () => trace, finishTrace() {}, record() {} },
+      platform: {
+        getInputSettings: () => ({ microphoneActivationMode: 'automatic' }),
+        onInputSettingsChanged: unsubscribe,
+        onPushToTalkStart: unsubscribe,
+        onPushToTalkEnd: unsubscribe,
+        onMicrophoneToggle: unsubscribe,
+      },
+      media: {
+        microphone: () => {
+          const microphone = { isOpen: false };
+          this.microphones.push(microphone);
+          return {
+            stream: null,
+            open: async () => {
+              await this.openMicrophone();
+              microphone.isOpen = true;
+            },
+            setEnabled() {},
+            close: () => {
+              microphone.isOpen = false;
+            },
+          };
+        },
+        connection: (options: NonNullable<typeof this.peerOptions>) => {
+          this.peerOptions = options;
+          const { peer } = this;
+          return {
+            get isConnected() {
+              return peer.isConnected;
+            },
+            takeNewOffer: () => peer.hasNewOffer,
+            offer: async () => {
+              peer.offers += 1;
+            },
+            receive() {},
+            replaceTrack: async () => {},
+            reset: () => {
+              peer.resets += 1;
+            },
+            close() {},
+            waitUntilConnected: async () => peer.isConnected,
+          };
+        },
+        playback: () => ({ play: async () => {}, setGameMode() {}, close() {} }),
+      },
+    };
+    this.controller = new DirectCallController(services as unknown as DirectCallServices);
+    this.stop = this.controller.start();
+  }
+
+  get state() {
+    return this.controller.state.getState();
+  }
+
+  async tell<Name extends RealtimeEventName>(event: Name, payload: RealtimeEvents[Name]): Promise<void> {
+    this.listeners.get(event)?.(payload as never);
+    await vi.advanceTimersByTimeAsync(0);
+  }
+
+  get requestId(): string {
+    return this.sent.findLast(([event]) => event === 'start')?.[1] as string;
+  }
+
+  /** Anna has called, and the two are talking. */
+  async connect(): Promise<void> {
+    this.controller.startCall(target);
+    await this.tell('call:started', { requestId: this.requestId, callId: CALL });
+    await this.tell('call:accepted', { callId: CALL });
+    this.peer.isConnected = true;
+    this.peerOptions?.onConnected();
+  }
+}
+
+let world: Surroundings;
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  world = new Surroundings();
+});
+afterEach(() => {
+  world.stop();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+it('ends a call that was given up before the service had named it', async () => {
+  world.controller.startCall(target);
+  const { requestId } = world;
+  world.controller.end();
+  world.controller.startCall(target);
+  await world.tell('call:started', { requestId, callId: CALL });
+  expect(world.sent.at(-1)).toEqual(['end', CALL]);
+  expect(world.state.status).toBe('outgoing');
+  expect(world.state.callId).toBeUndefined();
+
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(world.state).toMatchObject({ status: 'failed', message: 'Аудиозвонок не состоялся' });
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(world.state.status).toBe('idle');
+});
+
+it('closes a microphone that opens only after the call', async () => {
+  let open = () => {};
+  world.openMicrophone = () =>
+    new Promise((resolve) => {
+      open = resolve;
+    });
+  await world.tell('call:incoming', incoming);
+  void world.controller.accept();
+  await vi.advanceTimersByTimeAsync(0);
+  await world.tell('call:ended', { callId: CALL, reason: 'cancelled', result: 'cancelled' });
+  open();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.sent.map(([event]) => event)).not.toContain('accept');
+  expect(world.state).toMatchObject({ status: 'ended', message: 'Пропущенный аудиозвонок' });
+});
+
+it('goes on ringing while the service is away, and then asks how things stand', async () => {
+  await world.tell('call:incoming', incoming);
+  await world.tell('disconnect', { reason: 'transport close' });
+  expect(world.state.status).toBe('incoming');
+  expect(world.microphones).toHaveLength(0);
+  await world.tell('realtime:ready', {});
+  expect(world.state.status).toBe('incoming');
+
+  world.resumed = { active: false, chatId: 'chat' };
+  await world.tell('realtime:ready', {});
+  expect(world.sent.at(-1)).toEqual(['end', CALL]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.state.status).toBe('failed');
+});
+
+it('lets the user answer again who has put off the question about the microphone', async () => {
+  await world.tell('call:incoming', incoming);
+  world.openMicrophone = () => Promise.reject(new MicrophonePostponedError());
+  await world.controller.accept();
+  expect(world.state).toMatchObject({ status: 'incoming', message: expect.stringContaining('отложен') });
+  world.openMicrophone = () => Promise.resolve();
+  await world.controller.accept();
+  expect(world.sent.at(-1)?.[0]).toBe('accept');
+});
+
+it('keeps a connection that came back by itself, and gives up one that does not', async () => {
+  await world.connect();
+  const { startedAt } = world.state;
+  await world.tell('disconnect', { reason: 'transport close' });
+  expect(world.state).toMatchObject({ status: 'connected', startedAt });
+  expect(world.peer).toMatchObject({ offers: 1, resets: 0 });
+
+  world.peer.isConnected = false;
+  world.peerOptions?.onLost();
+  expect(world.state.status).toBe('reconnecting');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(world.peer).toMatchObject({ offers: 4, resets: 2 });
+  expect(world.state).toMatchObject({ status: 'ended', result: 'interrupted' });
+  expect(world.sent.at(-1)?.slice(0, 3)).toEqual(['end', CALL, 'reconnect_exhausted']);
+  expect(world.microphones).toEqual([{ isOpen: false }]);
+});
+
+it('refuses a second call, and stops ringing when another window has answered', async () => {
+  await world.tell('call:incoming', incoming);
+  await world.tell('call:incoming', { ...incoming, callId: 'other' });
+  expect(world.sent).toEqual([['reject', 'other']]);
+  await world.tell('call:accepted', { callId: CALL });
+  expect(world.state).toMatchObject({ status: 'ended', message: 'Звонок принят на другом устройстве' });
+});

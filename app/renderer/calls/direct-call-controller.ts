@@ -1,0 +1,732 @@
+import type { CallsClient, IceServer } from '@nadri/api-client';
+import type { CallResult } from '@nadri/shared/calls/call-record';
+import type { MicrophoneActivationMode } from '@nadri/shared/input/keybindings';
+import { createStore } from 'zustand/vanilla';
+import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
+import { LiveMicrophone } from '../audio/live/live-microphone';
+import { MicrophonePostponedError } from '../audio/microphone';
+import type { AccountPart } from '../core/account-part';
+import type { ConnectionTelemetry, TelemetryFields } from '../core/connection-telemetry';
+import type { ConnectionTrace } from '../core/connection-trace';
+import { logConnectivity } from '../core/connectivity-log';
+import { isPageOnline } from '../core/page-environment';
+import type { RealtimeClient } from '../core/realtime-client';
+import type { CallEndedEvent, CallSignal, IncomingCallEvent, RealtimeEvents } from '../core/realtime-events';
+import { subscribeRealtime } from '../core/realtime-subscription';
+import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
+import type { PlatformAdapter } from '../platform/platform-adapter';
+import { CallConnection } from './call-connection';
+import { CallPlayback } from './call-playback';
+import {
+  type DirectCallState,
+  idleCallState,
+  isTalking,
+  isTerminal,
+  refusalTexts,
+  resultMessage,
+  resultOf,
+} from './call-state';
+
+const TERMINAL_DISPLAY_MS = 4_000;
+const START_ANSWER_MS = 10_000;
+const END_ANSWER_MS = 5_000;
+
+const NO_MICROPHONE =
+  'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.';
+
+export interface CallStartTarget {
+  readonly chatId: string;
+  readonly userId: string;
+  readonly displayName: string;
+  readonly avatarUrl?: string | null | undefined;
+}
+
+type Connection = Pick<CallConnection, keyof CallConnection>;
+type Microphone = Pick<LiveMicrophone, 'open' | 'stream' | 'setEnabled' | 'close'>;
+type Playback = Pick<CallPlayback, 'play' | 'setGameMode' | 'close'>;
+
+export interface CallMedia {
+  microphone(...options: ConstructorParameters<typeof LiveMicrophone>): Microphone;
+  connection(...options: ConstructorParameters<typeof CallConnection>): Connection;
+  playback(gameMode: boolean): Playback;
+}
+
+const pageMedia: CallMedia = {
+  microphone: (options) => new LiveMicrophone(options),
+  connection: (options) => new CallConnection(options),
+  playback: (gameMode) => new CallPlayback(gameMode),
+};
+
+export interface DirectCallServices {
+  readonly realtime: Pick<
+    RealtimeClient,
+    | 'connected'
+    | 'on'
+    | 'off'
+    | 'startCall'
+    | 'acceptCall'
+    | 'rejectCall'
+    | 'endCall'
+    | 'signalCall'
+    | 'confirmCallMedia'
+    | 'resumeCall'
+    | 'waitUntilConnected'
+  >;
+  readonly callsApi: Pick<CallsClient, 'getIceServers'>;
+  readonly telemetry: Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
+  readonly platform: Pick<
+    PlatformAdapter,
+    | 'getInputSettings'
+    | 'onInputSettingsChanged'
+    | 'onPushToTalkStart'
+    | 'onPushToTalkEnd'
+    | 'onMicrophoneToggle'
+  >;
+  readonly media?: CallMedia;
+}
+
+/** Everything that belongs to one call. Whoever has waited looks at `isOver` before going on. */
+class RunningCall {
+  isOver = false;
+  /** Names the call until the service has named it. */
+  requestId: string | null = null;
+  /** The other side has answered, or this one has, and the service knows. */
+  isAnswered = false;
+  hasSentAccept = false;
+  preparation: Promise<void> | null = null;
+  iceServers: IceServer[] | null = null;
+  microphone: Microphone | null = null;
+  connection: Connection | null = null;
+  playback: Playback | null = null;
+  readonly recovery = new ReconnectLoop();
+  answerTimer: ReturnType<typeof setTimeout> | undefined;
+  graceTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    readonly isCaller: boolean,
+    readonly trace: ConnectionTrace,
+  ) {}
+
+  close(): void {
+    this.isOver = true;
+    this.recovery.cancel();
+    clearTimeout(this.answerTimer);
+    clearTimeout(this.graceTimer);
+    this.connection?.close();
+    this.microphone?.close();
+    this.playback?.close();
+  }
+}
+
+/** The account's calls with one other person: one at a time. */
+export class DirectCallController implements AccountPart {
+  readonly state = createStore<DirectCallState>(() => idleCallState);
+  private call: RunningCall | null = null;
+  private terminalTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Calls that were given up before the service had named them. */
+  private readonly abandonedRequests = new Set<string>();
+  private readonly media: CallMedia;
+
+  constructor(private readonly services: DirectCallServices) {
+    this.media = services.media ?? pageMedia;
+  }
+
+  start(): () => void {
+    const { realtime, platform } = this.services;
+    const leave = () => this.leave();
+    const takeMode = ({ microphoneActivationMode }: { microphoneActivationMode: MicrophoneActivationMode }) =>
+      this.setMicrophoneActivationMode(microphoneActivationMode);
+    takeMode(platform.getInputSettings());
+    window.addEventListener('pagehide', leave);
+    const stops = [
+      subscribeRealtime(realtime, {
+        'call:started': (event) => this.onStarted(event),
+        'call:failed': (event) => this.onFailed(event),
+        'call:incoming': (event) => this.onIncoming(event),
+        'call:accepted': (event) => this.onAccepted(event),
+        'call:signal': (event) => this.onSignal(event),
+        'call:media-confirmed': (event) => this.onMediaConfirmed(event),
+        'call:ended': (event) => this.onEnded(event),
+        disconnect: () => this.onNetworkLost(),
+        'realtime:ready': () => void this.checkCall(),
+        closing: leave,
+      }),
+      platform.onInputSettingsChanged(takeMode),
+      platform.onPushToTalkStart(() => this.setPushToTalkPressed(true)),
+      platform.onPushToTalkEnd(() => this.setPushToTalkPressed(false)),
+      platform.onMicrophoneToggle(() => this.toggleMute()),
+      subscribeAudioSettings(({ allowGameMode }) => {
+        if (!allowGameMode && this.state.getState().gameMode) this.setGameMode(false);
+      }),
+      () => window.removeEventListener('pagehide', leave),
+    ];
+    return () => {
+      this.leave();
+      for (const stop of stops) stop();
+      this.clear();
+    };
+  }
+
+  // What the user does
+
+  startCall({ chatId, userId, displayName, avatarUrl }: CallStartTarget): void {
+    if (isTerminal(this.state.getState())) this.clear();
+    if (this.state.getState().status !== 'idle') return;
+    const { telemetry, realtime } = this.services;
+    const call = new RunningCall(true, telemetry.startTrace('direct_call', 'outgoing'));
+    const requestId = crypto.randomUUID();
+    call.requestId = requestId;
+    this.call = call;
+    this.record({ event_name: 'user_connection_initiated', new_state: 'outgoing' });
+    this.update({
+      ...this.idleState(),
+      status: 'outgoing',
+      direction: 'outgoing',
+      chatId,
+      peerUserId: userId,
+      peerDisplayName: displayName,
+      peerAvatarUrl: avatarUrl ?? null,
+    });
+    realtime.startCall(requestId, chatId, userId, call.trace.snapshot());
+    this.record({
+      event_name: 'signaling_session_started',
+      previous_state: 'idle',
+      new_state: 'outgoing',
+      stage_duration_ms: call.trace.stageDuration(),
+    });
+    call.answerTimer = setTimeout(
+      () => this.failLocally(call, new Error('call start timeout')),
+      START_ANSWER_MS,
+    );
+  }
+
+  async accept(): Promise<void> {
+    const { call } = this;
+    const { status, callId } = this.state.getState();
+    if (!call || status !== 'incoming' || !callId) return;
+    this.update({ status: 'connecting', message: undefined });
+    this.record({ event_name: 'call_accepted', previous_state: 'incoming', new_state: 'connecting' });
+    try {
+      await this.prepareMedia(call);
+    } catch (error) {
+      if (call.isOver) return;
+      if (error instanceof MicrophonePostponedError) {
+        this.update({ status: 'incoming', message: error.message });
+      } else {
+        this.failLocally(call, error);
+      }
+      return;
+    }
+    if (call.isOver) return;
+    call.hasSentAccept = true;
+    this.services.realtime.acceptCall(callId, call.trace.snapshot());
+  }
+
+  reject(): void {
+    const { call } = this;
+    const { status, callId } = this.state.getState();
+    if (!call || call.isOver || status !== 'incoming' || !callId) return;
+    this.services.realtime.rejectCall(callId, call.trace.snapshot());
+    this.record({ event_name: 'call_rejected', reason_code: 'call_rejected', outcome: 'cancelled' });
+    this.finalize('ended', 'declined', 'rejected');
+  }
+
+  end(): void {
+    const { call } = this;
+    if (!call || call.isOver) return;
+    const { callId, mediaConnected } = this.state.getState();
+    if (callId) this.services.realtime.endCall(callId, undefined, call.trace.snapshot());
+    this.finalize('ended', mediaConnected ? 'completed' : 'cancelled', 'ended');
+  }
+
+  toggleMute(): void {
+    this.setMuted(!this.state.getState().muted);
+  }
+
+  setMuted(muted: boolean): void {
+    const state = this.state.getState();
+    if (!isTalking(state) || state.muted === muted) return;
+    this.update({ muted });
+    this.applyMicrophoneState();
+  }
+
+  setMicrophoneActivationMode(microphoneActivationMode: MicrophoneActivationMode): void {
+    if (this.state.getState().microphoneActivationMode === microphoneActivationMode) return;
+    this.update({ microphoneActivationMode, pttPressed: false });
+    this.applyMicrophoneState();
+  }
+
+  setPushToTalkPressed(pttPressed: boolean): void {
+    const { microphoneActivationMode, pttPressed: before } = this.state.getState();
+    if (before === pttPressed || (pttPressed && microphoneActivationMode === 'automatic')) return;
+    this.update({ pttPressed });
+    this.applyMicrophoneState();
+  }
+
+  setGameMode(wanted: boolean): void {
+    const gameMode = wanted && getAudioSettings().allowGameMode;
+    this.call?.playback?.setGameMode(gameMode);
+    this.update({ gameMode });
+  }
+
+  // What the service tells
+
+  private onStarted({ requestId, callId }: RealtimeEvents['call:started']): void {
+    if (this.abandonedRequests.delete(requestId)) {
+      this.services.realtime.endCall(callId);
+      return;
+    }
+    const { call } = this;
+    if (!call || call.isOver || call.requestId !== requestId) return;
+    clearTimeout(call.answerTimer);
+    call.requestId = null;
+    this.update({ callId });
+    this.record({ event_name: 'signaling_connected', stage_duration_ms: call.trace.stageDuration() });
+    this.prepareMedia(call).catch((error) => {
+      // Asked once more when somebody has answered.
+      if (error instanceof MicrophonePostponedError) return;
+      this.failLocally(call, error);
+    });
+  }
+
+  private onFailed({ requestId, reason }: RealtimeEvents['call:failed']): void {
+    this.abandonedRequests.delete(requestId);
+    const { call } = this;
+    if (!call || call.isOver || call.requestId !== requestId) return;
+    call.requestId = null;
+    const result = reason === 'busy' ? 'busy' : 'connection_failed';
+    this.finalize('failed', result, undefined, refusalTexts[reason]);
+  }
+
+  private onIncoming({ trace, ...event }: IncomingCallEvent): void {
+    const { status, callId } = this.state.getState();
+    if (event.callId === callId) return;
+    const { realtime, telemetry } = this.services;
+    if (status !== 'idle') {
+      realtime.rejectCall(event.callId);
+      return;
+    }
+    this.call = new RunningCall(false, telemetry.startTrace('direct_call', 'incoming', trace));
+    this.record({ event_name: 'incoming_call_received', new_state: 'incoming', call_id: event.callId });
+    const { chatId, peerUserId, peerDisplayName, peerAvatarUrl } = event;
+    this.update({
+      ...this.idleState(),
+      status: 'incoming',
+      direction: 'incoming',
+      callId: event.callId,
+      chatId,
+      peerUserId,
+      peerDisplayName,
+      peerAvatarUrl,
+    });
+  }
+
+  private async onAccepted({ callId }: { callId: string }): Promise<void> {
+    const call = this.currentCall(callId);
+    if (!call || call.isAnswered) return;
+    if (!call.isCaller && !call.hasSentAccept) {
+      // Another window of this sign-in was faster.
+      this.dismiss('answered_elsewhere');
+      return;
+    }
+    call.isAnswered = true;
+    this.update({ status: 'connecting', message: undefined });
+    if (call.isCaller) {
+      this.record({ event_name: 'call_accepted', previous_state: 'outgoing', new_state: 'connecting' });
+    }
+    try {
+      await this.prepareMedia(call);
+      if (call.isOver) return;
+      const connection = this.connectionOf(call);
+      if (call.isCaller) await connection.offer();
+    } catch (error) {
+      if (error instanceof MicrophonePostponedError && !call.isOver) this.end();
+      else this.failLocally(call, error);
+    }
+  }
+
+  private async onSignal({ callId, ...signal }: { callId: string } & CallSignal): Promise<void> {
+    const call = this.currentCall(callId);
+    if (!call?.isAnswered) return;
+    try {
+      await this.prepareMedia(call);
+      if (!call.isOver) this.connectionOf(call).receive(signal);
+    } catch {
+      // The step that opened the microphone reports it.
+    }
+  }
+
+  private onMediaConfirmed({ callId, connectedAt }: RealtimeEvents['call:media-confirmed']): void {
+    if (!this.currentCall(callId) || !this.state.getState().mediaConnected) return;
+    const time = Date.parse(connectedAt);
+    if (Number.isFinite(time)) this.update({ connectedAt: time });
+  }
+
+  private onEnded({ callId, dismissed, reason, result, ...media }: CallEndedEvent): void {
+    const state = this.state.getState();
+    if (!this.call || !callId || callId !== state.callId) return;
+    if (dismissed) {
+      this.dismiss(reason);
+      return;
+    }
+    const mediaConnected = state.mediaConnected || media.mediaConnected === true;
+    const connectedAt = Date.parse(media.connectedAt ?? '');
+    this.update({ mediaConnected, ...(Number.isFinite(connectedAt) && { connectedAt }) });
+    const told = (result as CallResult | undefined) ?? resultOf(reason, mediaConnected);
+    const isFailure = told === 'failed' || told === 'connection_failed';
+    // The two have talked: so says the history, too.
+    if (isFailure && mediaConnected) this.finalize('ended', 'interrupted', reason);
+    else this.finalize(isFailure ? 'failed' : 'ended', told, reason);
+  }
+
+  private dismiss(reason: string): void {
+    this.finalize('ended', undefined, reason, 'Звонок принят на другом устройстве');
+  }
+
+  // Microphone and connection
+
+  /** Everything that talking needs is opened once for a call. */
+  private prepareMedia(call: RunningCall): Promise<void> {
+    call.preparation ??= this.openMedia(call).catch((error) => {
+      call.preparation = null;
+      throw error;
+    });
+    return call.preparation;
+  }
+
+  private async openMedia(call: RunningCall): Promise<void> {
+    this.record({ event_name: 'media_connection_started', new_state: 'connecting' });
+    call.iceServers ??= (await this.services.callsApi.getIceServers()).iceServers;
+    if (call.isOver) return;
+    const changeIfCurrent = (change: Partial<DirectCallState>) => {
+      if (!call.isOver) this.update(change);
+    };
+    call.microphone ??= this.media.microphone({
+      replaceTrack: async (track) => call.connection?.replaceTrack(track),
+      onSuppression: (rnnoise) => changeIfCurrent({ rnnoise }),
+      onMessage: (message) => changeIfCurrent({ message: message ?? undefined }),
+      onFailure: (error) => {
+        const isRefused = (error as Partial<DOMException>)?.name === 'NotAllowedError';
+        changeIfCurrent({ message: isRefused ? NO_MICROPHONE : 'Не удалось применить аудиоустройство' });
+      },
+    });
+    await call.microphone.open();
+    if (!call.isOver) this.applyMicrophoneState();
+  }
+
+  private connectionOf(call: RunningCall): Connection {
+    call.connection ??= this.media.connection({
+      iceServers: call.iceServers ?? [],
+      isCaller: call.isCaller,
+      localTrack: () => {
+        const stream = call.microphone?.stream;
+        const track = stream?.getAudioTracks()[0];
+        return stream && track ? { stream, track } : null;
+      },
+      send: (signal) => {
+        const { callId } = this.state.getState();
+        if (callId && !call.isOver) this.services.realtime.signalCall(callId, signal, call.trace.snapshot());
+      },
+      onTrack: (track) => {
+        call.playback ??= this.media.playback(this.state.getState().gameMode);
+        void call.playback.play(track);
+      },
+      onConnected: () => this.onPeerConnected(call),
+      onUnstable: () => this.onPeerUnstable(call),
+      onLost: () => {
+        this.record({
+          event_name: 'media_connection_disconnected',
+          level: 'error',
+          reason_code: 'ice_failed',
+          source_error_code: 'RTCPeerConnection.failed',
+          outcome: 'failed',
+        });
+        this.recover(call);
+      },
+      onSignalFailed: (error) => {
+        console.warn('[calls] a description was refused', error);
+        // A recovery tries again by itself.
+        if (!call.recovery.active) this.failLocally(call, error);
+      },
+    });
+    return call.connection;
+  }
+
+  private onPeerConnected(call: RunningCall): void {
+    clearTimeout(call.graceTimer);
+    const { mediaConnected, callId, status } = this.state.getState();
+    if (!mediaConnected && callId) {
+      this.services.realtime.confirmCallMedia(callId, call.trace.snapshot());
+      this.record({
+        event_name: 'media_connection_established',
+        previous_state: status,
+        new_state: 'connected',
+        stage_duration_ms: call.trace.stageDuration(),
+        outcome: 'success',
+      });
+    }
+    // Without the service the call is not restored yet; the recovery goes on.
+    if (call.recovery.active && !this.services.realtime.connected) this.update({ mediaConnected: true });
+    else this.showConnected();
+  }
+
+  private showConnected(): void {
+    const { startedAt = Date.now(), connectedAt = startedAt, message, status } = this.state.getState();
+    this.update({
+      status: 'connected',
+      startedAt,
+      connectedAt,
+      mediaConnected: true,
+      // What was told of the microphone still holds.
+      message: status === 'connected' ? message : undefined,
+    });
+  }
+
+  private onPeerUnstable(call: RunningCall): void {
+    this.resetPushToTalk();
+    this.record({
+      event_name: 'media_connection_unstable',
+      level: 'warn',
+      reason_code: 'media_connection_disconnected',
+      outcome: 'interrupted',
+    });
+    clearTimeout(call.graceTimer);
+    call.graceTimer = setTimeout(() => {
+      if (!call.connection?.isConnected) this.recover(call);
+    }, reconnectPolicy.webRtcTimeoutMs);
+  }
+
+  private applyMicrophoneState(): void {
+    const { muted, microphoneActivationMode, pttPressed, transmitting } = this.state.getState();
+    const mayTransmit = !muted && (microphoneActivationMode === 'automatic' || pttPressed);
+    const microphone = this.call?.isOver ? null : this.call?.microphone;
+    microphone?.setEnabled(mayTransmit);
+    const isTransmitting = mayTransmit && !!microphone?.stream;
+    if (isTransmitting !== transmitting) this.update({ transmitting: isTransmitting });
+  }
+
+  /** A key that is held through an outage must be pressed again. */
+  private resetPushToTalk(): void {
+    if (!this.state.getState().pttPressed) return;
+    this.update({ pttPressed: false });
+    this.applyMicrophoneState();
+  }
+
+  // Lost connections
+
+  private onNetworkLost(): void {
+    const { call } = this;
+    // What rings goes on ringing: the service is asked as soon as it is back.
+    if (!call?.isAnswered || call.isOver) return;
+    this.record({
+      event_name: 'signaling_disconnected',
+      level: 'warn',
+      reason_code: isPageOnline() ? 'signaling_disconnected' : 'network_offline',
+      outcome: 'interrupted',
+    });
+    this.recover(call);
+  }
+
+  /** The call may have ended while nobody could tell. */
+  private async checkCall(): Promise<void> {
+    const { call } = this;
+    const { callId } = this.state.getState();
+    if (!call || call.isOver || !callId) return;
+    const { realtime } = this.services;
+    // Without an answer the next connection asks again.
+    const answer = await realtime.resumeCall(callId).catch(() => null);
+    if (!answer || answer.active || call.isOver) return;
+    // Makes the service tell how the call has ended.
+    realtime.endCall(callId);
+    clearTimeout(call.answerTimer);
+    call.answerTimer = setTimeout(
+      () => this.failLocally(call, new Error('call is gone'), false),
+      END_ANSWER_MS,
+    );
+  }
+
+  private recover(call: RunningCall): void {
+    if (call.isOver || !call.isAnswered) return;
+    this.resetPushToTalk();
+    if (this.state.getState().status !== 'reconnecting') {
+      this.update({ status: 'reconnecting', message: undefined });
+    }
+    if (call.recovery.active) return;
+    call.recovery
+      .start((attempt) => this.reconnect(call, attempt))
+      .then((isRestored) => {
+        if (isRestored || this.state.getState().status !== 'reconnecting') return;
+        this.failLocally(call, new Error('WebRTC reconnect exhausted'), true, 'reconnect_exhausted');
+      })
+      .catch((error) => {
+        if (!call.isOver) this.failLocally(call, error, true, 'reconnect_exhausted');
+      });
+  }
+
+  private async reconnect(call: RunningCall, { attemptNumber, signal }: ReconnectAttempt): Promise<boolean> {
+    call.trace.nextAttempt();
+    const states = { previous_state: 'reconnecting', new_state: 'reconnecting' };
+    this.record({ event_name: 'reconnect_attempt_started', level: 'warn', ...states });
+    try {
+      await this.services.realtime.waitUntilConnected(signal, reconnectPolicy.signalingTimeoutMs);
+      await this.prepareMedia(call);
+      if (signal.aborted || call.isOver) return false;
+      const connection = this.connectionOf(call);
+      if (!connection.isConnected) {
+        // An offer that has come meanwhile belongs to the connection that is there.
+        const hasNewOffer = connection.takeNewOffer();
+        if (attemptNumber > 1 && (call.isCaller || !hasNewOffer)) connection.reset();
+        if (call.isCaller) await connection.offer(true);
+        if (!(await connection.waitUntilConnected(reconnectPolicy.webRtcTimeoutMs, signal))) return false;
+      }
+      if (signal.aborted) return false;
+      this.showConnected();
+      this.record({
+        event_name: 'reconnect_attempt_succeeded',
+        previous_state: 'reconnecting',
+        new_state: 'connected',
+        outcome: 'success',
+      });
+      return true;
+    } catch (error) {
+      if (!signal.aborted) {
+        this.record({
+          event_name: 'reconnect_attempt_failed',
+          level: 'error',
+          reason_code: 'ice_failed',
+          outcome: 'failed',
+          error,
+        });
+      }
+      return false;
+    }
+  }
+
+  // The end
+
+  private failLocally(
+    call: RunningCall,
+    error: unknown,
+    tellsService = true,
+    reason = 'connection_error',
+  ): void {
+    if (call.isOver) return;
+    console.warn('[calls] the call has failed', error);
+    const { callId, mediaConnected } = this.state.getState();
+    if (tellsService && callId) this.services.realtime.endCall(callId, reason, call.trace.snapshot());
+    const isRefused = (error as Partial<DOMException> | null)?.name === 'NotAllowedError';
+    this.finalize(
+      mediaConnected ? 'ended' : 'failed',
+      mediaConnected ? 'interrupted' : 'connection_failed',
+      reason,
+      isRefused ? NO_MICROPHONE : undefined,
+    );
+  }
+
+  /** Shows how the call has ended, and then nothing. */
+  private finalize(
+    status: 'ended' | 'failed',
+    result?: CallResult,
+    endReason?: string,
+    message?: string,
+  ): void {
+    const { call } = this;
+    if (!call) return;
+    const before = this.state.getState();
+    if (call.requestId) this.abandonedRequests.add(call.requestId);
+    call.requestId = null;
+    const isInterrupted = result === 'interrupted';
+    this.record({
+      event_name: 'call_result_classified',
+      level: status === 'failed' || isInterrupted ? 'error' : 'info',
+      previous_state: before.status,
+      new_state: result ?? status,
+      reason_code: reasonCode(status, result, endReason, before.mediaConnected),
+      outcome: isInterrupted
+        ? 'interrupted'
+        : status === 'failed'
+          ? 'failed'
+          : result === 'declined' || result === 'cancelled'
+            ? 'cancelled'
+            : 'success',
+    });
+    call.close();
+    this.update({
+      status,
+      result,
+      endReason,
+      message: message ?? (result && resultMessage(result, before.direction)),
+      muted: false,
+      pttPressed: false,
+      transmitting: false,
+      rnnoise: undefined,
+    });
+    clearTimeout(this.terminalTimer);
+    this.terminalTimer = setTimeout(() => {
+      this.record({
+        event_name: 'client_state_cleared',
+        previous_state: status,
+        new_state: 'idle',
+        outcome: status === 'failed' ? 'failed' : 'success',
+      });
+      this.clear();
+    }, TERMINAL_DISPLAY_MS);
+  }
+
+  private clear(): void {
+    clearTimeout(this.terminalTimer);
+    if (this.call) {
+      this.call.close();
+      this.services.telemetry.finishTrace(this.call.trace);
+      this.call = null;
+    }
+    if (this.state.getState().status !== 'idle') this.state.setState(this.idleState(), true);
+  }
+
+  /** The user goes: the other one must not wait. What rings here may still be answered elsewhere. */
+  private leave(): void {
+    if (this.state.getState().status !== 'incoming') this.end();
+  }
+
+  private currentCall(callId: string): RunningCall | null {
+    const { call } = this;
+    const isCurrent = call && !call.isOver && callId && callId === this.state.getState().callId;
+    return isCurrent ? call : null;
+  }
+
+  private idleState(): DirectCallState {
+    const { microphoneActivationMode } = this.state.getState();
+    return { ...idleCallState, microphoneActivationMode };
+  }
+
+  private update(change: Partial<DirectCallState>): void {
+    const before = this.state.getState();
+    this.state.setState(change);
+    const { status, callId } = this.state.getState();
+    if (status !== 'idle' && status !== before.status) {
+      logConnectivity('call:state', { callId, state: status });
+    }
+  }
+
+  private record(fields: TelemetryFields): void {
+    const { callId } = this.state.getState();
+    if (this.call) this.services.telemetry.record(this.call.trace, { call_id: callId, ...fields });
+  }
+}
+
+function reasonCode(
+  status: 'ended' | 'failed',
+  result: CallResult | undefined,
+  endReason: string | undefined,
+  hadMedia: boolean,
+): TelemetryFields['reason_code'] {
+  if (endReason === 'rejected') return 'call_rejected';
+  if (endReason === 'no_answer' || endReason === 'timeout') return 'call_timeout';
+  if (endReason === 'disconnected') return 'remote_left';
+  if (endReason === 'connection_error') {
+    return hadMedia ? 'media_connection_disconnected' : 'media_connection_failed';
+  }
+  if (endReason === 'reconnect_exhausted') return 'reconnect_exhausted';
+  if (result === 'cancelled') return 'call_cancelled';
+  return status === 'ended' ? 'user_hangup' : 'unknown_error';
+}

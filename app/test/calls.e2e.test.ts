@@ -1,0 +1,154 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import {
+  DEMONSTRATION_PASSWORD,
+  emailOf,
+  type People,
+  signUp,
+} from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { Installation, signOut, workspaceMenu } from './support/application';
+
+const installations = [new Installation(), new Installation()];
+const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+let service: LocalService;
+let people: People<'anna' | 'boris'>;
+let anna: Page;
+let boris: Page;
+
+beforeAll(async () => {
+  service = await startLocalService({ dataFolder, port: 0, faults: true });
+  people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
+  await people.anna('POST', '/chats/direct/enroll', { participantUserId: people.ids.boris });
+  [anna, boris] = (await Promise.all([
+    open(installations[0]!, 'anna'),
+    open(installations[1]!, 'boris'),
+  ])) as [Page, Page];
+  await anna
+    .getByRole('button', { name: /^Борис/ })
+    .first()
+    .click();
+});
+afterAll(async () => {
+  await Promise.all(installations.map((installation) => installation.remove()));
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+async function signIn(page: Page, name: 'anna' | 'boris'): Promise<void> {
+  await page.getByLabel('Электронная почта').fill(emailOf(name));
+  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor();
+}
+
+/** Lets the tests measure what an application hears, and see which microphones it keeps open. */
+const WATCH_MEDIA = `
+  globalThis.players = new Set();
+  globalThis.captures = [];
+  const play = HTMLMediaElement.prototype.play;
+  HTMLMediaElement.prototype.play = function () {
+    players.add(this);
+    return play.call(this);
+  };
+  const open = navigator.mediaDevices?.getUserMedia.bind(navigator.mediaDevices);
+  if (open) navigator.mediaDevices.getUserMedia = async (constraints) => {
+    const stream = await open(constraints);
+    captures.push(...stream.getTracks());
+    return stream;
+  };
+  // The engine's beeps are noise.
+  localStorage.setItem('nadri.audio-settings.v1', JSON.stringify({ noiseSuppression: 'off' }));
+`;
+
+async function open(installation: Installation, name: 'anna' | 'boris'): Promise<Page> {
+  const application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  const { page } = application;
+  await page.addInitScript(WATCH_MEDIA);
+  await application.reload();
+  await signIn(page, name);
+  return page;
+}
+
+/** Waits until whatever the user can hear is louder than silence. */
+async function expectSound(page: Page): Promise<void> {
+  const loudest = await page.evaluate(`(async () => {
+    const context = new AudioContext();
+    const analyser = context.createAnalyser();
+    const samples = new Float32Array(analyser.fftSize);
+    for (const player of players) {
+      if (!player.muted && !player.paused && player.srcObject) {
+        context.createMediaStreamSource(player.srcObject).connect(analyser);
+      }
+    }
+    let loudest = 0;
+    for (const end = Date.now() + 60_000; loudest < 0.01 && Date.now() < end; ) {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      analyser.getFloatTimeDomainData(samples);
+      loudest = Math.max(loudest, ...samples);
+    }
+    await context.close();
+    return loudest;
+  })()`);
+  expect(loudest).toBeGreaterThan(0.01);
+}
+
+const openMicrophones = (page: Page): Promise<number> =>
+  page.evaluate("captures.filter(({ readyState }) => readyState === 'live').length");
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const callWindow = (page: Page) => page.getByRole('dialog');
+
+async function expectEnd(texts: [Page, string][]): Promise<void> {
+  await Promise.all(texts.map(([page, text]) => callWindow(page).getByText(text).waitFor()));
+  await Promise.all(texts.map(([page]) => callWindow(page).waitFor({ state: 'detached' })));
+  for (const [page] of texts) expect(await openMicrophones(page)).toBe(0);
+}
+
+async function talk(): Promise<void> {
+  await button(anna, 'Позвонить').click();
+  await button(boris, 'Принять звонок').click();
+  await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
+}
+
+it('lets two people hear each other, also after the service was away, until one hangs up', async () => {
+  await talk();
+  await Promise.all([anna, boris].map(expectSound));
+  await fetch(`${service.origin}/faults/cut-connections`, { method: 'POST' });
+  await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
+  await Promise.all([anna, boris].map(expectSound));
+  await button(boris, 'Завершить звонок').click();
+  await expectEnd([
+    [anna, 'Аудиозвонок завершён'],
+    [boris, 'Аудиозвонок завершён'],
+  ]);
+});
+
+it('ends a call that is declined, given up or left by signing out on both sides', async () => {
+  await button(anna, 'Позвонить').click();
+  await button(boris, 'Отклонить звонок').click();
+  await expectEnd([
+    [anna, 'Аудиозвонок отклонён'],
+    [boris, 'Аудиозвонок отклонён'],
+  ]);
+
+  await button(anna, 'Позвонить').click();
+  await button(boris, 'Принять звонок').waitFor();
+  await button(anna, 'Отменить звонок').click();
+  await expectEnd([
+    [anna, 'Аудиозвонок отменён'],
+    [boris, 'Пропущенный аудиозвонок'],
+  ]);
+
+  await button(anna, 'Позвонить').click();
+  await button(boris, 'Принять звонок').waitFor();
+  await button(anna, 'Свернуть окно звонка').click();
+  await signOut(anna);
+  await expectEnd([[boris, 'Пропущенный аудиозвонок']]);
+  expect(await openMicrophones(anna)).toBe(0);
+  await signIn(anna, 'anna');
+});
