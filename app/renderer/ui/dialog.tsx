@@ -20,6 +20,8 @@ interface DialogContentProps extends Omit<ComponentProps<typeof DialogParts.Popu
   className?: string;
   overlayClassName?: string;
   showCloseButton?: boolean;
+  /** What the close button is called; another one may have this name. */
+  closeLabel?: string;
   /** Darkens the page also when the dialog was opened from within another one. */
   forceOverlay?: boolean;
   /** How the dialog lies on phone-size screens. */
@@ -30,6 +32,7 @@ export function DialogContent({
   className,
   overlayClassName,
   showCloseButton = true,
+  closeLabel = 'Закрыть',
   forceOverlay = false,
   mobilePresentation = 'compact',
   children,
@@ -58,7 +61,7 @@ export function DialogContent({
             render={<Button look="icon" />}
           >
             <X size={18} aria-hidden="true" />
-            <span className="visually-hidden">Закрыть</span>
+            <span className="visually-hidden">{closeLabel}</span>
           </DialogParts.Close>
         )}
       </DialogParts.Popup>

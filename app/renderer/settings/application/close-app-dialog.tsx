@@ -47,7 +47,7 @@ export function CloseAppDialog({ platform }: { platform: ClosePlatform }) {
   };
   return (
     <Dialog open={open} onOpenChange={(isOpen) => !isOpen && void choose('cancel')}>
-      <DialogContent forceOverlay>
+      <DialogContent forceOverlay closeLabel="Отмена">
         <DialogHeader title="Закрыть приложение?">
           Можно полностью закрыть Nadri или оставить приложение работать в системном трее.
         </DialogHeader>
