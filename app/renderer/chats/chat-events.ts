@@ -97,6 +97,7 @@ export class ChatEvents implements AccountPart {
       'mention:new': (event) => this.mention(event),
       'mls:event': ({ chatId, sequence }) => this.protectedEvent(chatId, sequence),
       'chat:updated': ({ chatId }) => {
+        list.noteChange(chatId);
         void list.refresh().then(() => this.refreshIfShown(chatId));
       },
       'chat:removed': ({ chatId }) => {
@@ -129,7 +130,9 @@ export class ChatEvents implements AccountPart {
     const { list, conversations } = this.services;
     void list.refresh();
     for (const conversation of conversations.values()) {
-      if (conversation.isShown) void conversation.refresh();
+      if (!conversation.isShown) continue;
+      list.noteChange(conversation.chatId);
+      void conversation.refresh();
     }
   }
 

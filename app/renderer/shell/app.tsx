@@ -3,9 +3,14 @@ import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
 import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
 import { CallButton } from '../calls/call-button';
+import { GroupInfoDialog } from '../chats/group/group-info-dialog';
+import { CreateMenu } from '../chats/new-chat/create-menu';
+import { NewChatDialog } from '../chats/new-chat/new-chat-dialog';
+import { PartnerGate, PartnerNotice } from '../chats/pane/between-people';
 import { openCommunityOf } from '../communities/communities';
 import { CommunitySidebar } from '../communities/sidebar/community-sidebar';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
+import { UserProfileDialog } from '../people/user-profile-dialog';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
@@ -29,8 +34,14 @@ const FAREWELL_LIMIT_MS = 1200;
 const features: WorkspaceFeatures = {
   CommunitySidebar,
   CommunityPane,
-  chatPane: { HeaderActions: CallButton },
-  dialogs: { settings: SettingsWindow },
+  CreateMenu,
+  chatPane: { HeaderActions: CallButton, Notices: PartnerNotice, Gate: PartnerGate },
+  dialogs: {
+    settings: SettingsWindow,
+    'new-chat': NewChatDialog,
+    group: GroupInfoDialog,
+    profile: UserProfileDialog,
+  },
 };
 
 export function App() {

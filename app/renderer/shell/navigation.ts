@@ -1,3 +1,4 @@
+import type { Chat } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import type { Chats } from '../chats/chats';
 import type { ChatListState } from '../chats/list/chat-list';
@@ -12,6 +13,7 @@ export type WindowDialog =
   | { readonly kind: 'settings'; readonly section?: SettingsSectionId | undefined }
   | { readonly kind: 'profile'; readonly userId: string; readonly voiceChannelName?: string | undefined }
   | { readonly kind: 'new-chat'; readonly mode: 'direct' | 'group' }
+  | { readonly kind: 'group'; readonly chatId: string }
   | { readonly kind: 'meeting' };
 
 export interface NavigationState {
@@ -116,7 +118,8 @@ export class Navigation implements AccountPart {
     const { selectedChatId, directDraftUser } = this.state.getState();
     const has = ({ chats }: ChatListState) => chats.some(({ id }) => id === selectedChatId);
     if (selectedChatId && has(before) && !has(list)) {
-      this.change({ selectedChatId: null, compactPane: 'list' });
+      const openDialogs = this.state.getState().openDialogs.filter(({ kind }) => kind !== 'group');
+      this.change({ selectedChatId: null, compactPane: 'list', openDialogs });
       return;
     }
     const chatId = directDraftUser && this.chatWith(directDraftUser.userId);
@@ -191,15 +194,21 @@ export class Navigation implements AccountPart {
   readonly openProfile = (userId: string, voiceChannelName?: string): void =>
     this.openDialog({ kind: 'profile', userId, voiceChannelName });
 
+  /** Who is behind a chat. */
+  readonly openDetails = ({ id, type, directUserId }: Chat): void => {
+    if (type === 'group') this.openDialog({ kind: 'group', chatId: id });
+    else if (directUserId) this.openProfile(directUserId);
+  };
+
   readonly openSettings = (section?: SettingsSectionId): void =>
     this.openDialog({ kind: 'settings', section });
 
   // What the frame's own controls do
 
-  openDialog(dialog: WindowDialog): void {
+  readonly openDialog = (dialog: WindowDialog): void => {
     const { openDialogs } = this.state.getState();
     this.change({ openDialogs: [...openDialogs.filter(({ kind }) => kind !== dialog.kind), dialog] });
-  }
+  };
 
   readonly closeDialog = (kind: WindowDialog['kind']): void => {
     this.change({ openDialogs: this.state.getState().openDialogs.filter((dialog) => dialog.kind !== kind) });

@@ -14,6 +14,7 @@ import { createProtectedChats, type ProtectedChats } from '../e2ee/protected-cha
 import { SelfGroupTransport } from '../e2ee/self-group-transport';
 import { pageServices } from '../e2ee/transport-services';
 import { People } from '../people/people';
+import { Relationships } from '../people/relationships';
 import type { PlatformAdapter } from '../platform/platform-adapter';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
@@ -27,6 +28,7 @@ export interface Account extends AccountPart {
   readonly services: AccountServices;
   readonly protectedChats: ProtectedChats;
   readonly people: People;
+  readonly relationships: Relationships;
   readonly chats: AccountChats;
   readonly communities: Communities;
   readonly navigation: Navigation;
@@ -87,6 +89,11 @@ export function openAccount(
     onOpenCommunityGone: navigation.leaveCommunities,
   });
   const place = new CommunityPlace(navigation, communities, window);
+  const relationships = new Relationships({
+    chatsApi,
+    usersApi,
+    refreshChats: () => chats.list.refresh(),
+  });
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({
     usersApi,
@@ -103,12 +110,23 @@ export function openAccount(
     telemetry: connectionTelemetry,
   });
 
-  const parts: AccountPart[] = [people, chats, attachments, navigation, communities, place, links, calls];
+  const parts: AccountPart[] = [
+    people,
+    relationships,
+    chats,
+    attachments,
+    navigation,
+    communities,
+    place,
+    links,
+    calls,
+  ];
   return {
     userId,
     services,
     protectedChats,
     people,
+    relationships,
     chats,
     communities,
     navigation,

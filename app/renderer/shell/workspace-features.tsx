@@ -16,7 +16,7 @@ export interface WorkspaceFeatures {
   /** The button for a new chat, group or meeting. */
   readonly CreateMenu?: ComponentType<{
     onCreate: (mode: 'direct' | 'group') => void;
-    onMeeting: () => void;
+    onMeeting?: (() => void) | undefined;
   }>;
   readonly chatPane?: ChatPaneFeatures;
   /** In place of the chat list and of the chat while the community workspace is shown. */
@@ -36,6 +36,7 @@ export function WindowDialogs({ dialogs }: { dialogs: WorkspaceFeatures['dialogs
   return (
     <>
       {mount('new-chat')}
+      {mount('group')}
       {mount('meeting')}
       {mount('settings')}
       {mount('profile')}

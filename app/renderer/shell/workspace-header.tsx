@@ -26,7 +26,7 @@ export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
   const createMenu = isMessenger && CreateMenu && (
     <CreateMenu
       onCreate={(mode) => openDialog({ kind: 'new-chat', mode })}
-      onMeeting={() => openDialog({ kind: 'meeting' })}
+      onMeeting={features.dialogs.meeting && (() => openDialog({ kind: 'meeting' }))}
     />
   );
 

@@ -12,6 +12,7 @@ import { channelRowId } from '../communities/sidebar/channel-row';
 import { SignedInContext } from '../core/account-context';
 import { type PageActions, PageActionsContext } from '../core/page-actions';
 import { PeopleContext } from '../people/people-context';
+import { RelationshipsContext } from '../people/relationships-context';
 import { platformAdapter } from '../platform/platform-adapter';
 import { Button } from '../ui/button';
 import { EmptyState } from '../ui/empty-state';
@@ -39,7 +40,7 @@ export interface WorkspaceProps {
   user: User;
   account: Pick<
     Account,
-    'navigation' | 'invitation' | 'chats' | 'communities' | 'people' | 'services' | 'calls'
+    'navigation' | 'invitation' | 'chats' | 'communities' | 'people' | 'relationships' | 'services' | 'calls'
   >;
   features: WorkspaceFeatures;
   onLogout: () => void;
@@ -68,12 +69,14 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       <PageActionsContext value={actions}>
         <ChatsContext value={account.chats}>
           <PeopleContext value={account.people}>
-            <SignedInContext value={signedIn}>
-              <CommunitiesContext value={account.communities}>
-                <Frame {...props} invitation={invitation} />
-              </CommunitiesContext>
-              <CallSurfaces calls={calls} />
-            </SignedInContext>
+            <RelationshipsContext value={account.relationships}>
+              <SignedInContext value={signedIn}>
+                <CommunitiesContext value={account.communities}>
+                  <Frame {...props} invitation={invitation} />
+                </CommunitiesContext>
+                <CallSurfaces calls={calls} />
+              </SignedInContext>
+            </RelationshipsContext>
           </PeopleContext>
         </ChatsContext>
       </PageActionsContext>
@@ -186,10 +189,16 @@ function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTML
 function MessengerPane({ features }: { features: WorkspaceFeatures }) {
   const chatId = useNavigationState(({ selectedChatId }) => selectedChatId);
   const person = useNavigationState(({ directDraftUser }) => directDraftUser);
-  const { back } = useNavigation();
+  const { back, openDetails } = useNavigation();
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
   const target = chatId ? { chatId } : person ? { person } : null;
-  return <ChatPane target={target} onBack={isWide ? undefined : back} features={features.chatPane} />;
+  return (
+    <ChatPane
+      target={target}
+      onBack={isWide ? undefined : back}
+      features={{ ...features.chatPane, openDetails }}
+    />
+  );
 }
 
 function ChatSidebar({ features }: { features: WorkspaceFeatures }) {

@@ -13,11 +13,21 @@ interface PersonRowProps {
   current?: boolean;
   /** Makes avatar and name a button. */
   onClick?: () => void;
+  /** What that button does, in place of the name. */
+  actionLabel?: string;
   /** At the row's right end: tags, a menu button. */
   children?: ReactNode;
 }
 
-export function PersonRow({ name, detail, current, onClick, children, ...avatar }: PersonRowProps) {
+export function PersonRow({
+  name,
+  detail,
+  current,
+  onClick,
+  actionLabel,
+  children,
+  ...avatar
+}: PersonRowProps) {
   const person = (
     <>
       <UserAvatar {...avatar} label={name} />
@@ -34,7 +44,13 @@ export function PersonRow({ name, detail, current, onClick, children, ...avatar 
       data-clickable={onClick ? true : undefined}
     >
       {onClick ? (
-        <button type="button" className={styles.person} aria-current={current || undefined} onClick={onClick}>
+        <button
+          type="button"
+          className={styles.person}
+          aria-label={actionLabel}
+          aria-current={current || undefined}
+          onClick={onClick}
+        >
           {person}
         </button>
       ) : (

@@ -44,6 +44,7 @@ export class AccountChatList implements ChatList {
     chats: [],
     chatCryptoModes: {},
     localHistoryStates: {},
+    changes: {},
     loaded: false,
     chatsLoading: false,
     chatListError: null,
@@ -64,6 +65,10 @@ export class AccountChatList implements ChatList {
 
   refresh(): Promise<void> {
     return this.runs.refresh('chats', () => this.read());
+  }
+
+  noteChange(chatId: string): void {
+    this.state.setState(({ changes }) => ({ changes: { ...changes, [chatId]: (changes[chatId] ?? 0) + 1 } }));
   }
 
   /** Calls the listener with each chat that the account has lost. Returns a function that unsubscribes it. */

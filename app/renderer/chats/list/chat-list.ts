@@ -9,6 +9,8 @@ export interface ChatListState {
   /** Also of chats that are in no list, such as a community's channels. A chat that is missing here is unknown. */
   readonly chatCryptoModes: Readonly<Record<string, ChatCryptoMode>>;
   readonly localHistoryStates: Readonly<Record<string, 'ready' | 'locked' | 'empty'>>;
+  /** How often the service has told that something about a chat is different, such as its people. */
+  readonly changes: Readonly<Record<string, number>>;
   /** A load has succeeded, so an empty list means that there are no chats. */
   readonly loaded: boolean;
   readonly chatsLoading: boolean;

@@ -78,7 +78,7 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
   const [isSearchOpen, setSearchOpen] = useState(false);
   const [areMaterialsOpen, setMaterialsOpen] = useState(false);
   const isGroup = chat?.type === 'group';
-  const { participants, isKnown } = useParticipants(chatId, isGroup, chat?.title);
+  const { participants, isKnown } = useParticipants(chatId, isGroup);
   const title = chatTitle(chat ?? { id: chatId, title: '' });
   const target = { chatId };
   return (

@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useMemo, useState } from 'react';
+import { memo, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { PendingUploadBubble } from '../../attachments/uploads/pending-upload-bubble';
 import { useUploads } from '../../attachments/uploads/uploads-context';
@@ -9,6 +9,7 @@ import { MessageRow } from '../../messages/row/message-row';
 import { Button } from '../../ui/button';
 import type { Conversation, HistoryGap } from '../conversation/conversation';
 import { ScrollToLatest } from '../conversation/scroll-to-latest';
+import { AfterMessagesContext } from './after-messages-context';
 import styles from './conversation-messages.module.css';
 
 const idOf = (message: Message) => message.id;
@@ -34,7 +35,12 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
       items={messages}
       keyOf={messageKey}
       idOf={idOf}
-      after={<PendingUploads chatId={conversation.chatId} />}
+      after={
+        <>
+          {use(AfterMessagesContext)}
+          <PendingUploads chatId={conversation.chatId} />
+        </>
+      }
       before={<HistoryStart conversation={conversation} />}
       onNearStart={loadOlder}
       renderItem={(message, index) => {

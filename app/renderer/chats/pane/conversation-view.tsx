@@ -1,7 +1,7 @@
 import type { ChatParticipant, Reaction } from '@nadri/api-client';
 import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { MessageSquare, X } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useUploads } from '../../attachments/uploads/uploads-context';
 import { MediaViewerHost } from '../../attachments/viewer/media-viewer-host';
@@ -20,6 +20,7 @@ import { Notice } from '../../ui/notice';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
 import { chatTitle } from '../list/entry-texts';
+import { AfterMessagesContext } from './after-messages-context';
 import { ConversationMessages } from './conversation-messages';
 import styles from './conversation-view.module.css';
 import { DeleteMessagesDialog } from './delete-messages-dialog';
@@ -275,6 +276,7 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   const isLoading = useStore(state, ({ messagesLoading, loaded }) => messagesLoading || !loaded);
   const error = useStore(state, ({ messagesError }) => messagesError);
   const isEnrolling = useStore(state, ({ cryptoMode }) => cryptoMode === 'e2ee_enrolling');
+  const afterMessages = use(AfterMessagesContext);
   const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
 
   // The composer tells what the chat is waiting for.
@@ -313,6 +315,7 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
       <EmptyState icon={<MessageSquare />}>
         {isLocked ? 'Защищённая история ещё синхронизируется.' : 'Сообщений пока нет. Начните разговор.'}
       </EmptyState>
+      {afterMessages}
     </div>
   );
 }

@@ -1,25 +1,10 @@
 import type { ChatParticipant } from '@nadri/api-client';
-import { useEffect, useState } from 'react';
-import { useSignedIn } from '../../core/account-context';
+import { useGroupDetails } from '../group/use-group-details';
 
 const NOBODY: readonly ChatParticipant[] = [];
 
-/** The people in a group; null until they are known. `version` changes when they may have changed. */
-export function useParticipants(chatId: string, isGroup: boolean, version: unknown) {
-  const { services } = useSignedIn();
-  const [participants, setParticipants] = useState<readonly ChatParticipant[] | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version is asked for anew
-  useEffect(() => {
-    if (!isGroup) return;
-    let isCurrent = true;
-    services.chatsApi.getChat(chatId).then(
-      ({ chat }) => isCurrent && setParticipants(chat.participants),
-      // Names and the number of members stay as they were.
-      () => undefined,
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [services, chatId, isGroup, version]);
-  return { participants: participants ?? NOBODY, isKnown: participants !== null };
+/** The people in a group. */
+export function useParticipants(chatId: string, isGroup: boolean) {
+  const { group } = useGroupDetails(isGroup ? chatId : null);
+  return { participants: group?.participants ?? NOBODY, isKnown: group !== null };
 }

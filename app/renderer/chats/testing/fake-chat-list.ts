@@ -34,6 +34,7 @@ export function fakeChatList(state: Partial<ChatListState> = {}): ChatList & { a
       chats: [],
       chatCryptoModes: {},
       localHistoryStates: {},
+      changes: {},
       loaded: true,
       chatsLoading: false,
       chatListError: null,

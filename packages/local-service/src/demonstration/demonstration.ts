@@ -3,12 +3,15 @@ import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { DAY, MINUTE } from '../core/time';
 import { startLocalService } from '../index';
+import { ACQUAINTANCES, meetAcquaintances } from './acquaintances';
 import { foundCommunities } from './communities';
 import { DIRECT, GROUP, PEOPLE, type PersonName } from './conversations';
 import { emailOf, type People, pictureForm, play, signUp } from './players';
 import { openTeam } from './team';
 
-export const DEMONSTRATION_EMAILS = Object.values(PEOPLE).map(({ username }) => emailOf(username));
+export const DEMONSTRATION_EMAILS = Object.values({ ...PEOPLE, ...ACQUAINTANCES }).map(({ username }) =>
+  emailOf(username),
+);
 
 const NAMES = Object.keys(PEOPLE) as PersonName[];
 /** The conversations end this long ago, so that the newest are from today or yesterday. */
@@ -66,6 +69,7 @@ async function playDemonstration(dataFolder: string): Promise<void> {
     }
     await openTeam(running, people, end, moveTo);
     await foundCommunities(running, people, end, moveTo);
+    await meetAcquaintances(running, people, end, moveTo);
   } finally {
     now = Date.now();
     await running.close();

@@ -1,0 +1,48 @@
+import { isPlainRecord } from '@nadri/shared/values';
+
+interface PendingGroupCreation {
+  title: string;
+  /** Sorted. */
+  participantIds: string[];
+  requestId: string;
+}
+
+const keyOf = (userId: string) => `nadri-pending-group-create:${userId}`;
+
+function read(key: string): Partial<PendingGroupCreation> {
+  try {
+    const stored = JSON.parse(localStorage.getItem(key) ?? 'null');
+    return isPlainRecord(stored) ? stored : {};
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * The id under which the service makes this group at most once. It outlives lost answers and restarts, until
+ * `forgetPendingGroup`.
+ */
+export function pendingGroupRequestId(userId: string, title: string, participantIds: string[]): string {
+  const key = keyOf(userId);
+  const stored = read(key);
+  const isSame =
+    stored.title === title && JSON.stringify(stored.participantIds) === JSON.stringify(participantIds);
+  const requestId =
+    isSame && stored.requestId && typeof stored.requestId === 'string'
+      ? stored.requestId
+      : crypto.randomUUID();
+  try {
+    localStorage.setItem(key, JSON.stringify({ title, participantIds, requestId }));
+  } catch {
+    // A full storage costs only the protection from a second group.
+  }
+  return requestId;
+}
+
+export function forgetPendingGroup(userId: string): void {
+  try {
+    localStorage.removeItem(keyOf(userId));
+  } catch {
+    // As above.
+  }
+}

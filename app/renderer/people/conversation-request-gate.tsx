@@ -1,0 +1,121 @@
+import { MessageSquareLock } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { usePageActions } from '../core/page-actions';
+import { userErrorMessage } from '../core/user-error-message';
+import { Button } from '../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
+import { Notice } from '../ui/notice';
+import styles from './conversation-request.module.css';
+import { ConversationRequestCard } from './conversation-request-card';
+import { latestConversationRequest } from './conversation-requests';
+import type { Relationship } from './relationship-cache';
+import { useRelationships } from './relationships-context';
+
+/** In place of messages and composer while the two may not write to each other. */
+export function ConversationRequestGate({ relationship }: { relationship: Relationship }) {
+  const [isAsking, setAsking] = useState(false);
+  const latest = latestConversationRequest(relationship);
+  return (
+    <div className={styles.gate}>
+      {latest && <ConversationRequestCard key={latest.id} request={latest} />}
+      {latest?.status !== 'pending' && (
+        <div className={styles.closed}>
+          {!latest && <MessageSquareLock size={32} strokeWidth={1.6} aria-hidden="true" />}
+          <p>Пользователь запретил писать тем, кто не находится в списке его контактов</p>
+          {relationship.canSendRequest && (
+            <Button look="primary" onClick={() => setAsking(true)}>
+              Отправить запрос
+            </Button>
+          )}
+        </div>
+      )}
+      <RequestDialog
+        userId={relationship.counterpartUserId}
+        open={isAsking}
+        onClose={() => setAsking(false)}
+      />
+    </div>
+  );
+}
+
+interface RequestDialogProps {
+  userId: string;
+  open: boolean;
+  onClose: () => void;
+}
+
+const MAX_REASON_LENGTH = 2000;
+
+function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
+  const relationships = useRelationships();
+  const { openChat } = usePageActions();
+  const [reason, setReason] = useState('');
+  const [isSending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const isLeft = useIsLeft();
+
+  const close = () => {
+    if (isSending) return;
+    setError(null);
+    onClose();
+  };
+  const send = async () => {
+    setSending(true);
+    setError(null);
+    try {
+      const { chatId } = await relationships.sendRequest(userId, reason.trim() || undefined);
+      // Whoever went elsewhere meanwhile stays there.
+      if (isLeft()) return;
+      setReason('');
+      onClose();
+      openChat(chatId);
+    } catch (failure) {
+      setError(userErrorMessage(failure));
+    }
+    setSending(false);
+  };
+  return (
+    <Dialog open={open} onOpenChange={close}>
+      <DialogContent initialFocus={field} mobilePresentation="form" showCloseButton={!isSending}>
+        <DialogHeader title="Запрос на переписку">
+          Коротко объясните, почему хотите начать переписку, или отправьте запрос без причины.
+        </DialogHeader>
+        <textarea
+          ref={field}
+          className={styles.field}
+          aria-label="Причина запроса"
+          placeholder="Здесь можно написать причину запроса на переписку (необязательно)"
+          maxLength={MAX_REASON_LENGTH}
+          rows={5}
+          readOnly={isSending}
+          aria-invalid={error ? true : undefined}
+          value={reason}
+          onChange={(event) => setReason(event.target.value)}
+        />
+        {error && (
+          <Notice tone="error" title="Не удалось отправить запрос">
+            {error}
+          </Notice>
+        )}
+        <DialogFooter>
+          <Button look="primary" busy={isSending} onClick={send}>
+            Отправить
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** For what is awaited: whether the element has been left meanwhile. */
+function useIsLeft(): () => boolean {
+  const left = useRef(false);
+  useEffect(() => {
+    left.current = false;
+    return () => {
+      left.current = true;
+    };
+  }, []);
+  return () => left.current;
+}

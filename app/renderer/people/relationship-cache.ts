@@ -1,0 +1,54 @@
+import type { ContactStatus, ConversationRelationship } from '@nadri/api-client';
+import { createStore } from 'zustand/vanilla';
+import { userErrorMessage } from '../core/user-error-message';
+
+export interface Relationship extends ConversationRelationship {
+  /** Missing when it could not be found out. */
+  readonly contactStatus?: ContactStatus | undefined;
+}
+
+export interface RelationshipCacheState {
+  readonly entries: Readonly<Record<string, Relationship>>;
+  /** Why nothing is known about somebody. */
+  readonly errors: Readonly<Record<string, string>>;
+}
+
+/** What the service says about the user and each other person, by the other's id. */
+export class RelationshipCache {
+  readonly state = createStore<RelationshipCacheState>(() => ({ entries: {}, errors: {} }));
+  private readonly refreshes = new Map<string, Promise<void>>();
+
+  get(userId: string): Relationship | undefined {
+    return this.state.getState().entries[userId];
+  }
+
+  /** Newer than the answer of any refresh that is still on its way. */
+  set(relationship: Relationship): void {
+    const { counterpartUserId } = relationship;
+    this.refreshes.delete(counterpartUserId);
+    this.state.setState(({ entries, errors }) => {
+      const { [counterpartUserId]: _, ...others } = errors;
+      return { entries: { ...entries, [counterpartUserId]: relationship }, errors: others };
+    });
+  }
+
+  /** Callers that ask while one runs share it. A failure shows in `errors`, and only if nothing is known. */
+  refresh(userId: string, load: () => Promise<Relationship>): Promise<void> {
+    const running = this.refreshes.get(userId);
+    if (running) return running;
+    const refresh = load().then(
+      (relationship) => {
+        if (this.refreshes.get(userId) === refresh) this.set(relationship);
+      },
+      (error) => {
+        if (this.refreshes.get(userId) !== refresh) return;
+        this.refreshes.delete(userId);
+        if (this.get(userId)) return;
+        const text = userErrorMessage(error);
+        this.state.setState(({ errors }) => ({ errors: { ...errors, [userId]: text } }));
+      },
+    );
+    this.refreshes.set(userId, refresh);
+    return refresh;
+  }
+}

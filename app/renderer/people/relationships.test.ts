@@ -1,0 +1,114 @@
+import type { ConversationRelationship, ConversationRequest } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isConversationBlocked, isOutgoingRequestRejected } from './conversation-requests';
+import { Relationships, type RelationshipsServices } from './relationships';
+
+const REQUEST: ConversationRequest = {
+  id: 'request',
+  direction: 'incoming',
+  status: 'pending',
+  reason: null,
+  createdAt: '2026-05-01T10:00:00Z',
+  resolvedAt: null,
+  senderUserId: 'ilya',
+  recipientUserId: 'me',
+  chatId: 'chat',
+  canAccept: true,
+  canReject: true,
+  canMessage: false,
+  canSendRequest: false,
+};
+const ACCEPTED = { ...REQUEST, status: 'accepted', canMessage: true } as const;
+
+function relationship(...requests: ConversationRequest[]): ConversationRelationship {
+  return { counterpartUserId: 'ilya', canMessage: false, canSendRequest: true, requests };
+}
+
+let answer: (value: ConversationRelationship) => void;
+let fail: (error: Error) => void;
+const listed = { requests: [] as ConversationRequest[] };
+const chatsApi = {
+  getConversationRelationshipState: vi.fn(
+    () =>
+      new Promise<ConversationRelationship>((resolve, reject) => {
+        answer = resolve;
+        fail = reject;
+      }),
+  ),
+  listConversationRequests: async () => listed,
+  acceptConversationRequest: async () => ACCEPTED,
+};
+const refreshChats = vi.fn(async () => {});
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.useFakeTimers();
+  listed.requests = [];
+});
+afterEach(() => vi.useRealTimers());
+
+function open(): Relationships {
+  const usersApi = { checkContact: async () => ({ status: null }) };
+  return new Relationships({ chatsApi, usersApi, refreshChats } as unknown as RelationshipsServices);
+}
+const settled = () => vi.advanceTimersByTimeAsync(0);
+
+test('an accepted request is newer than a load that began before', async () => {
+  const relationships = open();
+  relationships.show('ilya');
+  relationships.show('ilya');
+  expect(chatsApi.getConversationRelationshipState).toHaveBeenCalledOnce();
+  await relationships.acceptRequest('request');
+  answer(relationship(REQUEST));
+  await settled();
+  const known = relationships.cache.get('ilya');
+  expect(known).toMatchObject({ canMessage: true, contactStatus: 'active', requests: [ACCEPTED] });
+  expect(refreshChats).toHaveBeenCalledOnce();
+});
+
+test('a failed load shows only while nothing is known, and is tried again with the next poll', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const relationships = open();
+  const stop = relationships.start();
+  relationships.show('ilya');
+  await settled();
+  fail(new Error('down'));
+  await settled();
+  const { state } = relationships.cache;
+  expect(state.getState().errors).toHaveProperty('ilya');
+  await vi.advanceTimersByTimeAsync(10_000);
+  answer(relationship());
+  await settled();
+  expect(state.getState()).toMatchObject({ errors: {}, entries: { ilya: relationship() } });
+  void relationships.refresh('ilya');
+  fail(new Error('down'));
+  await settled();
+  expect(state.getState().errors).toEqual({});
+  stop();
+});
+
+test('only requests that changed cause a reload', async () => {
+  const relationships = open();
+  const stop = relationships.start();
+  await settled();
+  expect(refreshChats).not.toHaveBeenCalled();
+  const other = { ...REQUEST, id: 'other' };
+  listed.requests = [REQUEST, other];
+  await vi.advanceTimersByTimeAsync(10_000);
+  listed.requests = [other, REQUEST];
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(refreshChats).toHaveBeenCalledOnce();
+  stop();
+  listed.requests = [];
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(refreshChats).toHaveBeenCalledOnce();
+});
+
+test('the newest request decides', () => {
+  const refused = { ...REQUEST, direction: 'outgoing', status: 'rejected' } as const;
+  const later = { ...REQUEST, createdAt: '2026-05-02T10:00:00Z' };
+  expect(isOutgoingRequestRejected(relationship(refused))).toBe(true);
+  expect(isOutgoingRequestRejected(relationship(refused, later))).toBe(false);
+  expect(isConversationBlocked({ ...relationship(refused), canMessage: true })).toBe(false);
+  expect(isConversationBlocked({ ...relationship(refused, later), canMessage: true })).toBe(true);
+});

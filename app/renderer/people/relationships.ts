@@ -1,0 +1,121 @@
+import type { ChatsClient, ContactStatus, ConversationRequest, UsersClient } from '@nadri/api-client';
+import type { AccountPart } from '../core/account-part';
+import { type Relationship, RelationshipCache } from './relationship-cache';
+
+const POLL_MS = 10_000;
+
+export interface RelationshipsServices {
+  readonly chatsApi: Pick<
+    ChatsClient,
+    | 'getConversationRelationshipState'
+    | 'listConversationRequests'
+    | 'createConversationRequest'
+    | 'acceptConversationRequest'
+    | 'rejectConversationRequest'
+  >;
+  readonly usersApi: Pick<UsersClient, 'checkContact' | 'addContact' | 'declineContact'>;
+  /** A request brings its chat into the list, or changes what may be done in it. */
+  refreshChats(): Promise<void>;
+}
+
+/** Whom the user may write to, who asks for it, and who is a contact. */
+export class Relationships implements AccountPart {
+  readonly cache = new RelationshipCache();
+  /** People on the screen, with the number of places that show them. */
+  private readonly shown = new Map<string, number>();
+  private knownRequests = '';
+
+  constructor(private readonly services: RelationshipsServices) {}
+
+  start(): () => void {
+    this.knownRequests = '';
+    void this.poll();
+    const timer = setInterval(() => void this.poll(), POLL_MS);
+    return () => clearInterval(timer);
+  }
+
+  /** Keeps what is known about somebody up to date; returns a function for when they are not shown any more. */
+  show(userId: string): () => void {
+    this.shown.set(userId, (this.shown.get(userId) ?? 0) + 1);
+    void this.refresh(userId);
+    return () => {
+      const count = (this.shown.get(userId) ?? 1) - 1;
+      if (count > 0) this.shown.set(userId, count);
+      else this.shown.delete(userId);
+    };
+  }
+
+  refresh(userId: string): Promise<void> {
+    const { chatsApi, usersApi } = this.services;
+    return this.cache.refresh(userId, async () => {
+      const [relationship, contact] = await Promise.all([
+        chatsApi.getConversationRelationshipState(userId),
+        usersApi.checkContact(userId).catch(() => null),
+      ]);
+      return { ...relationship, contactStatus: contact?.status };
+    });
+  }
+
+  // These reject when the service does.
+
+  async sendRequest(userId: string, reason?: string): Promise<ConversationRequest> {
+    const request = await this.services.chatsApi.createConversationRequest(userId, reason);
+    this.apply(request);
+    await this.services.refreshChats();
+    return request;
+  }
+
+  readonly acceptRequest = async (requestId: string): Promise<void> => {
+    this.apply(await this.services.chatsApi.acceptConversationRequest(requestId), 'active');
+    await this.services.refreshChats();
+  };
+
+  readonly rejectRequest = async (requestId: string): Promise<void> => {
+    this.apply(await this.services.chatsApi.rejectConversationRequest(requestId));
+    await this.services.refreshChats();
+  };
+
+  async addContact(userId: string): Promise<ContactStatus> {
+    return this.setContact(userId, (await this.services.usersApi.addContact(userId)).status);
+  }
+
+  async declineContact(userId: string): Promise<ContactStatus> {
+    return this.setContact(userId, (await this.services.usersApi.declineContact(userId)).status);
+  }
+
+  private apply(request: ConversationRequest, contactStatus?: ContactStatus): void {
+    const { direction, recipientUserId, senderUserId, canMessage, canSendRequest } = request;
+    const counterpartUserId = direction === 'outgoing' ? recipientUserId : senderUserId;
+    const known = this.cache.get(counterpartUserId);
+    const others = (known?.requests ?? []).filter(({ id }) => id !== request.id);
+    this.cache.set({
+      counterpartUserId,
+      canMessage,
+      canSendRequest,
+      requests: [request, ...others],
+      contactStatus: contactStatus ?? known?.contactStatus,
+    });
+  }
+
+  private setContact(userId: string, contactStatus: ContactStatus): ContactStatus {
+    const known: Relationship | undefined = this.cache.get(userId);
+    if (known) this.cache.set({ ...known, contactStatus });
+    return contactStatus;
+  }
+
+  private async poll(): Promise<void> {
+    const answer = await this.services.chatsApi.listConversationRequests().catch(() => null);
+    if (!answer) return;
+    const requests = answer.requests
+      .map(({ id, status, resolvedAt }) => `${id}:${status}:${resolvedAt ?? ''}`)
+      .sort()
+      .join('|');
+    const isChanged = requests !== this.knownRequests;
+    this.knownRequests = requests;
+    const { errors } = this.cache.state.getState();
+    for (const userId of this.shown.keys()) {
+      if (isChanged || errors[userId]) void this.refresh(userId);
+    }
+    if (isChanged) void this.services.refreshChats();
+  }
+}

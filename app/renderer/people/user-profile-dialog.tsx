@@ -1,0 +1,175 @@
+import type { ContactStatus, PublicProfile } from '@nadri/api-client';
+import { publicProfileUrl } from '@nadri/shared/links/public-profile';
+import { Link } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useSignedIn } from '../core/account-context';
+import { usePageActions } from '../core/page-actions';
+import { absoluteApiUrl } from '../core/service-url';
+import { userErrorMessage } from '../core/user-error-message';
+import { Button } from '../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
+import { Notice } from '../ui/notice';
+import { LoadingText } from '../ui/skeleton';
+import { Tag } from '../ui/tag';
+import { UserAvatar } from '../ui/user-avatar';
+import { useRelationships } from './relationships-context';
+import styles from './user-profile-dialog.module.css';
+
+interface ShownProfile {
+  readonly userId: string;
+  /** The voice channel in which the person was met. */
+  readonly voiceChannelName?: string | undefined;
+}
+
+interface UserProfileDialogProps {
+  dialog: ShownProfile | null;
+  onClose: () => void;
+}
+
+/** What the service tells about a person, or about the user as others see them. */
+export function UserProfileDialog({ dialog, onClose }: UserProfileDialogProps) {
+  // The content stays until the dialog has faded.
+  const [shown, setShown] = useState(dialog);
+  if (dialog && dialog !== shown) setShown(dialog);
+  return (
+    <Dialog open={dialog !== null} onOpenChange={onClose}>
+      <DialogContent>
+        <DialogHeader title="Профиль пользователя">Доступная информация о пользователе Nadri.</DialogHeader>
+        {shown && <Profile key={shown.userId} {...shown} onClose={onClose} />}
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+const contactStatusLabels: Record<NonNullable<ContactStatus>, string> = {
+  active: 'В контактах',
+  declined: 'Не добавлен в контакты',
+  blocked: 'Заблокирован',
+};
+
+function Profile({ userId, voiceChannelName, onClose }: ShownProfile & { onClose: () => void }) {
+  const { services } = useSignedIn();
+  const relationships = useRelationships();
+  const { openSettings } = usePageActions();
+  const [profile, setProfile] = useState<PublicProfile | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [isAdding, setAdding] = useState(false);
+
+  useEffect(() => {
+    let isCurrent = true;
+    services.usersApi.getPublicProfile(userId, voiceChannelName === undefined ? undefined : 'voice').then(
+      (answer) => isCurrent && setProfile(answer),
+      (failure) => isCurrent && setError(userErrorMessage(failure)),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [services, userId, voiceChannelName]);
+
+  const add = async () => {
+    setAdding(true);
+    setError(null);
+    try {
+      const contactStatus = await relationships.addContact(userId);
+      setProfile((current) => current && { ...current, contactStatus });
+    } catch (failure) {
+      setError(userErrorMessage(failure));
+    }
+    setAdding(false);
+  };
+  const failure = error && (
+    <Notice tone="error" title="Профиль недоступен">
+      {error}
+    </Notice>
+  );
+  if (!profile) return failure || <LoadingText>Загрузка профиля</LoadingText>;
+
+  const { displayName, username, isSelf, contactStatus } = profile;
+  const details = [
+    ['Имя', profile.firstName],
+    ['Фамилия', profile.lastName],
+    ['Email', profile.email],
+    ['Телефон', profile.phone],
+    ['Голосовой канал', voiceChannelName],
+  ].filter(([, value]) => value);
+  return (
+    <>
+      {failure}
+      <div className={styles.person}>
+        <UserAvatar
+          userId={userId}
+          avatarUrl={absoluteApiUrl(profile.avatarUrl)}
+          label={displayName}
+          className={styles.avatar}
+        />
+        <h3>
+          <bdi>{displayName}</bdi>
+        </h3>
+        {username && <span>@{username}</span>}
+        {username && <ProfileLink username={username} />}
+      </div>
+      <dl className={styles.details}>
+        {details.map(([name, value]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+        {!isSelf && (
+          <div>
+            <dt>Контакт</dt>
+            <dd>
+              <Tag tone={contactStatus === 'active' ? 'success' : undefined}>
+                {contactStatus ? contactStatusLabels[contactStatus] : 'Не в контактах'}
+              </Tag>
+            </dd>
+          </div>
+        )}
+      </dl>
+      {isSelf && (
+        <DialogFooter>
+          <Button
+            look="primary"
+            onClick={() => {
+              onClose();
+              openSettings('profile');
+            }}
+          >
+            Настройки профиля
+          </Button>
+        </DialogFooter>
+      )}
+      {!isSelf && contactStatus !== 'active' && contactStatus !== 'blocked' && (
+        <DialogFooter>
+          <Button look="primary" busy={isAdding} onClick={add}>
+            Добавить в контакты
+          </Button>
+        </DialogFooter>
+      )}
+    </>
+  );
+}
+
+function ProfileLink({ username }: { username: string }) {
+  const { platform } = useSignedIn();
+  const [status, setStatus] = useState('');
+  const link = publicProfileUrl(username);
+  const copy = async () => {
+    const isCopied = await Promise.resolve(platform.copyText(link)).then(
+      () => true,
+      () => false,
+    );
+    setStatus(
+      isCopied ? 'Ссылка на профиль скопирована.' : 'Не удалось скопировать ссылку. Попробуйте ещё раз.',
+    );
+  };
+  return (
+    <>
+      <Button look="link" aria-label={`Копировать ссылку на профиль ${link}`} onClick={copy}>
+        <Link size={16} aria-hidden="true" />
+        <span className={styles.link}>{link.replace('https://', '')}</span>
+      </Button>
+      <output className={styles.status}>{status}</output>
+    </>
+  );
+}

@@ -1,0 +1,40 @@
+import type { PublicProfile } from '@nadri/api-client';
+import { useState } from 'react';
+import { useSignedIn } from '../core/account-context';
+import { userErrorMessage } from '../core/user-error-message';
+
+const SHORTEST_QUERY = 2;
+
+export interface UserSearch {
+  readonly query: string;
+  readonly canSearch: boolean;
+  readonly isSearching: boolean;
+  /** Of the last search; null before the first answer. */
+  readonly found: readonly PublicProfile[] | null;
+  readonly error: string | null;
+  setQuery(query: string): void;
+  search(): void;
+}
+
+/** Finds people when asked to, not while typing. */
+export function useUserSearch(): UserSearch {
+  const { services } = useSignedIn();
+  const [query, setQuery] = useState('');
+  const [found, setFound] = useState<readonly PublicProfile[] | null>(null);
+  const [isSearching, setSearching] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const canSearch = query.trim().length >= SHORTEST_QUERY;
+
+  const search = async () => {
+    if (!canSearch || isSearching) return;
+    setSearching(true);
+    setError(null);
+    try {
+      setFound((await services.usersApi.searchUsers(query)).users ?? []);
+    } catch (failure) {
+      setError(userErrorMessage(failure));
+    }
+    setSearching(false);
+  };
+  return { query, canSearch, isSearching, found, error, setQuery, search: () => void search() };
+}
