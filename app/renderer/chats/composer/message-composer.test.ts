@@ -83,6 +83,10 @@ test('typing is told in plain chats only, and not for ever', async () => {
   await pause(3_000);
   const [start, stop] = ['start', 'stop'].map((what) => (chat: string) => `${what} ${chat}`);
   expect(window.typed).toEqual([start!(PLAIN), start!(PLAIN), stop!(PLAIN), start!(OTHER), stop!(OTHER)]);
+  const leave = window.composer(PLAIN).show();
+  window.write(PLAIN, 'прив');
+  leave();
+  expect(window.typed.slice(5)).toEqual([start!(PLAIN), stop!(PLAIN)]);
 });
 
 test('an edit keeps the unsent text, is saved once, and its failure loses nothing', async () => {

@@ -127,7 +127,11 @@ export class MessageComposer implements Composer, DraftFollower {
   // Drafts
 
   show(): () => void {
-    return this.services.drafts.show(this.key);
+    const stopShowing = this.services.drafts.show(this.key);
+    return () => {
+      stopShowing();
+      this.services.typing.stop();
+    };
   }
 
   /** During an edit and while files are chosen, what stands here is not the chat's draft. */
