@@ -392,11 +392,7 @@ export class Communities implements AccountPart {
 
   /** Back to the list of channels, where only one of the two has room. */
   closeChannel(): void {
-    this.state.setState(({ selectedCommunityId, selectedChannelIds }) =>
-      selectedCommunityId && selectedChannelIds[selectedCommunityId]
-        ? { selectedChannelIds: { ...selectedChannelIds, [selectedCommunityId]: null } }
-        : {},
-    );
+    this.state.setState({ selectedChannelIds: {} });
   }
 
   toggleCategoryCollapsed(communityId: string, categoryId: string): void {

@@ -119,7 +119,6 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
       <output className="visually-hidden">{isChanging && 'Проверяем роли…'}</output>
       {value && (
         <ListMenu
-          className={styles.scroller}
           keyOf={(target) => target.closest<HTMLElement>('[data-user-id]')?.dataset['userId'] ?? null}
           items={(userId) => {
             const member = value.members.find((one) => one.userId === userId);
@@ -147,7 +146,8 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
             list.current?.querySelector<HTMLElement>(`[data-user-id="${userId}"] button`) ?? null
           }
         >
-          <div ref={list} aria-busy={isChanging}>
+          {/* The rows' parent has to be what scrolls: only the rows in view exist. */}
+          <div ref={list} className={styles.scroller} aria-busy={isChanging}>
             <Virtualizer data={shown} itemSize={60}>
               {(member) => <MemberRow key={member.userId} member={member} onOpen={show} />}
             </Virtualizer>

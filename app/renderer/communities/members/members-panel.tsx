@@ -136,14 +136,14 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
       )}
       {members && (
         <ListMenu
-          className={styles.scroller}
           keyOf={(target) => target.closest<HTMLElement>('[data-user-id]')?.dataset['userId'] ?? null}
           items={menu}
           rowOf={(userId) =>
             list.current?.querySelector<HTMLElement>(`[data-user-id="${userId}"] button`) ?? null
           }
         >
-          <div ref={list}>
+          {/* The rows' parent has to be what scrolls: only the rows in view exist. */}
+          <div ref={list} className={styles.scroller}>
             <Virtualizer data={rows} itemSize={46}>
               {(row) =>
                 'title' in row ? (
