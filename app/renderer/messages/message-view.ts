@@ -66,7 +66,7 @@ export function isSettled(message: Message): boolean {
 
 export function quoteOf(
   message: Message,
-  view: Pick<MessageView, 'currentUser' | 'partnerName'>,
+  view: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
 ): ReplyQuote {
   const [attachment] = message.attachments ?? [];
   const senderDisplayName = senderNameOf(message, view);
@@ -91,8 +91,13 @@ export function quoteOf(
 
 export function senderNameOf(
   { senderId, senderDisplayName }: Pick<Message, 'senderId' | 'senderDisplayName'>,
-  { currentUser, partnerName }: Pick<MessageView, 'currentUser' | 'partnerName'>,
+  {
+    currentUser,
+    partnerName,
+    displayNames,
+  }: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
 ): string {
   if (senderId === currentUser.id) return currentUser.displayName;
-  return partnerName ?? senderDisplayName ?? '';
+  // A protected message tells nobody's name.
+  return partnerName ?? (senderDisplayName || displayNames.get(senderId) || '');
 }

@@ -100,9 +100,13 @@ export function ConversationView({
     if (current)
       setAuthors((shown) => (shown?.reaction === reaction ? { messageId, reaction: current } : shown));
   };
+  const displayNames = useMemo(
+    () => mentionDisplayNames(participants, undefined, currentUser),
+    [participants, currentUser],
+  );
   const actions = useMessageActions(
     conversation,
-    { currentUser, partnerName },
+    { currentUser, partnerName, displayNames },
     {
       chooseReaction: setReactingTo,
       showReactionAuthors: (id, reaction) => void showReactionAuthors(id, reaction),
@@ -129,7 +133,7 @@ export function ConversationView({
       isProtected: cryptoMode !== 'legacy_plain',
       canSend,
       canManage,
-      displayNames: mentionDisplayNames(participants, undefined, currentUser),
+      displayNames,
       currentProfile,
       profiles: services.usersApi,
       actions,
@@ -140,7 +144,7 @@ export function ConversationView({
       cryptoMode,
       canSend,
       canManage,
-      participants,
+      displayNames,
       currentProfile,
       services,
       actions,

@@ -16,7 +16,7 @@ interface MessageDialogs {
 /** Connects the rows of a conversation with what carries out their wishes. Stays the same, so that rows don't redraw. */
 export function useMessageActions(
   conversation: Conversation,
-  person: Pick<MessageView, 'currentUser' | 'partnerName'>,
+  person: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
   dialogs: MessageDialogs,
 ): MessageActions {
   const chats = useChats();

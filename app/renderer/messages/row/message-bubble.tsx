@@ -24,9 +24,11 @@ import { SwipeToReply } from './swipe-to-reply';
 /** A message that can be read, with all that belongs to it. */
 export function MessageBubble({ message, own }: { message: Message; own: boolean }) {
   const view = useMessageView();
-  const { currentUser, partnerName, canSend, actions } = view;
+  const { partnerName, canSend, actions } = view;
   const { attachments = [], replyQuote, forwardedFrom, reactions = [], outbox } = message;
   const name = senderNameOf(message, view);
+  const { senderId, senderAvatarUrl = null } = message;
+  const sender = view.currentProfile({ id: senderId, displayName: name, avatarUrl: senderAvatarUrl });
   const hasMedia = hasInlineMedia(attachments);
   const hasAlbum = attachments.some((attachment) => attachmentKindOf(attachment) === 'album');
   const hasFailed = outbox?.state === 'error';
@@ -49,7 +51,7 @@ export function MessageBubble({ message, own }: { message: Message; own: boolean
             <MessageFrameAvatar>
               <UserAvatar
                 userId={message.senderId}
-                avatarUrl={absoluteApiUrl(message.senderAvatarUrl)}
+                avatarUrl={absoluteApiUrl(sender.avatarUrl)}
                 label={name || 'Пользователь'}
                 className={styles.avatar}
               />
@@ -76,7 +78,7 @@ export function MessageBubble({ message, own }: { message: Message; own: boolean
                 {replyQuote && (
                   <ReplyQuoteCard
                     quote={replyQuote}
-                    fallbackName={replyQuote.senderId === currentUser.id ? currentUser.displayName : name}
+                    fallbackName={senderNameOf(replyQuote, view)}
                     onNavigate={replyQuote.isDeleted ? undefined : () => actions.jumpToQuote(replyQuote)}
                   />
                 )}
