@@ -61,6 +61,7 @@ const WATCH_MEDIA = `
     captures.push(...stream.getTracks());
     return stream;
   };
+  localStorage.setItem('nadri.microphone-onboarding.v1', JSON.stringify({ completed: true }));
   // The engine's beeps are noise.
   localStorage.setItem('nadri.audio-settings.v1', JSON.stringify({ noiseSuppression: 'off' }));
 `;

@@ -10,6 +10,7 @@ import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { AccountChatList } from '../list/account-chat-list';
+import { CallHistoryStore } from './call-history-store';
 import type { ConversationState, HistoryGap } from './conversation';
 import { HistoryLoadCoalescer } from './history-load-coalescer';
 import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';
@@ -120,6 +121,7 @@ export abstract class ConversationHistory {
   /** For each page on its way, the changes made since it was asked for. */
   private readonly missedByPages = new Set<((message: Message) => Message)[]>();
   private areCallsRead = false;
+  private readonly callHistory: CallHistoryStore;
   private followers = 0;
   private isAsked = false;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
@@ -128,7 +130,8 @@ export abstract class ConversationHistory {
     readonly chatId: string,
     protected readonly services: ConversationServices,
   ) {
-    const { user, baseUrl, list } = services;
+    const { user, baseUrl, list, messagesApi } = services;
+    this.callHistory = new CallHistoryStore(chatId, messagesApi);
     this.protectedMessages = new ProtectedMessages({ chatId, baseUrl, user });
     const cryptoMode = list.state.getState().chatCryptoModes[chatId] ?? null;
     const state = createStore<ConversationState>(() => ({ ...NOTHING_LOADED, cryptoMode }));
@@ -374,13 +377,12 @@ export abstract class ConversationHistory {
     if (this.areCallsRead || this.chat?.type !== 'direct' || !this.services.isOnline()) return;
     this.areCallsRead = true;
     try {
-      const { messages } = await this.services.messagesApi.getCalls(this.chatId, { limit: PAGE_SIZE });
-      this.addCalls(readMessagePage(messages).filter(({ call }) => call));
+      await this.callHistory.load().finally(() => this.addCalls(this.callHistory.list()));
       if (this.state.getState().backgroundHistoryError === CALLS_FAILED_TEXT) {
         this.state.setState({ backgroundHistoryError: null });
       }
     } catch (error) {
-      // An older service keeps no calls.
+      // The chat itself is gone.
       if ((error as { status?: number }).status === 404) return;
       this.areCallsRead = false;
       console.warn('[chats] failed to load calls', error);

@@ -1,0 +1,71 @@
+import type { MessagePage, MessagesClient } from '@nadri/api-client';
+import type { Message } from '../../content/message';
+import { readMessagePage } from '../../content/plain-messages';
+
+const PAGE_SIZE = 100;
+const LOAD_LIMIT_MS = 10_000;
+
+const isMissing = (error: unknown) => (error as { status?: number }).status === 404;
+
+/** The ended calls of one chat, which a protected history does not hold. */
+export class CallHistoryStore {
+  private readonly rows = new Map<string, Message>();
+  /** All pages have been read once. */
+  private isComplete = false;
+  /** The service keeps its calls among the messages. */
+  private isLegacy = false;
+
+  constructor(
+    private readonly chatId: string,
+    private readonly client: Pick<MessagesClient, 'getCalls' | 'getMessages'>,
+    private readonly limitMs = LOAD_LIMIT_MS,
+  ) {}
+
+  list(): readonly Message[] {
+    return [...this.rows.values()];
+  }
+
+  observe(row: Message): void {
+    this.rows.set(row.id, row);
+  }
+
+  /** Reads what is new. What had come before a failure stays. */
+  async load(): Promise<void> {
+    const signal = AbortSignal.timeout(this.limitMs);
+    const cursors = new Set<string>();
+    let cursor: string | undefined;
+    for (;;) {
+      const page = await this.readPage(cursor, signal);
+      signal.throwIfAborted();
+      const rows = readMessagePage(page.messages).filter(({ call }) => call?.endedAt);
+      const isKnown = rows.length > 0 && rows.every(({ id }) => this.rows.has(id));
+      for (const row of rows) this.observe(row);
+      if (!page.hasMore) {
+        this.isComplete = true;
+        return;
+      }
+      if (isKnown && this.isComplete) return;
+      cursor = page.nextCursor ?? undefined;
+      if (!cursor || cursors.has(cursor)) throw new Error('Не удалось загрузить историю звонков.');
+      cursors.add(cursor);
+    }
+  }
+
+  private async readPage(cursor: string | undefined, signal: AbortSignal): Promise<MessagePage> {
+    const options = { limit: PAGE_SIZE, signal };
+    if (!this.isLegacy) {
+      try {
+        return await this.client.getCalls(this.chatId, { ...options, ...(cursor && { cursor }) });
+      } catch (error) {
+        if (!isMissing(error)) throw error;
+      }
+    }
+    const page = await this.client.getMessages(this.chatId, {
+      ...options,
+      ...(cursor && { before: cursor }),
+    });
+    // A chat that is gone answers neither.
+    this.isLegacy = true;
+    return page;
+  }
+}
