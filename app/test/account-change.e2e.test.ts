@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
 import type { Page, Request, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, signOut, waitUntil } from './support/application';
+import { Installation, keepRecoverySet, signOut, waitUntil } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -99,6 +99,7 @@ it.each([
   const lists = await HeldChatLists.on(page);
   await register(page, 'anna');
   await accountLine(page, 'anna').waitFor();
+  await keepRecoverySet(page);
   await lists.stop();
   await end(page);
 
@@ -118,6 +119,7 @@ it('the same account goes on after its session has expired', async () => {
   const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   await register(page, 'anna');
   await accountLine(page, 'anna').waitFor();
+  await keepRecoverySet(page);
   await expire(page);
   await page.getByText('Сессия истекла. Войдите снова').waitFor();
   await signIn(page, 'anna');
@@ -141,6 +143,7 @@ it('a start whose question for the user gets no answer goes on by itself', async
   const first = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   await register(first.page, 'anna');
   await accountLine(first.page, 'anna').waitFor();
+  await keepRecoverySet(first.page);
   service.faults?.add({ path: '^/auth/me$', delayMs: 60_000 });
   await first.reload();
   await accountLine(first.page, 'anna').waitFor({ timeout: 50_000 });

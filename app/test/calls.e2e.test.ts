@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, signOut, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet, signOut, workspaceMenu } from './support/application';
 
 const installations = [new Installation(), new Installation()];
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
@@ -43,7 +43,6 @@ async function signIn(page: Page, name: 'anna' | 'boris'): Promise<void> {
   await page.getByLabel('Электронная почта').fill(emailOf(name));
   await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
   await page.getByRole('button', { name: 'Войти в Nadri' }).click();
-  await workspaceMenu(page).waitFor();
 }
 
 /** Lets the tests measure what an application hears, and see which microphones it keeps open. */
@@ -72,6 +71,7 @@ async function open(installation: Installation, name: 'anna' | 'boris'): Promise
   await page.addInitScript(WATCH_MEDIA);
   await application.reload();
   await signIn(page, name);
+  await keepRecoverySet(page);
   return page;
 }
 
@@ -152,4 +152,5 @@ it('ends a call that is declined, given up or left by signing out on both sides'
   await expectEnd([[boris, 'Пропущенный аудиозвонок']]);
   expect(await openMicrophones(anna)).toBe(0);
   await signIn(anna, 'anna');
+  await workspaceMenu(anna).waitFor();
 });

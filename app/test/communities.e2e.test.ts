@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet } from './support/application';
 
 const installations: Installation[] = [];
 let dataFolder: string;
@@ -48,7 +48,7 @@ async function openCommunities(who: 'anna' | 'boris'): Promise<Page> {
   await page.getByLabel('Электронная почта').fill(emailOf(who));
   await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
   await page.getByRole('button', { name: 'Войти в Nadri' }).click();
-  await workspaceMenu(page).waitFor();
+  await keepRecoverySet(page);
   await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
   await page.getByRole('heading', { name: 'Мастерская' }).waitFor();
   return page;

@@ -12,7 +12,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, waitUntil, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet, waitUntil } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -59,7 +59,7 @@ it('stays at the newest message, or where the user reads while older and newer o
   await page.getByLabel('Электронная почта').fill(emailOf('anna'));
   await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
   await page.getByRole('button', { name: 'Войти в Nadri' }).click();
-  await workspaceMenu(page).waitFor();
+  await keepRecoverySet(page);
   await page.getByRole('button', { name: /^Поход/ }).click();
   await page.getByText('Строка 120.').last().waitFor();
   await waitUntil('the list is at its end', () => isAtEnd(page));

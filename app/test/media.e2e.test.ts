@@ -7,10 +7,10 @@ import type { LocalService } from '../../packages/local-service/src/index';
 import { PASSWORD, startTestService, TestClient } from '../../packages/local-service/test/client';
 import {
   Installation,
+  keepRecoverySet,
   type RunningApplication,
   signOut,
   waitUntil,
-  workspaceMenu,
 } from './support/application';
 
 const VIDEO = readFileSync(join(import.meta.dirname, '../../packages/local-service/media/lake.webm'));
@@ -31,7 +31,7 @@ async function signIn(email: string): Promise<void> {
   await page.getByLabel('Электронная почта').fill(email);
   await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
   await page.getByRole('button', { name: 'Войти в Nadri' }).click();
-  await workspaceMenu(page).waitFor();
+  await keepRecoverySet(page);
   await page.getByText('Озеро').first().click();
 }
 

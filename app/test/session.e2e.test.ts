@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, it } from 'vitest';
-import { Installation, signOut } from './support/application';
+import { Installation, keepRecoverySet, signOut } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -42,6 +42,7 @@ it('registers, is still signed in after a restart, signs out and in again', asyn
   let application = await start();
   await register(application.page);
   await accountLine(application.page).waitFor();
+  await keepRecoverySet(application.page);
   await application.quit();
 
   application = await start();
@@ -60,6 +61,7 @@ it('keeps the session while the service is away, and comes back by itself', asyn
   const application = await start();
   await register(application.page);
   await accountLine(application.page).waitFor();
+  await keepRecoverySet(application.page);
 
   const port = Number(new URL(service.origin).port);
   await service.close();

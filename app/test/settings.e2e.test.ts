@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, type RunningApplication, waitUntil, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet, type RunningApplication, waitUntil } from './support/application';
 
 const installation = new Installation();
 let dataFolder: string;
@@ -33,7 +33,7 @@ beforeAll(async () => {
   await page.getByLabel('Электронная почта').fill(emailOf('anna'));
   await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
   await page.getByRole('button', { name: 'Войти в Nadri' }).click();
-  await workspaceMenu(page).waitFor();
+  await keepRecoverySet(page);
 });
 afterAll(async () => {
   await installation.remove();

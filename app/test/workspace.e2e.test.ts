@@ -12,7 +12,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, waitUntil, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet, waitUntil } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -50,7 +50,7 @@ async function signIn(page: Page): Promise<void> {
   await page.getByLabel('Электронная почта').fill(emailOf('anna'));
   await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
   await page.getByRole('button', { name: 'Войти в Nadri' }).click();
-  await workspaceMenu(page).waitFor();
+  await keepRecoverySet(page);
 }
 
 const openChat = (page: Page, title: string) => page.getByRole('heading', { name: title }).waitFor();

@@ -67,6 +67,15 @@ export class Devices {
     return { ...roster, currentId: (await this.link.identity()).id };
   }
 
+  /**
+   * Whether the account lists this device, by the service's word alone: while its history is on the way, its store
+   * judges no roster.
+   */
+  async ownPlace(): Promise<{ id: string; isActive: boolean }> {
+    const { id } = await this.link.identity();
+    return { id, isActive: !!activeDevice(await this.log.rosters.ownRoster(), id) };
+  }
+
   /** The identity to ask for trust with: a fresh one when the present one was revoked, since no roster takes it back. */
   async enrollmentIdentity(): Promise<DeviceIdentity> {
     const identity = await this.link.identity();

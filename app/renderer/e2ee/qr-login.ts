@@ -125,18 +125,19 @@ export async function openLoginEnvelope(
   request: EnvelopeTerms,
   pair: CryptoKeyPair,
   envelope: string,
+  now = Date.now(),
 ): Promise<QrInvitation> {
   const isForUs =
     (await exportLoginPublicKey(pair)) === request.publicKey &&
     envelope.length <= MAX_ENVELOPE_CHARS &&
-    Date.parse(request.expiresAt) > Date.now();
+    Date.parse(request.expiresAt) > now;
   if (!isForUs) throw new Error('INVALID_LOGIN_ENVELOPE');
   const decoder = new TextDecoder();
   const { publicKey, iv, ciphertext } = JSON.parse(decoder.decode(unb64(envelope))) as LoginEnvelope;
   const key = await deriveLoginEnvelopeKey(pair.privateKey, publicKey, request);
   const plaintext = await crypto.subtle.decrypt(cipherTerms(request, unb64(iv)), key, unb64(ciphertext));
   const invitation = JSON.parse(decoder.decode(plaintext));
-  return parseRecoveryInvitation(invitation, invitation?.userId);
+  return parseRecoveryInvitation(invitation, invitation?.userId, now);
 }
 
 // The computer's requests
@@ -172,6 +173,8 @@ export async function postQrLogin<Answer>(
     },
     credentials: 'include',
     cache: 'no-store',
+    // It is sent when the page goes away.
+    keepalive: action === 'cancel',
     body: JSON.stringify(body),
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
   });

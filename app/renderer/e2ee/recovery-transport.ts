@@ -45,6 +45,7 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
 
   // Devices
   readonly devices = method(this.parts.devices, 'devices');
+  readonly ownPlace = method(this.parts.devices, 'ownPlace');
   readonly nameCurrentDevice = method(this.parts.devices, 'nameCurrentDevice');
   readonly revokeDevice = method(this.parts.devices, 'revokeDevice');
   readonly ensureRecoveryKey = method(this.parts.devices, 'ensureRecoveryKey');

@@ -59,8 +59,18 @@ export class Restore {
 
   // Emergency codes
 
-  emergencyCodes(): Promise<EmergencyCodeList> {
-    return this.link.store.emergency_codes();
+  /** Another device may have made a new list since: then the codes known here open nothing any more. */
+  async emergencyCodes(): Promise<EmergencyCodeList> {
+    const known = await this.link.store.emergency_codes();
+    if (!known.codes?.[0]) return known;
+    const { setId, secret } = await parseEmergencyCode(known.codes[0]);
+    secret.fill(0);
+    try {
+      return (await this.#publishedCodes())?.id === setId ? known : { codes: null };
+    } catch (error) {
+      if (isCryptoNetworkError(error)) return known;
+      throw error;
+    }
   }
 
   async #publishedCodes(): Promise<EmergencyCodeSet | null> {
@@ -95,7 +105,7 @@ export class Restore {
       }
     }
     await this.link.store.emergency_ack(published);
-    return this.emergencyCodes();
+    return this.link.store.emergency_codes();
   }
 
   // Restore

@@ -38,6 +38,10 @@ export interface FinishedApproval {
   qr?: true;
 }
 
+const LIFETIME_REFUSED = 'Crypto API POST /crypto/transfers 400: Invalid transfer TTL';
+/** What a clock that is ahead adds to it still lies within what the service allows. */
+const CAUTIOUS_LIFETIME_MS = 300_000;
+
 const transferPath = (id: string) => `/crypto/transfers/${id}`;
 
 /** Brings a new device into the account's trust and hands it the history. */
@@ -75,6 +79,20 @@ export class Transfers {
 
   /** Asks the trusted devices, with the text of a scanned invitation or without. */
   async createTransfer(invitationText?: string, qrLoginRequestId?: string): Promise<TransferRequest> {
+    const ask = (lifetimeMs?: number) => this.#ask(invitationText, qrLoginRequestId, lifetimeMs);
+    try {
+      return await ask();
+    } catch (error) {
+      if (errorText(error) !== LIFETIME_REFUSED) throw error;
+      return ask(CAUTIOUS_LIFETIME_MS);
+    }
+  }
+
+  async #ask(
+    invitationText: string | undefined,
+    qrLoginRequestId: string | undefined,
+    lifetimeMs: number | undefined,
+  ): Promise<TransferRequest> {
     const me = await this.devices.enrollmentIdentity();
     await this.#discardOldRequest(me);
     const invitation = invitationText && parseRecoveryInvitation(invitationText, this.link.userId);
@@ -83,6 +101,7 @@ export class Transfers {
       ...(invitation && { qrInvitation: invitation }),
       deviceId,
       publicKey,
+      ...(lifetimeMs && { lifetimeMs }),
     });
     const request = { ...pending, deviceId, publicKey };
     const selfSignature = await this.link.sign(transferText(this.link.userId, request));
@@ -91,7 +110,7 @@ export class Transfers {
     try {
       answer = await this.link.request<TransferRequest>('POST', '/crypto/transfers', body);
     } catch (error) {
-      if (errorText(error) === 'Crypto API POST /crypto/transfers 400: Invalid transfer TTL') {
+      if (errorText(error) === LIFETIME_REFUSED) {
         await this.link.store.transfer_discard({ id: pending.id });
       }
       throw error;

@@ -1,17 +1,90 @@
+import { ArrowLeft } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { platformAdapter } from '../core/page-services';
+import { postQrLogin } from '../e2ee/qr-login';
+import { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { Button } from '../ui/button';
+import { ActionError } from './parts';
+import { QrCode } from './qr-code';
+import { QrLogin, type QrLoginServices } from './qr-login';
+import styles from './qr-login-panel.module.css';
+import { useSecurity } from './security';
 
 interface QrLoginPanelProps {
   onAuthSuccess: (accessToken: string) => Promise<void>;
   onCancel: () => void;
 }
 
-export function QrLoginPanel({ onCancel }: QrLoginPanelProps) {
+/** Before a sign-in there is no account whose services could be used. */
+const pageLogin: QrLoginServices = {
+  post: postQrLogin,
+  platform: platformAdapter,
+  createTransport: (userId) => new QrLoginTransport(platformAdapter, userId),
+};
+
+/** In place of the sign-in form: lets a phone of the account sign this computer in. */
+export function QrLoginPanel({ onAuthSuccess, onCancel }: QrLoginPanelProps) {
+  const [login] = useState(() => new QrLogin(pageLogin, undefined, onAuthSuccess));
+  return <Panel login={login} cancelLabel="Назад к входу" onCancel={onCancel} />;
+}
+
+/** For who is signed in already and lacks the history. */
+export function HistoryQrPanel() {
+  const { userId, platform, createTransport, trust } = useSecurity();
+  const [login] = useState(
+    () => new QrLogin({ post: postQrLogin, platform, createTransport }, userId, trust.historyReceived),
+  );
   return (
-    <>
-      <p>В этой версии вход по QR-коду недоступен. Войдите по почте и паролю.</p>
-      <Button wide onClick={onCancel}>
-        Войти по почте и паролю
-      </Button>
-    </>
+    <Panel
+      login={login}
+      isHistory
+      cancelLabel="Подключить по проверочным кодам"
+      onCancel={() => trust.chooseMethod('codes')}
+    />
+  );
+}
+
+interface PanelProps {
+  login: QrLogin;
+  isHistory?: boolean;
+  cancelLabel: string;
+  onCancel: () => void;
+}
+
+function Panel({ login, isHistory, cancelLabel, onCancel }: PanelProps) {
+  const state = useStore(login.state);
+  const { qrText, panelStatus, panelError, verificationCode, deviceLabel, secondsLeft, acceptedToken } =
+    state;
+  useEffect(() => login.start(), [login]);
+  return (
+    <section aria-label="Вход по QR-коду" className={styles.panel}>
+      {qrText && (
+        <>
+          <QrCode text={qrText} label="QR для входа на этом компьютере" />
+          <p className={styles.comparison}>
+            Код сверки: <strong>{verificationCode}</strong>
+          </p>
+        </>
+      )}
+      <output className={styles.hint}>{panelStatus}</output>
+      {qrText && (
+        <p className={styles.hint}>
+          {deviceLabel}. QR действует ещё {secondsLeft} с.
+        </p>
+      )}
+      <ActionError>{panelError}</ActionError>
+      {!acceptedToken && (
+        <Button look="quiet" onClick={onCancel}>
+          {!isHistory && <ArrowLeft size={18} aria-hidden="true" />}
+          {cancelLabel}
+        </Button>
+      )}
+      {acceptedToken && !isHistory && (
+        <Button look={state.historyFailed ? 'primary' : 'outline'} onClick={() => login.enter()}>
+          {state.historyFailed ? 'Продолжить в Nadri' : 'Открыть Nadri, пока готовится история'}
+        </Button>
+      )}
+    </section>
   );
 }

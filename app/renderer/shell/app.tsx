@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
 import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
-import { CallButton } from '../calls/call-button';
 import { GroupInfoDialog } from '../chats/group/group-info-dialog';
 import { CreateMenu } from '../chats/new-chat/create-menu';
 import { NewChatDialog } from '../chats/new-chat/new-chat-dialog';
@@ -16,6 +15,7 @@ import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
+import { ChatHeaderActions } from './chat-header-actions';
 import { CommunityPane } from './community-pane';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
 import type { Account } from './open-account';
@@ -35,7 +35,7 @@ const features: WorkspaceFeatures = {
   CommunitySidebar,
   CommunityPane,
   CreateMenu,
-  chatPane: { HeaderActions: CallButton, Notices: PartnerNotice, Gate: PartnerGate },
+  chatPane: { HeaderActions: ChatHeaderActions, Notices: PartnerNotice, Gate: PartnerGate },
   dialogs: {
     settings: SettingsWindow,
     'new-chat': NewChatDialog,

@@ -66,11 +66,17 @@ export function GroupInvitePreview({ invitation }: { invitation: Invitation }) {
   );
 }
 
+interface InviteDialogProps {
+  invitation: Invitation;
+  /** Something that must not be covered is open. */
+  isHeldBack: boolean;
+}
+
 /** Until it is known what the invitation leads to, and for communities. */
-export function InviteDialog({ invitation }: { invitation: Invitation }) {
+export function InviteDialog({ invitation, isHeldBack }: InviteDialogProps) {
   const pending = useStore(invitation.state, (state) => state.pending);
   const invite = pending?.invite;
-  const open = !!pending && invite?.kind !== 'group';
+  const open = !isHeldBack && !!pending && invite?.kind !== 'group';
   return (
     <Dialog open={open} onOpenChange={() => !pending?.submitting && invitation.close()}>
       <DialogContent>

@@ -16,6 +16,7 @@ import { pageServices } from '../e2ee/transport-services';
 import { People } from '../people/people';
 import { Relationships } from '../people/relationships';
 import type { PlatformAdapter } from '../platform/platform-adapter';
+import { openSecurity, type Security } from '../security/security';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
@@ -31,6 +32,7 @@ export interface Account extends AccountPart {
   readonly relationships: Relationships;
   readonly chats: AccountChats;
   readonly communities: Communities;
+  readonly security: Security;
   readonly navigation: Navigation;
   readonly invitation: Invitation;
   readonly attachments: AccountAttachments;
@@ -77,6 +79,15 @@ export function openAccount(
     plainHistoryPurged: () => attachments.forgetPlainHistory(),
   });
   attachments.uploads.onCompleted(({ job }) => chats.conversation(job.chatId).refresh());
+  const security = openSecurity({
+    userId,
+    runtime,
+    transportServices,
+    protectedChats,
+    platform,
+    realtime,
+    historyChanged: () => chats.cryptoReady(),
+  });
   const navigation = new Navigation({ chats, screen: pageScreen });
   const { communitiesApi, usersApi, chatsApi } = services;
   const communities = new Communities({
@@ -114,6 +125,7 @@ export function openAccount(
     people,
     relationships,
     chats,
+    security.trust,
     attachments,
     navigation,
     communities,
@@ -129,6 +141,7 @@ export function openAccount(
     relationships,
     chats,
     communities,
+    security,
     navigation,
     invitation,
     attachments,

@@ -315,8 +315,8 @@ export class SessionController {
     if (currentUser?.id === user.id) this.set({ currentUser: { ...currentUser, ...user } });
   };
 
-  /** The service comes first: without its word the account stays signed in here. */
-  logout = async (allSessions = false): Promise<void> => {
+  /** The service comes first: without its word the account stays signed in here. Answers whether it is signed out. */
+  logout = async (allSessions = false): Promise<boolean> => {
     const { account } = this.view;
     const { epoch } = this;
     this.services.realtime.announceClosing();
@@ -327,20 +327,21 @@ export class SessionController {
         (error instanceof ApiError && error.status === 401) ||
         (error instanceof Error && error.message.includes('401'));
       if (!alreadyGone) {
-        if (account !== this.view.account) return;
+        if (account !== this.view.account) return true;
         this.set({
           connectionNotice: 'Не удалось подтвердить выход. Проверьте подключение и повторите.',
         });
-        return;
+        return false;
       }
     }
     // Whoever has signed in meanwhile stays signed in; a session that only expired is left all the same.
-    if (epoch !== this.epoch && this.services.getSession()) return;
+    if (epoch !== this.epoch && this.services.getSession()) return true;
     this.epoch += 1;
     this.services.refresher.cancel();
     this.services.removeToken();
     this.dropAccount();
     this.close(null);
+    return true;
   };
 
   /** Another token for the running session; in a browser another window may have signed in someone else. */

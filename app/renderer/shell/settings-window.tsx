@@ -1,6 +1,8 @@
 import { useMemo } from 'react';
 import { useSignedIn } from '../core/account-context';
 import { platformAdapter } from '../core/page-services';
+import { useSecurity } from '../security/security';
+import { SecuritySettings } from '../security/security-settings';
 import { SettingsDialog } from '../settings/settings-dialog';
 import { type SettingsServices, SettingsServicesContext } from '../settings/settings-services';
 import type { WindowDialog } from './navigation';
@@ -15,6 +17,7 @@ interface SettingsWindowProps {
 /** Connects the settings with the session and with the sections that other folders give. */
 export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
   const { services } = useSignedIn();
+  const { trust } = useSecurity();
   const phoneLayout = useNavigationState(({ layout }) => layout === 'phone');
   const settings = useMemo<SettingsServices>(
     () => ({
@@ -28,7 +31,20 @@ export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
   );
   return (
     <SettingsServicesContext value={settings}>
-      <SettingsDialog request={dialog} phoneLayout={phoneLayout} onClose={onClose} />
+      <SettingsDialog
+        request={dialog}
+        phoneLayout={phoneLayout}
+        securityContent={
+          <SecuritySettings
+            onRecover={() => {
+              onClose();
+              trust.open();
+            }}
+            onLogoutAll={() => session.logout(true)}
+          />
+        }
+        onClose={onClose}
+      />
     </SettingsServicesContext>
   );
 }

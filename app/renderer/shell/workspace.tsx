@@ -14,6 +14,8 @@ import { type PageActions, PageActionsContext } from '../core/page-actions';
 import { PeopleContext } from '../people/people-context';
 import { RelationshipsContext } from '../people/relationships-context';
 import { platformAdapter } from '../platform/platform-adapter';
+import { DeviceTrustGate } from '../security/device-trust-gate';
+import { SecurityContext, useSecurity } from '../security/security';
 import { Button } from '../ui/button';
 import { EmptyState } from '../ui/empty-state';
 import { useLayer } from '../ui/layers';
@@ -40,7 +42,15 @@ export interface WorkspaceProps {
   user: User;
   account: Pick<
     Account,
-    'navigation' | 'invitation' | 'chats' | 'communities' | 'people' | 'relationships' | 'services' | 'calls'
+    | 'navigation'
+    | 'invitation'
+    | 'chats'
+    | 'communities'
+    | 'security'
+    | 'people'
+    | 'relationships'
+    | 'services'
+    | 'calls'
   >;
   features: WorkspaceFeatures;
   onLogout: () => void;
@@ -71,10 +81,12 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
           <PeopleContext value={account.people}>
             <RelationshipsContext value={account.relationships}>
               <SignedInContext value={signedIn}>
-                <CommunitiesContext value={account.communities}>
-                  <Frame {...props} invitation={invitation} />
-                </CommunitiesContext>
-                <CallSurfaces calls={calls} />
+                <SecurityContext value={account.security}>
+                  <CommunitiesContext value={account.communities}>
+                    <Frame {...props} invitation={invitation} />
+                  </CommunitiesContext>
+                  <CallSurfaces calls={calls} />
+                </SecurityContext>
               </SignedInContext>
             </RelationshipsContext>
           </PeopleContext>
@@ -110,6 +122,7 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
   const isWide = layout === 'wide';
   const isCollapsed = isWide && workspace === 'messenger' && sidebarLayout.messengerCollapsed;
   const { CommunityPane } = features;
+  const isBlocked = useStore(useSecurity().blockingDialogs, (count) => count > 0);
 
   return (
     <div
@@ -151,6 +164,7 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
       </aside>
       {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
       <main ref={pane} className={styles.pane} tabIndex={-1}>
+        <DeviceTrustGate />
         {workspace === 'messenger' &&
           (hasInvitation ? (
             <GroupInvitePreview invitation={invitation} />
@@ -159,7 +173,7 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
           ))}
         {workspace === 'community' && CommunityPane && <CommunityPane />}
       </main>
-      <InviteDialog invitation={invitation} />
+      <InviteDialog invitation={invitation} isHeldBack={isBlocked} />
       <WindowDialogs dialogs={features.dialogs} />
     </div>
   );

@@ -41,6 +41,7 @@ if (options['retire-plain-chats']) service.service.retirement.retirePlainChats(D
 
 console.log(`Сервис Nadri отвечает на ${service.origin}`);
 if (options.seed) {
+  console.log('Первый вход в аккаунт покажет его набор восстановления: подтвердите, что он сохранён.');
   console.log(`Войти можно так (пароль у всех «${DEMONSTRATION_PASSWORD}»):`);
   for (const email of DEMONSTRATION_EMAILS) console.log(`  ${email}`);
 }

@@ -1,4 +1,4 @@
-import type { Chat } from '@nadri/api-client';
+import type { Chat, ChatParticipant } from '@nadri/api-client';
 import { ArrowLeft, Images, MessageSquare, Search } from 'lucide-react';
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
@@ -24,7 +24,7 @@ import { useParticipants } from './use-participants';
 /** What other folders add to the pane. Whatever is missing has no controls either. */
 export interface ChatPaneFeatures {
   /** In the header: the chat's protection, a call, its files and links. */
-  readonly HeaderActions?: ComponentType<{ chat: Chat }>;
+  readonly HeaderActions?: ComponentType<{ chat: Chat; participants: readonly ChatParticipant[] }>;
   /** Makes the name in the header a button. */
   readonly openDetails?: (chat: Chat) => void;
   /** Between the header and the messages: questions about the device or the person. */
@@ -97,7 +97,7 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
           )
         }
       >
-        {chat && HeaderActions && <HeaderActions chat={chat} />}
+        {chat && HeaderActions && <HeaderActions chat={chat} participants={participants} />}
         <SearchToggle isOpen={isSearchOpen} onToggle={() => setSearchOpen((open) => !open)} />
         <Button
           look="icon"

@@ -513,6 +513,8 @@ export interface StoreOperations {
   transfer_create(input: {
     deviceId: string;
     publicKey: string;
+    /** Shorter than usual, for a computer whose clock is ahead. */
+    lifetimeMs?: number;
     qrInvitation?: QrInvitation;
   }): Promise<{ pending: LocalTransferRequest }>;
   transfer_pending(): Promise<TransferState>;

@@ -40,7 +40,8 @@ async function createTransfer({
   }
 
   const pair = await ephemeral();
-  const expiry = Date.now() + REQUEST_LIFETIME_MS;
+  const lifetime = Math.min(Number(input.lifetimeMs ?? REQUEST_LIFETIME_MS), REQUEST_LIFETIME_MS);
+  const expiry = Date.now() + lifetime;
   const pending: TransferPending = {
     id: crypto.randomUUID(),
     nonce: b64(randomBytes(NONCE_BYTES)),

@@ -1,0 +1,211 @@
+import { useState } from 'react';
+import { Button } from '../ui/button';
+import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
+import { Field } from '../ui/field';
+import { Spinner } from '../ui/spinner';
+import { type DeviceTrustState, isRequestActive } from './device-trust';
+import { ActionError, ComparedCode, Disclosure, StatusLine, useLastShown } from './parts';
+import { HistoryQrPanel } from './qr-login-panel';
+import { RecoveryMethod } from './recovery-method';
+import { useBlockingDialog, useSecurity, useTrust } from './security';
+import styles from './trust-dialogs.module.css';
+
+type View =
+  'approval' | 'transfer-code' | 'connection-code' | 'declined' | 'expired' | 'recovery' | 'codes' | 'qr';
+
+function viewOf({ outgoingRequest, outgoingViaQr, connectMethod }: DeviceTrustState): View {
+  if (isRequestActive(outgoingRequest)) {
+    if (outgoingViaQr) return 'approval';
+    const isReady = outgoingRequest?.status === 'accepted' && outgoingRequest.envelopeDigest;
+    return isReady ? 'transfer-code' : 'connection-code';
+  }
+  if (outgoingRequest?.status === 'declined' || outgoingRequest?.status === 'expired') {
+    return outgoingRequest.status;
+  }
+  return connectMethod;
+}
+
+const METHOD_HINT =
+  'Вход в аккаунт выполнен. Подключение истории сохранит прежние сессии. На доверенном телефоне должен быть открыт тот же аккаунт.';
+const AGAIN_HINT = 'Можно отправить новый запрос или выбрать другой способ.';
+
+const heads: Record<View, [title: string, description: string]> = {
+  approval: ['Подтвердите на другом устройстве', 'Оставьте доверенное приложение открытым.'],
+  'transfer-code': [
+    'Шаг 2. Введите код передачи здесь',
+    'Скопируйте код передачи из доверенного приложения и введите его в поле ниже.',
+  ],
+  'connection-code': [
+    'Шаг 1. Введите код на доверенном устройстве',
+    'В доверенном приложении откройте запрос подключения и введите показанный ниже код.',
+  ],
+  declined: ['Запрос отклонён', AGAIN_HINT],
+  expired: ['Запрос истёк', AGAIN_HINT],
+  recovery: ['Используйте набор восстановления', METHOD_HINT],
+  codes: ['Подключение по проверочным кодам', METHOD_HINT],
+  qr: ['Подключите это устройство по QR', METHOD_HINT],
+};
+
+/** Brings this device to the account's history. */
+export function ConnectDialog() {
+  const { trust } = useSecurity();
+  const isOpen = useTrust((state) => state.connectOpen);
+  const state = useLastShown(
+    isOpen,
+    useTrust((current) => current),
+  );
+  useBlockingDialog(isOpen);
+  const view = viewOf(state);
+  const [title, description] = heads[view];
+  const isMethod = view === state.connectMethod;
+  return (
+    <Dialog open={isOpen} onOpenChange={trust.closeConnect}>
+      <DialogContent mobilePresentation="form">
+        <DialogHeader title={title}>{description}</DialogHeader>
+        <div className={styles.content}>
+          {isMethod ? (
+            <Method key={view} state={state} isOpen={isOpen} />
+          ) : view === 'declined' || view === 'expired' ? (
+            <EndedRequest view={view} busy={state.busy} />
+          ) : (
+            <RunningRequest view={view} state={state} />
+          )}
+          {state.actionError && !state.restoreConfirmOpen && !state.accountResetOpen && (
+            <ActionError>
+              {view === 'recovery'
+                ? 'Не удалось завершить восстановление. Проверьте набор и подключение, затем повторите.'
+                : 'Не удалось завершить подключение. Проверьте код и подключение к сети, затем повторите.'}
+            </ActionError>
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function RunningRequest({ view, state }: { view: View; state: DeviceTrustState }) {
+  const { trust } = useSecurity();
+  return (
+    <>
+      {view === 'connection-code' && (
+        <ComparedCode
+          label="Код подключения"
+          code={state.outgoingCode}
+          copyLabel="Скопировать код"
+          isBusy={state.busy}
+          onCopy={() => trust.copy(state.outgoingCode)}
+        />
+      )}
+      {view === 'transfer-code' ? (
+        <TransferCodeForm busy={state.busy} />
+      ) : (
+        <div className={styles.row}>
+          <Spinner />
+          <StatusLine>
+            {state.outgoingRequest?.status === 'accepted'
+              ? 'Подключение подтверждено. Готовим защищённую передачу…'
+              : 'Ожидаем подтверждения…'}
+          </StatusLine>
+        </div>
+      )}
+      <Disclosure summary="Подробнее">
+        Закрытие окна не отменяет запрос. Он действует до ответа или истечения срока. Вернуться к нему можно в
+        настройках безопасности.
+      </Disclosure>
+    </>
+  );
+}
+
+function TransferCodeForm({ busy }: { busy: boolean }) {
+  const { trust } = useSecurity();
+  const [code, setCode] = useState('');
+  return (
+    <form
+      className={`${styles.content} ${styles.codeField}`}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (code && !busy) void trust.receiveHistory(code);
+      }}
+    >
+      <Field
+        label="Код передачи с другого устройства"
+        autoComplete="off"
+        spellCheck={false}
+        value={code}
+        onChange={(event) => setCode(event.target.value)}
+      />
+      <Button type="submit" look="primary" wide busy={busy} disabled={!code}>
+        {busy ? 'Получаем историю…' : 'Получить историю'}
+      </Button>
+    </form>
+  );
+}
+
+function EndedRequest({ view, busy }: { view: 'declined' | 'expired'; busy: boolean }) {
+  const { trust } = useSecurity();
+  return (
+    <>
+      <StatusLine>
+        {view === 'declined'
+          ? 'На другом устройстве отказали в подключении. История не передана.'
+          : 'Подтверждение не завершено вовремя. Для подключения нужен новый запрос.'}
+      </StatusLine>
+      <Button look="primary" wide busy={busy} onClick={() => trust.sendRequest()}>
+        Отправить новый запрос
+      </Button>
+      <div>
+        <Button look="link" onClick={() => trust.putRequestAside()}>
+          Другой способ
+        </Button>
+      </div>
+    </>
+  );
+}
+
+function Method({ state, isOpen }: { state: DeviceTrustState; isOpen: boolean }) {
+  const { trust } = useSecurity();
+  const { connectMethod, accountResetAvailable, busy } = state;
+  return (
+    <>
+      {connectMethod === 'codes' && (
+        <>
+          <p className={styles.hint}>
+            Для входа потребуется обменяться проверочными кодами между доверенным приложением и приложением, в
+            которое вы входите
+          </p>
+          <p className={styles.hint}>
+            Шаг 1. Получите код здесь и введите его в запросе подключения в доверенном приложении. Шаг 2.
+            Получите там код передачи и введите его здесь.
+          </p>
+          <Button look="primary" wide busy={busy} onClick={() => trust.sendRequest()}>
+            {busy ? 'Отправляем запрос…' : 'Отправить запрос'}
+          </Button>
+        </>
+      )}
+      {connectMethod === 'qr' && isOpen && <HistoryQrPanel />}
+      {connectMethod === 'recovery' && <RecoveryMethod />}
+      <Disclosure summary="Другой способ">
+        {connectMethod !== 'codes' && (
+          <Button look="link" onClick={() => trust.chooseMethod('codes')}>
+            Подключить по проверочным кодам
+          </Button>
+        )}
+        {connectMethod !== 'qr' && (
+          <Button look="link" onClick={() => trust.chooseMethod('qr')}>
+            Подключить по QR
+          </Button>
+        )}
+        {connectMethod !== 'recovery' && (
+          <Button look="link" onClick={() => trust.chooseMethod('recovery')}>
+            Использовать набор восстановления
+          </Button>
+        )}
+        {accountResetAvailable && (
+          <Button look="link" onClick={() => trust.askToReset(true)}>
+            Продолжить без прежней истории
+          </Button>
+        )}
+      </Disclosure>
+    </>
+  );
+}

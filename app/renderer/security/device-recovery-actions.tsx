@@ -1,0 +1,242 @@
+import type { QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
+import { Copy, KeyRound, QrCode as QrIcon } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { QrLoginTransport } from '../e2ee/qr-login-transport';
+import { errorText } from '../e2ee/transport-errors';
+import { Button } from '../ui/button';
+import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
+import styles from './device-recovery-actions.module.css';
+import { ActionError, SecretField, StatusLine, useLastShown } from './parts';
+import { QrCode } from './qr-code';
+import { useBlockingDialog, useSecurity } from './security';
+
+const COMPLETION_MS = 1500;
+
+const LIST_CHANGED =
+  'На другом устройстве уже создан новый список. Нажмите «Сформировать 10 кодов» ещё раз, только если хотите заменить его.';
+
+/** Two ways into the account that are prepared on a trusted device: a code to scan, and codes to keep. */
+export function DeviceRecoveryActions({ transport }: { transport: QrLoginTransport }) {
+  const [invitation, setInvitation] = useState<QrInvitation | null>(null);
+  const [codesOpen, setCodesOpen] = useState(false);
+  const [codes, setCodes] = useState<string[] | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [message, setMessage] = useState('');
+  useBlockingDialog(!!invitation || codesOpen);
+
+  async function run(work: () => Promise<void>) {
+    setBusy(true);
+    setMessage('');
+    try {
+      await work();
+    } catch (error) {
+      setMessage(
+        errorText(error) === 'EMERGENCY_SET_CHANGED'
+          ? LIST_CHANGED
+          : 'Не удалось завершить действие. Проверьте сохранённый набор и подключение.',
+      );
+    }
+    setBusy(false);
+  }
+
+  useEffect(() => {
+    if (!invitation) return;
+    let isChecking = false;
+    let isOver = false;
+    const check = async () => {
+      if (isChecking) return;
+      isChecking = true;
+      try {
+        if ((await transport.qrCompletion()) && !isOver) {
+          await transport.cancelQrInvitation();
+          if (!isOver) {
+            setInvitation(null);
+            setMessage('Приложение подключено. Передача истории завершена.');
+          }
+        }
+      } catch {
+        // The next check follows.
+      }
+      isChecking = false;
+    };
+    void check();
+    const checks = setInterval(check, COMPLETION_MS);
+    const expiry = setTimeout(() => setInvitation(null), Date.parse(invitation.expiresAt) - Date.now());
+    return () => {
+      isOver = true;
+      clearInterval(checks);
+      clearTimeout(expiry);
+    };
+  }, [invitation, transport]);
+
+  return (
+    <>
+      <Button
+        small
+        disabled={busy}
+        onClick={() => run(async () => setInvitation((await transport.createQrInvitation()).invitation))}
+      >
+        <QrIcon size={15} aria-hidden="true" />
+        Подключить устройство по QR
+      </Button>
+      <Button
+        small
+        disabled={busy}
+        onClick={() =>
+          run(async () => {
+            setCodes((await transport.emergencyCodes()).codes);
+            setCodesOpen(true);
+          })
+        }
+      >
+        <KeyRound size={15} aria-hidden="true" />
+        10 аварийных кодов
+      </Button>
+      <StatusLine>{!codesOpen && !invitation && message}</StatusLine>
+      <InvitationDialog
+        invitation={invitation}
+        message={message}
+        onClose={() =>
+          !busy &&
+          run(async () => {
+            await transport.cancelQrInvitation();
+            setInvitation(null);
+          })
+        }
+      />
+      <Dialog
+        open={codesOpen}
+        onOpenChange={() => {
+          if (busy) return;
+          setCodesOpen(false);
+          setMessage('');
+        }}
+        onOpenChangeComplete={(open) => !open && setCodes(null)}
+      >
+        <DialogContent mobilePresentation="form" forceOverlay>
+          <EmergencyCodes
+            codes={codes}
+            busy={busy}
+            message={message}
+            run={run}
+            onMessage={setMessage}
+            onRenew={() => {
+              setCodes(null);
+              setMessage('Для нового списка введите сохранённый NADRI1.');
+            }}
+            onCreate={async (recoverySet) =>
+              setCodes((await transport.generateEmergencyCodes(recoverySet, true)).codes)
+            }
+          />
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+}
+
+interface InvitationDialogProps {
+  invitation: QrInvitation | null;
+  message: string;
+  onClose: () => void;
+}
+
+function InvitationDialog({ invitation, message, onClose }: InvitationDialogProps) {
+  const shown = useLastShown(!!invitation, invitation);
+  const expiry = shown && new Date(shown.expiresAt);
+  return (
+    <Dialog open={!!invitation} onOpenChange={onClose}>
+      <DialogContent forceOverlay>
+        <DialogHeader title="Подключить новое устройство">
+          Войдите в тот же аккаунт на новом устройстве и отсканируйте QR. Затем подтвердите запрос здесь.
+        </DialogHeader>
+        <div className={styles.content}>
+          {shown && <QrCode text={JSON.stringify(shown)} label="Секретный QR подключения устройства" />}
+          <p className={styles.hint}>
+            QR действует до {expiry?.toLocaleTimeString('ru-RU', { hour: '2-digit', minute: '2-digit' })}. Не
+            пересылайте его посторонним.
+          </p>
+          <ActionError>{message}</ActionError>
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface EmergencyCodesProps {
+  codes: string[] | null;
+  busy: boolean;
+  message: string;
+  run: (work: () => Promise<void>) => Promise<void>;
+  onMessage: (message: string) => void;
+  onRenew: () => void;
+  onCreate: (recoverySet: string) => Promise<void>;
+}
+
+function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreate }: EmergencyCodesProps) {
+  const { platform } = useSecurity();
+  const [recoverySet, setRecoverySet] = useState('');
+  return (
+    <>
+      <DialogHeader title="10 аварийных кодов">
+        Любой один код восстановит зашифрованную историю без другого доверенного устройства. Коды
+        многоразовые. Храните их отдельно и никому не передавайте.
+      </DialogHeader>
+      <div className={styles.content}>
+        <p className={styles.hint}>
+          Коды многократные. Создание нового списка не отзывает старый набор NADRI1 и ранее сохранённые копии
+          кодов с их зашифрованными данными.
+        </p>
+        {codes ? (
+          <>
+            <ol aria-label="Аварийные коды" className={styles.codes}>
+              {codes.map((code) => (
+                <li key={code}>{code}</li>
+              ))}
+            </ol>
+            <div className={styles.row}>
+              <Button
+                look="primary"
+                disabled={busy}
+                onClick={() =>
+                  run(async () => {
+                    await platform.copyText(codes.join('\n'));
+                    onMessage('Все 10 кодов скопированы.');
+                  })
+                }
+              >
+                <Copy size={17} aria-hidden="true" />
+                Скопировать 10 кодов
+              </Button>
+              <Button disabled={busy} onClick={onRenew}>
+                Сформировать новый список
+              </Button>
+            </div>
+          </>
+        ) : (
+          <>
+            <p className={styles.hint}>
+              Для первого создания нужен набор, который вы сохранили при настройке шифрования. Одного входа в
+              аккаунт недостаточно.
+            </p>
+            <SecretField label="Сохранённый набор NADRI1" value={recoverySet} onChange={setRecoverySet} />
+            <Button
+              look="primary"
+              wide
+              busy={busy}
+              disabled={!recoverySet.trim()}
+              onClick={() =>
+                run(async () => {
+                  await onCreate(recoverySet);
+                  setRecoverySet('');
+                })
+              }
+            >
+              {busy ? 'Формируем…' : 'Сформировать 10 кодов'}
+            </Button>
+          </>
+        )}
+        <StatusLine>{message}</StatusLine>
+      </div>
+    </>
+  );
+}

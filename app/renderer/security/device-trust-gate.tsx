@@ -1,0 +1,40 @@
+import { ShieldAlert } from 'lucide-react';
+import { Button } from '../ui/button';
+import { AccountResetDialog } from './account-reset-dialog';
+import { ConnectDialog } from './connect-dialog';
+import { IncomingRequestDialog, TransferCodeDialog } from './incoming-request-dialogs';
+import { RestoreConfirmDialog } from './recovery-method';
+import { RecoverySetDialog } from './recovery-set-dialog';
+import { useSecurity, useTrust } from './security';
+import styles from './trust-dialogs.module.css';
+
+/** Asks for what this device's place in the account needs, over the chats and in dialogs. */
+export function DeviceTrustGate() {
+  const { trust } = useSecurity();
+  const needsConfirmation = useTrust(({ needsTrust, connectOpen }) => needsTrust && !connectOpen);
+  const note = useTrust(({ statusNote, recoverySet }) => (recoverySet ? '' : statusNote));
+  return (
+    <>
+      {note && (
+        <div className={styles.bar}>
+          <output>{note}</output>
+        </div>
+      )}
+      {needsConfirmation && (
+        <div className={styles.bar}>
+          <ShieldAlert size={18} aria-hidden="true" />
+          <span>Подтвердите устройство для доступа к переписке.</span>
+          <Button look="primary" small onClick={trust.open}>
+            Подтвердить
+          </Button>
+        </div>
+      )}
+      <ConnectDialog />
+      <RestoreConfirmDialog />
+      <AccountResetDialog />
+      <IncomingRequestDialog />
+      <TransferCodeDialog />
+      <RecoverySetDialog />
+    </>
+  );
+}

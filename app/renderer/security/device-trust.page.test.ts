@@ -1,0 +1,193 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { TransferRequest } from '../e2ee/transfer-request';
+import { DeviceTrust, type DeviceTrustServices } from './device-trust';
+
+const request = (fields: Partial<TransferRequest>): TransferRequest => ({
+  id: 'request',
+  userId: 'anna',
+  deviceId: 'new',
+  publicKey: '',
+  ephemeralPublicKey: '',
+  nonce: '',
+  expiresAt: '2030-01-01T00:00:00.000Z',
+  status: 'pending',
+  version: 1,
+  ...fields,
+});
+
+/** A trusted device with its history, on which there is nothing to do. */
+function quietServices() {
+  const transport = {
+    accountResetAvailability: vi.fn(async () => ({ enabled: true })),
+    initialize: vi.fn(async (): Promise<object> => ({ created: false })),
+    restore: vi.fn(async (_code?: string): Promise<object> => ({})),
+    ownPlace: vi.fn(async () => ({ id: 'own', isActive: true })),
+    nameCurrentDevice: vi.fn(async () => ({})),
+    consumeTransfer: vi.fn(async (_code?: string): Promise<object> => ({ completed: true })),
+    fingerprint: vi.fn(async ({ id }: { id: string }) => `code of ${id}`),
+    ensureRecoveryKey: vi.fn(async () => ({})),
+    ensureKeyPackage: vi.fn(async () => ({})),
+    pending: vi.fn(async (): Promise<TransferRequest[]> => []),
+    matchesQr: vi.fn(async () => false),
+    maintainGroups: vi.fn(async () => ({ waiting: [] })),
+    joinAvailableWelcomes: vi.fn(async () => ({ joined: [], waiting: [] })),
+    finishAccepted: vi.fn(async () => ({ confirmationCode: 'transfer code', waiting: [] })),
+    flush: vi.fn(async () => ({})),
+    historyRevision: 0,
+    createTransfer: vi.fn(async () => request({ id: 'next' })),
+    decide: vi.fn(async () => request({ status: 'accepted' })),
+    revokeDevice: vi.fn(),
+    confirmSaved: vi.fn(async () => ({ confirmed: true })),
+    prepareAccountReset: vi.fn(),
+    completeAccountReset: vi.fn(),
+    restartAccountReset: vi.fn(),
+    hasTrustedLocalHistory: vi.fn(async () => false),
+  };
+  const store = {
+    account_reset_status: vi.fn(async () => ({ pending: null })),
+    restore_pending: vi.fn(async (): Promise<object> => ({ pending: null })),
+    transfer_pending: vi.fn(async (): Promise<object> => ({ pending: null, restored: null })),
+    transfer_discard: vi.fn(async () => ({ discarded: true })),
+    recovery_status: vi.fn(async () => ({ configured: true, confirmed: true })),
+  };
+  return { transport, store };
+}
+
+let services: ReturnType<typeof quietServices>;
+let trust: DeviceTrust;
+let stop: () => void;
+let historyChanged: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  services = quietServices();
+  historyChanged = vi.fn();
+  trust = new DeviceTrust({
+    createTransport: () => services.transport,
+    store: services.store,
+    realtime: { on: () => {}, off: () => {} },
+    platform: { copyText: vi.fn(), showNotification: vi.fn(), onCloseRequested: () => () => {} },
+    isOnline: () => true,
+    quiet: async () => {},
+    historyChanged,
+  } as unknown as DeviceTrustServices);
+  stop = () => {};
+});
+afterEach(() => {
+  stop();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+const state = () => trust.state.getState();
+const nextPass = () => vi.advanceTimersByTimeAsync(15_000);
+async function start() {
+  stop = trust.start();
+  await vi.advanceTimersByTimeAsync(10);
+}
+
+/** The device's own request, as store and service know it. */
+function askFor(own: TransferRequest, isActive: boolean) {
+  services.store.transfer_pending.mockResolvedValue({ pending: { id: own.id }, restored: null });
+  services.transport.consumeTransfer.mockResolvedValue(own);
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive });
+}
+
+it('a device that has its history cannot shut itself out by asking for it', async () => {
+  await start();
+  services.transport.hasTrustedLocalHistory.mockResolvedValue(true);
+  trust.open();
+  await trust.sendRequest();
+  expect(services.transport.createTransfer).not.toHaveBeenCalled();
+  expect(state()).toMatchObject({ connectOpen: false, needsTrust: false });
+});
+
+it.each([
+  ['declined', async () => request({ status: 'declined' })],
+  [
+    'unknown to the service',
+    async () => Promise.reject(new Error('Crypto API GET /crypto/transfers/request 404: not found')),
+  ],
+])('a trusted device drops its own request that is %s, and goes on', async (_, answer) => {
+  askFor(request({}), true);
+  services.transport.consumeTransfer.mockImplementation(answer);
+  await start();
+  expect(services.store.transfer_discard).toHaveBeenCalledWith({ id: 'request' });
+  expect(services.transport.flush).toHaveBeenCalled();
+  expect(state()).toMatchObject({ needsTrust: false, outgoingRequest: null });
+});
+
+it('a declined request stays away once the user has chosen another method', async () => {
+  askFor(request({ status: 'declined' }), false);
+  await start();
+  expect(state().outgoingRequest?.status).toBe('declined');
+  trust.putRequestAside();
+  await nextPass();
+  expect(state()).toMatchObject({ outgoingRequest: null, needsTrust: true });
+});
+
+it('an accepted request does not come back from a list that was read before', async () => {
+  await start();
+  let answer = (_: TransferRequest[]) => {};
+  services.transport.pending.mockResolvedValueOnce([request({})]);
+  await nextPass();
+  expect(state()).toMatchObject({ incomingRequest: { id: 'request' }, incomingCode: 'code of request' });
+
+  services.transport.pending.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  await nextPass();
+  trust.typeRequestCode('CODE-of request');
+  services.transport.pending.mockResolvedValue([request({ status: 'accepted', authorizerDeviceId: 'own' })]);
+  services.transport.finishAccepted.mockRejectedValue(new Error('Transfer awaits the new device backup key'));
+  await trust.acceptRequest();
+  answer([request({})]);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(state()).toMatchObject({ incomingRequest: null, transferPreparing: true });
+  expect(state().transferNote).toMatch(/^Перенос истории ещё не готов/);
+});
+
+it('the recovery set can be confirmed while the backup fails, and does not come back', async () => {
+  services.transport.initialize.mockResolvedValueOnce({ created: true, code: 'NADRI1-…' });
+  services.transport.flush.mockRejectedValue(new Error('offline'));
+  await start();
+  expect(state().recoverySet).toBe('NADRI1-…');
+  await trust.confirmSaved();
+  await nextPass();
+  expect(state()).toMatchObject({ recoverySet: '', backupWarning: true, actionError: '' });
+});
+
+it('a restore that cannot be resumed does not hold up anything else', async () => {
+  services.store.restore_pending.mockResolvedValue({ pending: { operationId: 'old' } });
+  services.transport.restore.mockRejectedValue(new Error('Recovery material required'));
+  askFor(request({ status: 'accepted', envelopeDigest: 'digest' }), false);
+  await start();
+  expect(state().outgoingRequest).toMatchObject({ envelopeDigest: 'digest' });
+});
+
+it('opens the connection by itself only once, and leaves nothing behind when the session ends', async () => {
+  services.transport.initialize.mockRejectedValue(new Error('Trusted device approval required'));
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });
+  await start();
+  expect(state()).toMatchObject({ connectOpen: true, needsTrust: true });
+  trust.closeConnect();
+  await nextPass();
+  expect(state()).toMatchObject({ connectOpen: false, needsTrust: true });
+  trust.typeRecovery('NADRI1-…');
+  let finish = (_: object) => {};
+  services.transport.restore.mockReturnValue(
+    new Promise((resolve) => {
+      finish = resolve;
+    }),
+  );
+  const restore = trust.restore();
+  stop();
+  finish({});
+  await restore;
+  expect(state()).toMatchObject({ recoveryInput: '', busy: false, needsTrust: false });
+  expect(historyChanged).not.toHaveBeenCalled();
+});

@@ -1,0 +1,109 @@
+import { Button } from '../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
+import { Field } from '../ui/field';
+import { Spinner } from '../ui/spinner';
+import { ActionError, ComparedCode, StatusLine, useLastShown } from './parts';
+import { useBlockingDialog, useSecurity, useTrust } from './security';
+import styles from './trust-dialogs.module.css';
+
+/** On a trusted device: another one wants to be let in. */
+export function IncomingRequestDialog() {
+  const { trust } = useSecurity();
+  const isOpen = useTrust(({ incomingRequest }) => !!incomingRequest);
+  const { incomingViaQr, enteredRequestCode, codeMismatch, busy, actionError } = useLastShown(
+    isOpen,
+    useTrust((state) => state),
+  );
+  useBlockingDialog(isOpen);
+  return (
+    <Dialog open={isOpen} onOpenChange={trust.postponeRequest}>
+      <DialogContent mobilePresentation="form" forceOverlay>
+        <DialogHeader
+          title={incomingViaQr ? 'Подключить новое устройство?' : 'Шаг 1. Введите код из нового приложения'}
+        >
+          {incomingViaQr
+            ? 'Подтвердите, только если вы сейчас подключаете устройство, которое отсканировало ваш QR. '
+            : 'Для входа потребуется обменяться проверочными кодами между доверенным приложением и приложением, в которое вы входите. Шаг 1. Введите здесь код подключения из нового приложения. Шаг 2. Получите код передачи здесь и введите его в новом приложении. '}
+          На новом устройстве откроются ваша переписка и черновики.
+        </DialogHeader>
+        <form
+          className={`${styles.content} ${styles.codeField}`}
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (!busy && (incomingViaQr || enteredRequestCode.trim())) void trust.acceptRequest();
+          }}
+        >
+          {!incomingViaQr && (
+            <Field
+              label="Код подключения с нового устройства"
+              autoComplete="off"
+              spellCheck={false}
+              value={enteredRequestCode}
+              error={
+                codeMismatch
+                  ? 'Код не совпал. Скопируйте весь код подключения с нового устройства и повторите.'
+                  : null
+              }
+              onChange={(event) => trust.typeRequestCode(event.target.value)}
+            />
+          )}
+          <ActionError>{actionError}</ActionError>
+          <DialogFooter>
+            <Button look="quiet" disabled={busy} onClick={() => trust.declineRequest()}>
+              Отклонить запрос
+            </Button>
+            <Button
+              type="submit"
+              look="primary"
+              busy={busy}
+              disabled={!incomingViaQr && !enteredRequestCode.trim()}
+            >
+              {busy ? 'Подключаем…' : 'Подключить'}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** On a trusted device: the code that lets the new one take the history. */
+export function TransferCodeDialog() {
+  const { trust } = useSecurity();
+  const isOpen = useTrust(({ transferPreparing, transferCode }) => transferPreparing || !!transferCode);
+  const { transferCode, transferNote, busy, actionError } = useLastShown(
+    isOpen,
+    useTrust((state) => state),
+  );
+  useBlockingDialog(isOpen);
+  return (
+    <Dialog open={isOpen} onOpenChange={trust.closeTransferCode}>
+      <DialogContent mobilePresentation="form" forceOverlay>
+        <DialogHeader
+          title={transferCode ? 'Шаг 2. Введите код в новом приложении' : 'Готовим передачу истории'}
+        >
+          {transferCode
+            ? 'Скопируйте показанный ниже код и введите его в приложении, которое подключаете, в поле «Код передачи с другого устройства».'
+            : 'Оставьте Nadri открытым на обоих устройствах.'}
+        </DialogHeader>
+        <div className={styles.content}>
+          {transferCode && (
+            <ComparedCode
+              label="Код передачи"
+              code={transferCode}
+              copyLabel="Скопировать код"
+              isBusy={busy}
+              onCopy={() => trust.copy(transferCode)}
+            />
+          )}
+          <div className={styles.row}>
+            <Spinner />
+            {transferCode && <StatusLine>Ожидаем получения истории…</StatusLine>}
+          </div>
+          <StatusLine>{transferNote}</StatusLine>
+          <ActionError>{actionError}</ActionError>
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,323 @@
+import type { QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
+import { createStore } from 'zustand/vanilla';
+import { assertSameSession, readSessionClaims, type SessionClaims } from '../core/access-token';
+import {
+  exportLoginPublicKey,
+  generateLoginKeyPair,
+  loginEnvelopeCode,
+  loginQrText,
+  openLoginEnvelope,
+  type postQrLogin,
+  type QrLoginRequest,
+} from '../e2ee/qr-login';
+import type { QrLoginTransport } from '../e2ee/qr-login-transport';
+import { apiFailureStatus, errorText } from '../e2ee/transport-errors';
+
+const LIFETIME_MS = 180_000;
+const POLL_MS = 2000;
+const POLL_AFTER_FAILURE_MS = 4000;
+
+const SCAN =
+  'На доверенном телефоне откройте Nadri → Настройки → Безопасность → Сканировать QR для входа. Сверьте код и подтвердите подключение. Оставьте Nadri открытой на обоих устройствах.';
+const CONFIRMED =
+  'Вход подтверждён. Получаем вашу зашифрованную переписку. Держите Nadri на телефоне открытой.';
+const NO_HISTORY_QR =
+  'Не удалось подготовить QR для истории. Проверьте соединение или подключитесь по проверочным кодам.';
+const NO_LOGIN_QR = 'Вход по QR сейчас недоступен. Вернитесь к обычному входу и попробуйте позже.';
+const SESSION_ENDED = 'Сессия завершена или изменена. Начните подключение заново в текущем аккаунте.';
+const MISMATCH = 'Аккаунты не совпадают. На телефоне и в этом приложении должен быть открыт один аккаунт.';
+const EXPIRED = 'Срок QR истёк. Вернитесь и создайте новый.';
+const POLL_FAILED = 'Не удалось проверить вход. Проверьте соединение; повторяем попытку.';
+const TRANSFER_FAILED =
+  'Вход выполнен, но подключение истории прервалось. Продолжите в Nadri и повторите подключение в настройках.';
+const TRANSFER_EXPIRED =
+  'Срок переноса истёк. Вход выполнен; повторите подключение истории в настройках Nadri.';
+const HISTORY_LATE =
+  'Вход выполнен, но история пока недоступна. Оставьте телефон открытым или продолжите в Nadri и повторите подключение в настройках.';
+
+interface Session {
+  accessToken: string;
+  refreshToken: string;
+  userId: string;
+}
+
+export interface QrLoginState {
+  /** Empty while there is nothing to scan, or nothing any more. */
+  readonly qrText: string;
+  readonly verificationCode: string;
+  readonly deviceLabel: string;
+  readonly secondsLeft: number;
+  readonly panelStatus: string;
+  readonly panelError: string;
+  readonly acceptedToken: string | null;
+  readonly historyFailed: boolean;
+}
+
+export interface QrLoginServices {
+  readonly post: typeof postQrLogin;
+  readonly platform: {
+    getToken(): string | null | undefined;
+    saveSession(accessToken: string, refreshToken: string): void;
+  };
+  createTransport(
+    userId: string,
+  ): Pick<
+    QrLoginTransport,
+    'hasTrustedLocalHistory' | 'acknowledgeLogin' | 'createTransfer' | 'loginHistoryReady'
+  >;
+}
+
+const statusOf = (error: unknown): number | undefined =>
+  apiFailureStatus(error) ?? (error as { status?: number } | null)?.status;
+
+/**
+ * One attempt to be let in by a phone that scans this computer's code: into an account, or, with a `userId`, to the
+ * history of the account that is signed in.
+ */
+export class QrLogin {
+  readonly state = createStore<QrLoginState>(() => ({
+    qrText: '',
+    verificationCode: '',
+    deviceLabel: '',
+    secondsLeft: LIFETIME_MS / 1000,
+    panelStatus: 'Готовим QR…',
+    panelError: '',
+    acceptedToken: null,
+    historyFailed: false,
+  }));
+  private isOver = false;
+  private request: QrLoginRequest | null = null;
+  private keys!: CryptoKeyPair;
+  private claims: SessionClaims | null = null;
+  private invitation: QrInvitation | null = null;
+  /** By how much this computer's clock is ahead of the service, as far as it matters. */
+  private clockLead = 0;
+  private wake = () => {};
+
+  constructor(
+    private readonly services: QrLoginServices,
+    private readonly userId: string | undefined,
+    private readonly onAuthSuccess: (accessToken: string) => unknown,
+  ) {}
+
+  /** Begins; the returned function ends the attempt, and the request with it unless the phone has let this computer in. */
+  start(): () => void {
+    const countdown = setInterval(() => this.countDown(), 1000);
+    const stop = () => this.stop();
+    window.addEventListener('pagehide', stop);
+    void this.run();
+    return () => {
+      clearInterval(countdown);
+      window.removeEventListener('pagehide', stop);
+      this.stop();
+    };
+  }
+
+  stop(): void {
+    this.isOver = true;
+    this.wake();
+    this.cancel();
+  }
+
+  /** Into the application, whether the history has come or not. */
+  enter(): void {
+    const { acceptedToken } = this.state.getState();
+    if (acceptedToken) this.succeed(acceptedToken);
+  }
+
+  private change(change: Partial<QrLoginState>): void {
+    if (!this.isOver) this.state.setState(change);
+  }
+
+  private now(): number {
+    return Date.now() - this.clockLead;
+  }
+
+  private timeLeft(): number {
+    return this.request ? Math.max(0, Date.parse(this.request.expiresAt) - this.now()) : LIFETIME_MS;
+  }
+
+  private countDown(): void {
+    this.change({ secondsLeft: Math.ceil(this.timeLeft() / 1000) });
+  }
+
+  private wait(milliseconds: number): Promise<void> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, milliseconds);
+      this.wake = () => {
+        clearTimeout(timer);
+        resolve();
+      };
+    });
+  }
+
+  private cancel(): void {
+    const { request } = this;
+    this.request = null;
+    if (!request || this.state.getState().acceptedToken) return;
+    this.services.post('cancel', { id: request.id }).catch(() => {});
+  }
+
+  /** The signed-in session must stay the one it began in. */
+  private token(): string | undefined {
+    return this.claims ? assertSameSession(this.claims, this.services.platform.getToken()) : undefined;
+  }
+
+  /** The end of the session that wants the history ends the attempt. */
+  private endsSession(error: unknown): boolean {
+    const status = statusOf(error);
+    const isEnd =
+      !!this.userId && (errorText(error) === 'QR_SESSION_CHANGED' || status === 401 || status === 403);
+    if (isEnd) {
+      this.change({ qrText: '', panelError: SESSION_ENDED });
+      this.stop();
+    }
+    return isEnd;
+  }
+
+  private async run(): Promise<void> {
+    try {
+      await this.showCode();
+    } catch {
+      this.change({ panelStatus: '', panelError: this.userId ? NO_HISTORY_QR : NO_LOGIN_QR });
+      this.cancel();
+      return;
+    }
+    let session: Session | undefined;
+    while (!this.isOver && !session) {
+      let pause = POLL_MS;
+      try {
+        session = await this.poll();
+        if (session) break;
+      } catch (error) {
+        if (this.isOver || this.endsSession(error)) return;
+        const text = errorText(error);
+        const isExpired = text === 'QR_EXPIRED' || statusOf(error) === 404;
+        if (isExpired || text === 'QR_ACCOUNT_MISMATCH') {
+          this.change({ qrText: '', panelStatus: '', panelError: isExpired ? EXPIRED : MISMATCH });
+          return;
+        }
+        if (text === 'QR_REFUSED') return;
+        this.change({ panelError: POLL_FAILED });
+        pause = POLL_AFTER_FAILURE_MS;
+      }
+      await this.wait(pause);
+    }
+    if (!this.isOver && session && this.invitation) await this.receiveHistory(session, this.invitation);
+  }
+
+  private async showCode(): Promise<void> {
+    const { post, platform } = this.services;
+    this.keys = await generateLoginKeyPair();
+    if (this.userId) {
+      this.claims = readSessionClaims(platform.getToken());
+      if (this.claims?.userId !== this.userId) throw new Error('QR_SESSION_CHANGED');
+    }
+    const publicKey = await exportLoginPublicKey(this.keys);
+    if (this.isOver) return;
+    const action = this.userId ? 'create-history' : 'create';
+    const request = await post<QrLoginRequest>(action, { publicKey }, this.token());
+    this.request = request;
+    if (this.isOver) {
+      this.cancel();
+      return;
+    }
+    if ((request.targetUserId ?? undefined) !== this.userId) throw new Error('QR_ACCOUNT_MISMATCH');
+    const lifetime = Date.parse(request.expiresAt) - Date.now();
+    if (lifetime <= 0 || lifetime > LIFETIME_MS) this.clockLead = LIFETIME_MS - lifetime;
+    const verificationCode = await loginEnvelopeCode(request);
+    this.countDown();
+    const { deviceLabel, id } = request;
+    this.change({ verificationCode, deviceLabel, qrText: loginQrText(id), panelStatus: SCAN });
+  }
+
+  /** Answers the session that the phone has approved, as soon as there is one. */
+  private async poll(): Promise<Session | undefined> {
+    const { request, services } = this;
+    if (!request || this.timeLeft() === 0) throw new Error('QR_EXPIRED');
+    const { id } = request;
+    const action = this.userId ? 'poll-history' : 'poll';
+    const { status, ciphertext } = await services.post<QrLoginRequest>(action, { id }, this.token());
+    if (this.isOver) return undefined;
+    this.change({ panelError: '' });
+    if (status === 'declined' || status === 'cancelled') {
+      const panelError = status === 'declined' ? 'На телефоне отказались от входа.' : 'Вход отменён.';
+      this.change({ qrText: '', panelStatus: '', panelError });
+      throw new Error('QR_REFUSED');
+    }
+    if (status === 'approved' && ciphertext) {
+      this.invitation ??= await openLoginEnvelope(request, this.keys, ciphertext, this.now());
+    }
+    if ((status !== 'approved' && status !== 'consumed') || !this.invitation || this.isOver) return undefined;
+    return this.takeSession(id, this.invitation);
+  }
+
+  private async takeSession(id: string, { userId }: QrInvitation): Promise<Session | undefined> {
+    const { post, platform } = this.services;
+    if (this.userId && userId !== this.userId) throw new Error('QR_ACCOUNT_MISMATCH');
+    const session: Session = this.userId
+      ? { accessToken: this.token() ?? '', refreshToken: '', userId }
+      : await post<Session>('consume', { id });
+    if (this.isOver) {
+      this.services.post('cancel', { id }).catch(() => {});
+      return undefined;
+    }
+    if (session.userId !== userId) throw new Error('QR_ACCOUNT_MISMATCH');
+    if (!this.userId) platform.saveSession(session.accessToken, session.refreshToken);
+    this.change({
+      acceptedToken: session.accessToken,
+      qrText: '',
+      panelStatus: CONFIRMED,
+      panelError: '',
+    });
+    return session;
+  }
+
+  private async receiveHistory({ accessToken }: Session, invitation: QrInvitation): Promise<void> {
+    const transport = this.services.createTransport(invitation.userId);
+    const { id } = this.request!;
+    let transferId: string;
+    try {
+      // A transfer would shut the chats of a device that has its history.
+      if (await transport.hasTrustedLocalHistory()) {
+        await transport.acknowledgeLogin(id);
+        this.succeed(accessToken);
+        return;
+      }
+      if (this.isOver) return;
+      this.token();
+      transferId = (await transport.createTransfer(JSON.stringify(invitation), id)).id;
+    } catch (error) {
+      if (!this.isOver && !this.endsSession(error)) {
+        this.change({ panelStatus: '', panelError: TRANSFER_FAILED, historyFailed: true });
+      }
+      return;
+    }
+    while (!this.isOver) {
+      try {
+        this.token();
+        if (await transport.loginHistoryReady(transferId)) {
+          await transport.acknowledgeLogin(id).catch(() => {});
+          this.succeed(accessToken);
+          return;
+        }
+        if (Date.parse(invitation.expiresAt) <= this.now()) {
+          this.change({ panelStatus: '', panelError: TRANSFER_EXPIRED, historyFailed: true });
+          return;
+        }
+      } catch (error) {
+        if (this.isOver || this.endsSession(error)) return;
+        this.change({ panelError: HISTORY_LATE, historyFailed: true });
+      }
+      await this.wait(POLL_MS);
+    }
+  }
+
+  private succeed(accessToken: string): void {
+    if (this.isOver) return;
+    this.isOver = true;
+    this.request = null;
+    this.wake();
+    void this.onAuthSuccess(accessToken);
+  }
+}

@@ -1,0 +1,102 @@
+import { type ChangeEvent, useRef, useState } from 'react';
+import { Button } from '../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
+import { ActionError, SecretField } from './parts';
+import { useBlockingDialog, useSecurity, useTrust } from './security';
+import styles from './trust-dialogs.module.css';
+
+const MAX_FILE_BYTES = 4096;
+const FILE_HEADER = /^Nadri recovery v1\s*/;
+
+/** Restores the history with a recovery set or an emergency code, typed or from a file. */
+export function RecoveryMethod() {
+  const { trust } = useSecurity();
+  const input = useTrust((state) => state.recoveryInput);
+  const busy = useTrust((state) => state.busy);
+  const isTransferring = useTrust(({ outgoingRequest }) => outgoingRequest?.status === 'accepted');
+  const chooser = useRef<HTMLInputElement>(null);
+  const [fileName, setFileName] = useState('');
+  const [fileError, setFileError] = useState('');
+
+  async function load(event: ChangeEvent<HTMLInputElement>) {
+    const file = event.target.files?.[0];
+    // The same file may be chosen again.
+    event.target.value = '';
+    if (!file) return;
+    if (file.size >= MAX_FILE_BYTES) {
+      setFileError('Выберите текстовый файл набора восстановления размером до 4 КБ.');
+      return;
+    }
+    try {
+      trust.typeRecovery((await file.text()).replace(FILE_HEADER, '').trim());
+      setFileName(file.name);
+      setFileError('');
+    } catch {
+      setFileError('Не удалось прочитать файл. Выберите его ещё раз.');
+    }
+  }
+
+  return (
+    <>
+      <p className={styles.hint}>
+        Набор можно использовать повторно. Восстановление по набору отзовёт доверие прежних установок и
+        завершит остальные сессии аккаунта. Текущая сессия сохранится. Если доверенное устройство доступно,
+        подтвердите подключение с него.
+      </p>
+      <SecretField
+        label="Набор NADRI1 или один аварийный код NADRI2"
+        value={input}
+        onChange={(value) => trust.typeRecovery(value)}
+      />
+      <div>
+        <span className={styles.label}>Или сохранённый файл</span>
+        <div className={styles.row}>
+          <Button small onClick={() => chooser.current?.click()}>
+            Выбрать файл
+          </Button>
+          <span className={styles.fileName}>{fileName || 'Файл не выбран'}</span>
+          <input ref={chooser} type="file" accept=".txt,text/plain" hidden onChange={load} />
+        </div>
+      </div>
+      <ActionError>{fileError}</ActionError>
+      <Button
+        look="primary"
+        wide
+        disabled={busy || !input || isTransferring}
+        onClick={() => trust.askToRestore(true)}
+      >
+        Восстановить по набору
+      </Button>
+    </>
+  );
+}
+
+export function RestoreConfirmDialog() {
+  const { trust } = useSecurity();
+  const isOpen = useTrust((state) => state.restoreConfirmOpen);
+  const busy = useTrust((state) => state.busy);
+  const input = useTrust((state) => state.recoveryInput);
+  const actionError = useTrust((state) => state.actionError);
+  useBlockingDialog(isOpen);
+  const close = () => !busy && trust.askToRestore(false);
+  return (
+    <Dialog open={isOpen} onOpenChange={close}>
+      <DialogContent mobilePresentation="form" showCloseButton={!busy} forceOverlay>
+        <DialogHeader title="Восстановить доступ по набору?">
+          Доверие прежних установок будет отозвано, остальные сессии аккаунта завершатся. Текущая сессия
+          сохранится. Их уже скачанная история сохранится. Для добавления устройства без отзыва остальных
+          используйте подтверждение с доверенного устройства.
+        </DialogHeader>
+        <ActionError>{actionError}</ActionError>
+        <DialogFooter>
+          <Button look="quiet" disabled={busy} onClick={close}>
+            Отмена
+          </Button>
+          <Button look="primary" busy={busy} disabled={!input} onClick={() => trust.restore()}>
+            {busy ? 'Восстанавливаем…' : 'Восстановить доступ'}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,261 @@
+import type { RosterDevice } from '@nadri/shared/e2ee/roster-trust';
+import { CloudUpload, Monitor, RefreshCw, Smartphone } from 'lucide-react';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { DeviceList } from '../e2ee/devices';
+import { Button } from '../ui/button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
+import { Notice } from '../ui/notice';
+import { LoadingText } from '../ui/skeleton';
+import { DeviceRecoveryActions } from './device-recovery-actions';
+import { ActionError } from './parts';
+import { useBlockingDialog, useSecurity, useTrust } from './security';
+import styles from './security-settings.module.css';
+
+const REVOKE_FAILED = 'Не удалось отозвать доверие. Обновите список и повторите.';
+
+const shortId = ({ id }: RosterDevice) => id.slice(0, 8);
+
+export function deviceLabel(device: RosterDevice): string {
+  const { displayName, createdAt } = device;
+  if (displayName) return String(displayName);
+  const origin = createdAt ? new Date(String(createdAt)).toLocaleDateString('ru-RU') : shortId(device);
+  return `Устройство от ${origin}`;
+}
+
+interface SecuritySettingsProps {
+  /** Leads to the dialog that connects this device. */
+  onRecover: () => void;
+  /** Ends all sessions of the account; false when the service has not confirmed it. */
+  onLogoutAll: () => Promise<boolean>;
+}
+
+/** The settings' section about devices and recovery. */
+export function SecuritySettings({ onRecover, onLogoutAll }: SecuritySettingsProps) {
+  const { createTransport } = useSecurity();
+  const [transport] = useState(createTransport);
+  const [list, setList] = useState<DeviceList | null>(null);
+  const [error, setError] = useState('');
+  const [isLoading, setLoading] = useState(true);
+  const [revoked, setRevoked] = useState<RosterDevice | null>(null);
+  const latestLoad = useRef(0);
+
+  const load = useCallback(async () => {
+    const number = ++latestLoad.current;
+    const isLatest = () => number === latestLoad.current;
+    setLoading(true);
+    try {
+      const devices = await transport.devices();
+      if (isLatest()) {
+        setList(devices);
+        setError('');
+      }
+    } catch {
+      if (isLatest()) setError('Не удалось загрузить устройства. Проверьте подключение и повторите.');
+    }
+    if (isLatest()) setLoading(false);
+  }, [transport]);
+  useEffect(() => {
+    void load();
+    return () => {
+      latestLoad.current += 1;
+    };
+  }, [load]);
+
+  async function revoke(device: RosterDevice) {
+    latestLoad.current += 1;
+    setLoading(false);
+    setError('');
+    try {
+      setList(await transport.revokeDevice(device.id));
+      setRevoked(null);
+    } catch (failure) {
+      setError(REVOKE_FAILED);
+      throw failure;
+    }
+  }
+
+  const active = list?.devices.filter(({ status }) => status === 'active') ?? [];
+  return (
+    <div className={styles.section}>
+      <header>
+        <h2>Безопасность</h2>
+        <p>Устройства и доступ к зашифрованной переписке.</p>
+      </header>
+      <section className={styles.card}>
+        <h3>Доверенные устройства</h3>
+        {!list && !error && <LoadingText>Загружаем устройства</LoadingText>}
+        {active.length > 0 && (
+          <ul className={styles.devices}>
+            {active.map((device) => (
+              <li key={device.id}>
+                {/iPhone|Android/.test(deviceLabel(device)) ? (
+                  <Smartphone size={18} aria-hidden="true" />
+                ) : (
+                  <Monitor size={18} aria-hidden="true" />
+                )}
+                <span>
+                  <strong>{deviceLabel(device)}</strong>
+                  <small>
+                    {device.id === list?.currentId ? 'Это устройство' : 'Доверенное устройство'} ·{' '}
+                    {shortId(device)}
+                  </small>
+                </span>
+                <Button look="quiet" small onClick={() => setRevoked(device)}>
+                  Отозвать доверие
+                </Button>
+              </li>
+            ))}
+          </ul>
+        )}
+        {list && !active.some(({ id }) => id === list.currentId) && (
+          <Notice title="Это устройство пока не подтверждено">
+            Подтвердите подключение на другом доверенном устройстве.
+          </Notice>
+        )}
+        {error && (
+          <Notice tone="error" title="Не удалось обновить устройства">
+            {error}
+          </Notice>
+        )}
+        <Button small busy={isLoading && !!(list || error)} onClick={load}>
+          <RefreshCw size={15} aria-hidden="true" />
+          Обновить список
+        </Button>
+      </section>
+      <RecoverySection transport={transport} onRecover={onRecover} />
+      <LogoutSection onLogoutAll={onLogoutAll} />
+      <RevokeDialog device={revoked} onRevoke={revoke} onClose={() => setRevoked(null)} />
+    </div>
+  );
+}
+
+function RecoverySection({
+  transport,
+  onRecover,
+}: {
+  transport: ReturnType<ReturnType<typeof useSecurity>['createTransport']>;
+  onRecover: () => void;
+}) {
+  const backupWarning = useTrust((state) => state.backupWarning);
+  const waitingMessages = useTrust((state) => state.waitingMessages);
+  const transferNote = useTrust((state) => state.transferNote);
+  const messages = new Set(transferNote ? [...waitingMessages, transferNote] : waitingMessages);
+  return (
+    <section className={styles.card}>
+      <h3>Восстановление и резервная копия</h3>
+      {backupWarning && (
+        <p className={styles.warning}>
+          <CloudUpload size={18} aria-hidden="true" />
+          Резервная копия ожидает повторной отправки. Подтверждённые сообщения остаются доступны.
+        </p>
+      )}
+      {[...messages].map((message) => (
+        <p key={message}>{message}</p>
+      ))}
+      <div className={styles.buttons}>
+        <Button small onClick={onRecover}>
+          Подключение устройства и восстановление
+        </Button>
+        <DeviceRecoveryActions transport={transport} />
+      </div>
+    </section>
+  );
+}
+
+function LogoutSection({ onLogoutAll }: Pick<SecuritySettingsProps, 'onLogoutAll'>) {
+  const [isOpen, setOpen] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const [failed, setFailed] = useState(false);
+  useBlockingDialog(isOpen);
+
+  async function logout() {
+    setBusy(true);
+    setFailed(false);
+    const done = await onLogoutAll().catch(() => false);
+    setFailed(!done);
+    setBusy(false);
+  }
+
+  const close = () => {
+    if (busy) return;
+    setOpen(false);
+    setFailed(false);
+  };
+  return (
+    <section className={styles.card}>
+      <h3>Вход в аккаунт</h3>
+      <p>
+        Обычный выход завершает только текущую сессию. Выход не отзывает доверие и не удаляет сохранённые
+        ключи и историю.
+      </p>
+      <Button look="danger" small onClick={() => setOpen(true)}>
+        Выйти на всех устройствах
+      </Button>
+      <Dialog open={isOpen} onOpenChange={close}>
+        <DialogContent showCloseButton={!busy} forceOverlay>
+          <DialogHeader title="Выйти на всех устройствах?">
+            Все сессии этого аккаунта завершатся, включая текущую. Чтобы продолжить, потребуется снова войти.
+            Сохранённые ключи и история останутся в своих установках; доверие к ним не отзывается.
+          </DialogHeader>
+          {failed && (
+            <ActionError>Не удалось подтвердить выход. Проверьте подключение и повторите.</ActionError>
+          )}
+          <DialogFooter>
+            <Button look="quiet" disabled={busy} onClick={close}>
+              Отмена
+            </Button>
+            <Button look="danger-solid" busy={busy} onClick={logout}>
+              {busy ? 'Выходим…' : 'Выйти везде'}
+            </Button>
+          </DialogFooter>
+        </DialogContent>
+      </Dialog>
+    </section>
+  );
+}
+
+interface RevokeDialogProps {
+  device: RosterDevice | null;
+  onRevoke: (device: RosterDevice) => Promise<void>;
+  onClose: () => void;
+}
+
+function RevokeDialog({ device, onRevoke, onClose }: RevokeDialogProps) {
+  const [busy, setBusy] = useState(false);
+  const [failed, setFailed] = useState(false);
+  useBlockingDialog(!!device);
+
+  async function revoke() {
+    if (!device) return;
+    setBusy(true);
+    setFailed(false);
+    await onRevoke(device).catch(() => setFailed(true));
+    setBusy(false);
+  }
+
+  const close = () => {
+    if (busy) return;
+    setFailed(false);
+    onClose();
+  };
+  return (
+    <Dialog open={!!device} onOpenChange={close}>
+      <DialogContent showCloseButton={!busy} forceOverlay>
+        <DialogHeader title="Отозвать доверие устройству?">
+          {device && `${deviceLabel(device)} (${shortId(device)}) `}
+          больше не сможет подтверждать новые подключения и получать новые ключи. Уже скачанная история может
+          сохраниться на устройстве.
+        </DialogHeader>
+        {failed && <ActionError>{REVOKE_FAILED}</ActionError>}
+        <DialogFooter>
+          <Button look="quiet" disabled={busy} onClick={close}>
+            Отмена
+          </Button>
+          <Button look="danger-solid" busy={busy} onClick={revoke}>
+            {busy ? 'Отзываем…' : 'Отозвать доверие'}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

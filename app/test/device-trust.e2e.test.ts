@@ -1,0 +1,89 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { Installation, keepRecoverySet, type RunningApplication, workspaceMenu } from './support/application';
+
+let installations: Installation[];
+let dataFolder: string;
+let service: LocalService;
+
+beforeEach(async () => {
+  installations = [];
+  dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+  service = await startLocalService({ dataFolder, port: 0, faults: true });
+  await signUp(service, { anna: PEOPLE.anna });
+});
+afterEach(async () => {
+  await Promise.all(installations.map((installation) => installation.remove()));
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+const start = (installation: Installation) =>
+  installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+
+async function signIn(): Promise<RunningApplication> {
+  const installation = new Installation();
+  installations.push(installation);
+  const application = await start(installation);
+  const { page } = application;
+  await page.getByLabel('Электронная почта').fill(emailOf('anna'));
+  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor({ state: 'attached' });
+  return application;
+}
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const shows = (page: Page, title: string) => page.getByRole('dialog', { name: title }).waitFor();
+const isGone = (page: Page) => page.getByRole('dialog').first().waitFor({ state: 'detached' });
+
+it('shows the recovery set until it is confirmed, which works without the backup, too', async () => {
+  const first = await signIn();
+  const region = (page: Page) => page.getByRole('region', { name: 'Набор восстановления' });
+  const recoverySet = await region(first.page).innerText();
+  expect(recoverySet).toMatch(/^NADRI1(-[0-9A-F]{8}){9}$/);
+  await first.page.keyboard.press('Escape');
+  await shows(first.page, 'Вы сохранили набор?');
+  await press(first.page, 'Отмена');
+  await first.clickClose();
+  await shows(first.page, 'Вы сохранили набор?');
+  await first.quit();
+
+  const { page } = await start(installations[0]!);
+  expect(await region(page).innerText()).toBe(recoverySet);
+  service.faults!.add({ path: '^/crypto/recovery', status: 503, times: 1000 });
+  await keepRecoverySet(page);
+  await workspaceMenu(page).click();
+});
+
+it('brings a second computer in by codes that are carried between the windows', async () => {
+  const { page: old } = await signIn();
+  await keepRecoverySet(old);
+  const { page } = await signIn();
+  await shows(page, 'Подключите это устройство по QR');
+  await page.getByRole('img', { name: 'QR для входа на этом компьютере' }).waitFor();
+  await press(page, 'Подключить по проверочным кодам');
+  await press(page, 'Отправить запрос');
+  const connectionCode = await page.getByRole('status', { name: 'Код подключения' }).innerText();
+
+  await shows(old, 'Шаг 1. Введите код из нового приложения');
+  const field = old.getByLabel('Код подключения с нового устройства');
+  await field.fill('0000 0000 0000 0000 0000 0000');
+  await press(old, 'Подключить');
+  await old.getByText('Код не совпал.').waitFor();
+  await field.fill(connectionCode.toUpperCase().replaceAll(' ', '-'));
+  await press(old, 'Подключить');
+  await shows(old, 'Готовим передачу истории');
+  const transferCode = await old.getByRole('status', { name: 'Код передачи' }).innerText();
+
+  await page.getByLabel('Код передачи с другого устройства').fill(transferCode);
+  await press(page, 'Получить историю');
+  await isGone(page);
+  await isGone(old);
+});
