@@ -20,7 +20,6 @@ const MENU_KEY = 'menuKey';
 
 /** The open community's channels in their sections. */
 export function ChannelList({ community, query }: { community: Community; query: string }) {
-  const communities = useCommunities();
   const { openChannel } = usePageActions();
   const { id: communityId } = community;
   const pinnedIds = useCommunitiesState((state) => state.pinnedChannelIds[communityId]) ?? NOTHING;
@@ -133,9 +132,6 @@ export function ChannelList({ community, query }: { community: Community; query:
       )}
       <div ref={marks.line} className={styles.line} hidden />
       <div ref={marks.preview} className={styles.preview} hidden />
-      <output className="visually-hidden">
-        {communities.state.getState().structureBusy ? 'Порядок сохраняется' : ''}
-      </output>
     </>
   );
 }
