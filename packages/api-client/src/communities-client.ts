@@ -234,11 +234,11 @@ export class CommunitiesClient extends ApiClient {
   }
 
   getInvitePreview(token: string): Promise<{ invite: InviteDetails }> {
-    return this.get(`/communities/invites/${segment(token)}`);
+    return this.get(`/invites/${segment(token)}`);
   }
 
   acceptInvite(token: string): Promise<unknown> {
-    return this.post(`/communities/invites/${segment(token)}/accept`);
+    return this.post(`/invites/${segment(token)}/accept`);
   }
 
   revokeInvite(communityId: string, inviteId: string): Promise<unknown> {
