@@ -87,3 +87,22 @@ it('brings a second computer in by codes that are carried between the windows', 
   await isGone(page);
   await isGone(old);
 });
+
+it('takes a revoked computer back with the recovery set', async () => {
+  const { page } = await signIn();
+  const recoverySet = await keepRecoverySet(page);
+  await workspaceMenu(page).click();
+  await page.getByRole('menuitem', { name: 'Настройки' }).click();
+  await press(page, 'Безопасность');
+  await press(page, 'Отозвать доверие');
+  const question = page.getByRole('dialog', { name: 'Отозвать доверие устройству?' });
+  await question.getByText('Отозвать доверие', { exact: true }).click();
+  await question.waitFor({ state: 'detached' });
+  await press(page, 'Подключение устройства и восстановление');
+  await page.getByText('Другой способ').click();
+  await press(page, 'Использовать набор восстановления');
+  await page.getByLabel('Набор NADRI1 или один аварийный код NADRI2').fill(recoverySet);
+  await press(page, 'Восстановить по набору');
+  await press(page, 'Восстановить доступ');
+  await isGone(page);
+});
