@@ -75,8 +75,10 @@ interface InviteDialogProps {
 /** Until it is known what the invitation leads to, and for communities. */
 export function InviteDialog({ invitation, isHeldBack }: InviteDialogProps) {
   const pending = useStore(invitation.state, (state) => state.pending);
-  const invite = pending?.invite;
-  const open = !isHeldBack && !!pending && invite?.kind !== 'group';
+  const isGroup = pending?.invite?.kind === 'group';
+  const open = !isHeldBack && !!pending && !isGroup;
+  // While the dialog fades, the group is shown in the chat's place already.
+  const invite = isGroup ? null : pending?.invite;
   return (
     <Dialog open={open} onOpenChange={() => !pending?.submitting && invitation.close()}>
       <DialogContent>
