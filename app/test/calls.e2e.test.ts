@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, signOut, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet, signOut, waitUntil, workspaceMenu } from './support/application';
 
 const installations = [new Installation(), new Installation()];
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
@@ -119,6 +119,17 @@ async function talk(): Promise<void> {
 it('lets two people hear each other, also after the service was away, until one hangs up', async () => {
   await talk();
   await Promise.all([anna, boris].map(expectSound));
+
+  await anna.getByRole('combobox', { name: 'Микрофон' }).click();
+  await anna.getByRole('option', { name: /Fake/ }).last().click();
+  await waitUntil('the chosen microphone is open', () =>
+    anna.evaluate(
+      "captures.at(-1).readyState === 'live' && captures.at(-1).getSettings().deviceId !== 'default'",
+    ),
+  );
+  await waitUntil('the other one is closed', async () => (await openMicrophones(anna)) === 1);
+  await expectSound(boris);
+
   await fetch(`${service.origin}/faults/cut-connections`, { method: 'POST' });
   await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
   await Promise.all([anna, boris].map(expectSound));
@@ -153,4 +164,15 @@ it('ends a call that is declined, given up or left by signing out on both sides'
   expect(await openMicrophones(anna)).toBe(0);
   await signIn(anna, 'anna');
   await workspaceMenu(anna).waitFor();
+});
+
+it('ends a call that the service has lost, with the true reason on both sides', async () => {
+  await talk();
+  const port = Number(new URL(service.origin).port);
+  await service.close();
+  service = await startLocalService({ dataFolder, port, faults: true });
+  await expectEnd([
+    [anna, 'Аудиозвонок прерван'],
+    [boris, 'Аудиозвонок прерван'],
+  ]);
 });

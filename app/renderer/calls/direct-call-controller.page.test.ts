@@ -17,6 +17,8 @@ const incoming = {
 class Surroundings {
   readonly sent: [event: string, ...details: unknown[]][] = [];
   connected = true;
+  /** What the user says goes out. */
+  isHeard = false;
   openMicrophone = () => Promise.resolve();
   readonly microphones: { isOpen: boolean }[] = [];
   resumed = { active: true, chatId: 'chat' };
@@ -69,7 +71,9 @@ class Surroundings {
               await this.openMicrophone();
               microphone.isOpen = true;
             },
-            setEnabled() {},
+            setEnabled: (isHeard: boolean) => {
+              this.isHeard = isHeard;
+            },
             close: () => {
               microphone.isOpen = false;
             },
@@ -218,4 +222,20 @@ it('refuses a second call, and stops ringing when another window has answered', 
   expect(world.sent).toEqual([['reject', 'other']]);
   await world.tell('call:accepted', { callId: CALL });
   expect(world.state).toMatchObject({ status: 'ended', message: 'Звонок принят на другом устройстве' });
+});
+
+it('lets the user be heard only while the key is held, unless muted', async () => {
+  await world.connect();
+  expect(world.isHeard).toBe(true);
+  world.controller.setMicrophoneActivationMode('push-to-talk');
+  expect(world.isHeard).toBe(false);
+  world.controller.setPushToTalkPressed(true);
+  expect(world.isHeard).toBe(true);
+  world.controller.setMuted(true);
+  expect(world.isHeard).toBe(false);
+  world.controller.setMuted(false);
+  expect(world.isHeard).toBe(true);
+  // A key that was held while the connection broke off may have been let go unseen.
+  world.peerOptions?.onUnstable();
+  expect(world.isHeard).toBe(false);
 });

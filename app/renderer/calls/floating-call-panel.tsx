@@ -193,6 +193,7 @@ function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Elem
     const corner = { x: bounds.right, y: Math.max(bounds.top, bounds.bottom - 80) };
     const next = clampPosition(move(position.current ?? readCallPanelPosition() ?? corner, bounds), bounds);
     position.current = next;
+    element.dataset['half'] = next.y < innerHeight / 2 ? 'upper' : 'lower';
     element.style.translate = `${next.x}px ${next.y}px`;
     if (isRemembered) storeCallPanelPosition(next);
   };

@@ -38,13 +38,15 @@ export function panelBounds(panel: HTMLElement): Bounds {
   const viewport = window.visualViewport;
   const { offsetLeft = 0, offsetTop = 0, width = innerWidth, height = innerHeight } = viewport ?? {};
   const root = getComputedStyle(document.documentElement);
-  const inset = (side: string) => Number.parseFloat(root.getPropertyValue(`--safe-area-${side}`)) || 0;
+  const length = (property: string) => Number.parseFloat(root.getPropertyValue(property)) || 0;
+  const inset = (side: string) => length(`--safe-area-${side}`);
   const size = {
     width: panel.offsetWidth || UNMEASURED.width,
     height: panel.offsetHeight || UNMEASURED.height,
   };
   const left = offsetLeft + inset('left') + MARGIN;
-  const top = offsetTop + inset('top') + MARGIN;
+  // The system draws its own buttons over the title bar.
+  const top = offsetTop + Math.max(inset('top'), length('--window-top')) + MARGIN;
   return {
     left,
     top,
