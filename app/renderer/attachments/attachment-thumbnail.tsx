@@ -8,7 +8,8 @@ import { useAuthorizedBlobUrl } from './blobs/use-authorized-blob-url';
 /** Quotes are written by peers: any other address would tell its owner who reads them, and when. */
 function isKnownAddress(url: string): boolean {
   if (isCryptoAttachmentUrl(url)) return attachmentRegistry.get(url) !== undefined;
-  const { origin, pathname } = new URL(url, API_ORIGIN);
+  if (!URL.canParse(url)) return false;
+  const { origin, pathname } = new URL(url);
   return origin === new URL(API_ORIGIN).origin && pathname.startsWith('/attachments/');
 }
 

@@ -101,3 +101,11 @@ export function senderNameOf(
   // A protected message tells nobody's name.
   return partnerName ?? (senderDisplayName || displayNames.get(senderId) || '');
 }
+
+/** Quotes are written by peers: what they call somebody counts only where nobody else knows a name. */
+export function quotedNameOf(
+  { senderId, senderDisplayName = '' }: ReplyQuote,
+  view: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
+): string {
+  return (senderId && senderNameOf({ senderId }, view)) || senderDisplayName;
+}

@@ -12,7 +12,7 @@ import { MessageLinkPreview } from '../link-preview/message-link-preview';
 import { MessageMarkdown } from '../markdown/message-markdown';
 import { MessageFrame, MessageFrameAvatar, MessageFrameContent } from '../message-frame';
 import { MentionText } from '../message-text';
-import { senderNameOf, useMessageView } from '../message-view';
+import { quotedNameOf, senderNameOf, useMessageView } from '../message-view';
 import { MessageWithProfileCards } from '../profile-link-card';
 import { DeliveryMark } from './delivery-mark';
 import styles from './message-bubble.module.css';
@@ -21,8 +21,14 @@ import { ReplyQuoteCard } from './reply-quote-card';
 import { SendFailureNotice } from './send-failure-notice';
 import { SwipeToReply } from './swipe-to-reply';
 
+interface MessageBubbleProps {
+  message: Message;
+  own: boolean;
+  canSwipe: boolean;
+}
+
 /** A message that can be read, with all that belongs to it. */
-export function MessageBubble({ message, own }: { message: Message; own: boolean }) {
+export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
   const view = useMessageView();
   const { partnerName, canSend, actions } = view;
   const { attachments = [], replyQuote, forwardedFrom, reactions = [], outbox } = message;
@@ -45,7 +51,7 @@ export function MessageBubble({ message, own }: { message: Message; own: boolean
   const isCaption = hasMedia || !files;
   return (
     <div data-slot="context-menu-trigger" className={styles.trigger}>
-      <SwipeToReply enabled={canSend && !outbox} onReply={() => actions.reply(message)}>
+      <SwipeToReply enabled={canSwipe && canSend && !outbox} onReply={() => actions.reply(message)}>
         <MessageFrame align={own ? 'end' : 'start'}>
           {!own && partnerName === null && (
             <MessageFrameAvatar>
@@ -77,8 +83,7 @@ export function MessageBubble({ message, own }: { message: Message; own: boolean
                 )}
                 {replyQuote && (
                   <ReplyQuoteCard
-                    quote={replyQuote}
-                    fallbackName={senderNameOf(replyQuote, view)}
+                    quote={{ ...replyQuote, senderDisplayName: quotedNameOf(replyQuote, view) }}
                     onNavigate={replyQuote.isDeleted ? undefined : () => actions.jumpToQuote(replyQuote)}
                   />
                 )}

@@ -9,8 +9,12 @@ afterEach(() => {
   vi.clearAllMocks();
 });
 
-function show(changes: Partial<Message>, row: Partial<Parameters<typeof MessageRow>[0]> = {}) {
-  const view = aMessageView();
+function show(
+  changes: Partial<Message>,
+  row: Partial<Parameters<typeof MessageRow>[0]> = {},
+  surroundings: Parameters<typeof aMessageView>[0] = {},
+) {
+  const view = aMessageView(surroundings);
   const message = aMessage({ id: 'm', ...changes });
   return {
     ...view,
@@ -90,6 +94,50 @@ test('a quoted picture of the service is shown', () => {
   });
   expect(media.blobs.hold).toHaveBeenCalledOnce();
 });
+
+test.each(['http://[', '//', 'https://'])('a quoted picture at "%s" costs nobody the message', (url) => {
+  const attachment = { id: 'f', type: 'image', originalName: 'x.png', mimeType: 'image/png', url } as const;
+  const { media } = show({
+    replyQuote: { id: 'q', senderId: 'x', text: null, isDeleted: false, attachment },
+  });
+  expect(screen.getByText('Анна Орлова')).toBeDefined();
+  expect(media.blobs.hold).not.toHaveBeenCalled();
+});
+
+test('the names of a protected group are those of its members, whatever a quote calls them', () => {
+  const displayNames = new Map([
+    ['boris', 'Борис'],
+    ['vera', 'Вера'],
+  ]);
+  const quote = { id: 'q', text: 'Цитата', isDeleted: false };
+  const forged = { ...quote, senderId: 'vera', senderDisplayName: 'Борис Начальник' };
+  const message = { senderId: 'boris', senderDisplayName: undefined };
+  show({ ...message, replyQuote: forged }, {}, { displayNames });
+  expect(screen.getAllByText(/^(?:Борис|Вера)/).map((name) => name.textContent)).toEqual(['Борис', 'Вера']);
+  cleanup();
+  // Somebody who has left: nobody else knows a name.
+  show(
+    { ...message, replyQuote: { ...forged, senderId: 'gleb', senderDisplayName: 'Глеб' } },
+    {},
+    { displayNames },
+  );
+  expect(screen.getByText('Глеб')).toBeDefined();
+});
+
+test.each([false, true])(
+  'a swipe answers a message unless messages are being selected: %s',
+  (isSelecting) => {
+    vi.stubGlobal('matchMedia', () => ({ matches: true }));
+    const { actions } = show({}, { isSelecting });
+    const finger = (clientX: number) => ({ pointerId: 1, pointerType: 'touch', clientX, clientY: 100 });
+    const text = screen.getByText('Привет');
+    fireEvent.pointerDown(text, finger(300));
+    fireEvent.pointerMove(text, finger(240));
+    fireEvent.pointerUp(text, finger(240));
+    expect(actions.reply).toHaveBeenCalledTimes(isSelecting ? 0 : 1);
+    vi.unstubAllGlobals();
+  },
+);
 
 test('while selecting, a click on the text selects and one on a control does not', () => {
   const { actions } = show(

@@ -51,13 +51,17 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         />
       )}
       <RowBoundary message={message}>
-        <RowContent message={message} own={own} />
+        <RowContent message={message} own={own} isSelecting={isSelecting} />
       </RowBoundary>
     </div>
   );
 });
 
-function RowContent({ message, own }: { message: Message; own: boolean }) {
+interface RowContentProps extends Pick<MessageRowProps, 'message' | 'isSelecting'> {
+  own: boolean;
+}
+
+function RowContent({ message, own, isSelecting }: RowContentProps) {
   const { actions } = useMessageView();
   if (message.eventType === 'call' && message.call) return <CallRow call={message.call} />;
   if (message.isDeleted) return <p className={styles.ghost}>Сообщение удалено</p>;
@@ -72,7 +76,7 @@ function RowContent({ message, own }: { message: Message; own: boolean }) {
       </p>
     );
   }
-  return <MessageBubble message={message} own={own} />;
+  return <MessageBubble message={message} own={own} canSwipe={!isSelecting} />;
 }
 
 const INTERACTIVE = [
