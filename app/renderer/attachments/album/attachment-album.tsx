@@ -81,9 +81,11 @@ interface ImageTileProps {
 export function ImageTile({ item, onOpen, onNaturalSize }: ImageTileProps) {
   const tile = useRef<HTMLDivElement>(null);
   const { blobUrl, error } = useAuthorizedBlobUrl(item.originalUrl, useNearScreen(tile));
+  const [brokenUrl, setBrokenUrl] = useState<string | null>(null);
+  const isBroken = blobUrl !== null && blobUrl === brokenUrl;
   return (
     <div ref={tile} className={styles.tile} data-loading={!blobUrl && !error}>
-      {blobUrl && (
+      {blobUrl && !isBroken && (
         <button
           type="button"
           aria-label={`Открыть ${item.alt}`}
@@ -95,13 +97,14 @@ export function ImageTile({ item, onOpen, onNaturalSize }: ImageTileProps) {
             alt=""
             draggable={false}
             decoding="async"
+            onError={() => setBrokenUrl(blobUrl)}
             onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
               onNaturalSize?.({ width, height })
             }
           />
         </button>
       )}
-      {error && (
+      {(error || isBroken) && (
         <span className={styles.failure}>
           <ImageOff size={24} aria-hidden="true" />
           <span className="visually-hidden">Ошибка загрузки превью</span>
