@@ -65,7 +65,7 @@ async function openGroup({ chat, pins = [], isPlain = true, state, community }: 
     conversation: () => conversation,
   } as unknown as Chats;
   const services = {
-    chatsApi: { getChat: async () => ({ chat: { participants: GROUP } }) },
+    chatsApi: { getChat: async () => ({ chat: { id: 'group', participants: GROUP } }) },
     usersApi: {},
   } as unknown as AccountServices;
   const media = {
@@ -142,6 +142,14 @@ test('the list of mentions takes the keys while it is open, and Escape closes on
   expect([shown().length, composer.state.getState().editingMessageId]).toEqual([0, 'm']);
   await keyboard.keyboard('{Escape}');
   expect(composer.state.getState().editingMessageId).toBeNull();
+});
+
+test('the list of mentions goes with the text for which it opened', async () => {
+  const { field, keyboard, composer } = await openGroup();
+  await keyboard.type(field, 'эй @б');
+  expect(field.getAttribute('aria-expanded')).toBe('true');
+  act(() => composer.change({ text: '' }));
+  expect(field.getAttribute('aria-expanded')).toBe('false');
 });
 
 test('nobody is offered where mentions can not be sent', async () => {

@@ -216,7 +216,13 @@ interface MentioningOptions {
 /** Which mention is being typed, and who could be meant. */
 function useMentioning({ composer, mentionable, community, isEnabled }: MentioningOptions) {
   const { user } = useSignedIn();
-  const [trigger, setTrigger] = useState<MentionTrigger | null>(null);
+  const [typed, setTrigger] = useState<MentionTrigger | null>(null);
+  // The text may change without the field: it is sent, or another device writes on.
+  const trigger = useStore(composer.state, ({ text }) =>
+    typed && text.slice(typed.start + 1, typed.end) === typed.query && /[@#]/.test(text.charAt(typed.start))
+      ? typed
+      : null,
+  );
   const [index, setIndex] = useState(0);
   const query = trigger?.query;
   const sign = trigger?.trigger;
