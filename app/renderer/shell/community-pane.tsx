@@ -77,6 +77,7 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         mentions={mentions}
         canSend={can('SEND_MESSAGES')}
         canManage={can('MANAGE_MESSAGES')}
+        canRecordVoice={channel.type === 'voice'}
         onBack={isWide ? undefined : back}
       >
         <Button

@@ -15,6 +15,7 @@ interface ChannelPaneProps {
   mentions: MentionContext;
   canSend: boolean;
   canManage: boolean;
+  canRecordVoice: boolean;
   onBack?: (() => void) | undefined;
   /** Buttons of the header. */
   children?: ReactNode;
@@ -29,6 +30,7 @@ export function ChannelPane({
   mentions,
   canSend,
   canManage,
+  canRecordVoice,
   onBack,
   children,
 }: ChannelPaneProps) {
@@ -50,7 +52,12 @@ export function ChannelPane({
         onCloseSearch={() => setSearchOpen(false)}
         composer={
           canSend ? (
-            <ComposerArea target={{ chatId }} participants={participants} community={mentions} />
+            <ComposerArea
+              target={{ chatId }}
+              participants={participants}
+              community={mentions}
+              canRecordVoice={canRecordVoice}
+            />
           ) : (
             <ReadOnlyNotice />
           )
