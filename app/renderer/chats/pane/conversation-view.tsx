@@ -11,7 +11,7 @@ import type { Message } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import { MessageMenu } from '../../messages/message-menu';
 import { defaultQuickReactions } from '../../messages/message-text';
-import { type MessageView, MessageViewContext } from '../../messages/message-view';
+import { type MessageView, MessageViewContext, senderNameOf } from '../../messages/message-view';
 import { ReactionAuthorsDialog, ReactionPickerDialog } from '../../messages/reaction-dialogs';
 import { useReactionProfiles } from '../../people/use-reaction-profiles';
 import { Button } from '../../ui/button';
@@ -156,6 +156,8 @@ export function ConversationView({
     const ids = new Set(selectedIds);
     return ids.size === 0 ? [] : messages.filter((message) => ids.has(message.id)).filter(isWritten);
   }, [selectedIds, messages]);
+  // Deleted by somebody else: the dialog must not come back with the next selection.
+  if (isForwarding && selected.length === 0) setForwarding(false);
   const deletableIds = selected
     .filter(({ senderId }) => canManage || senderId === user.id)
     .map(({ id }) => id);
@@ -168,9 +170,12 @@ export function ConversationView({
     }
   };
   const search = useCallback(
-    (query: string, cursor?: string) =>
-      services.messagesApi.searchMessages(chatId, query, cursor ? { cursor } : {}),
-    [services, chatId],
+    async (query: string, cursor?: string) => {
+      // Asked for before the chat has loaded: the words must not reach the service unless it can read them anyway.
+      if ((await list.cryptoMode(chatId)) !== 'legacy_plain') return { results: [], hasMore: false };
+      return services.messagesApi.searchMessages(chatId, query, cursor ? { cursor } : {});
+    },
+    [services, list, chatId],
   );
   const localMessages = useMemo(
     () =>
@@ -178,11 +183,10 @@ export function ConversationView({
         ? messages.map((message) => ({
             ...message,
             text: message.text ?? '',
-            senderDisplayName:
-              message.senderId === user.id ? currentUser.displayName : (message.senderDisplayName ?? ''),
+            senderDisplayName: senderNameOf(message, { currentUser, partnerName, displayNames }),
           }))
         : null,
-    [isProtected, isSearchOpen, messages, user, currentUser],
+    [isProtected, isSearchOpen, messages, currentUser, partnerName, displayNames],
   );
 
   return (
@@ -238,7 +242,7 @@ export function ConversationView({
 
       <DeleteMessagesDialog messageIds={deleting} onDelete={deleteMessages} onClose={() => setDeleting([])} />
       <ForwardMessagesDialog
-        open={isForwarding && selected.length > 0}
+        open={isForwarding}
         chats={otherChats}
         messageCount={selected.length}
         onForward={(target) =>

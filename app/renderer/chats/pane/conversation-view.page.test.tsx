@@ -1,0 +1,86 @@
+import type { User } from '@nadri/api-client';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { AccountMedia } from '../../attachments/account-media';
+import { SignedInContext } from '../../core/account-context';
+import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import { aMessage } from '../../messages/testing/message-view';
+import { PeopleContext } from '../../people/people-context';
+import { type Chats, ChatsContext } from '../chats';
+import type { ConversationState } from '../conversation/conversation';
+import { aChat, fakeChatList } from '../testing/fake-chat-list';
+import { fakeConversation } from '../testing/fake-conversation';
+import { ConversationView } from './conversation-view';
+
+beforeEach(() => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {} }));
+  for (const name of ['ResizeObserver', 'IntersectionObserver']) {
+    vi.stubGlobal(
+      name,
+      class {
+        observe() {}
+        unobserve() {}
+        disconnect() {}
+      },
+    );
+  }
+  Element.prototype.scrollTo = () => {};
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+function open(state: Partial<ConversationState>, isSearchOpen = false) {
+  const conversation = fakeConversation(state);
+  const list = fakeChatList({ chats: [aChat({ id: 'chat' }), aChat({ id: 'other' })] });
+  const chats = { list, conversation: () => conversation } as unknown as Chats;
+  const searchMessages = vi.fn(async () => ({ results: [], hasMore: false }));
+  const services = { messagesApi: { searchMessages }, usersApi: {} };
+  const user = { id: 'me', displayName: 'Анна' } as User;
+  const media = { uploads: { state: createStore(() => ({ jobs: [] })) } } as unknown as Parameters<
+    typeof AccountMedia
+  >[0]['services'];
+  const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
+  render(
+    <AccountMedia services={media}>
+      <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
+        <PageActionsContext value={{} as PageActions}>
+          <ChatsContext value={chats}>
+            <PeopleContext value={people}>
+              <ConversationView
+                chatId="chat"
+                partnerName="Борис"
+                participants={[]}
+                isSearchOpen={isSearchOpen}
+                onCloseSearch={() => {}}
+              />
+            </PeopleContext>
+          </ChatsContext>
+        </PageActionsContext>
+      </SignedInContext>
+    </AccountMedia>,
+  );
+  return { conversation, list, searchMessages };
+}
+
+test('words searched for in a protected chat stay here, also before anybody knows that it is protected', async () => {
+  const { list, searchMessages } = open({ cryptoMode: null }, true);
+  fireEvent.change(screen.getByRole('searchbox'), { target: { value: 'тайна' } });
+  fireEvent.submit(screen.getByRole('searchbox').closest('form')!);
+  await screen.findByText('Совпадений не найдено');
+  expect(list.asked).toContainEqual(['cryptoMode', 'chat']);
+  expect(searchMessages).not.toHaveBeenCalled();
+});
+
+test('a dialog whose messages were deleted meanwhile does not come back with the next selection', async () => {
+  const messages = [aMessage({ id: 'a' }), aMessage({ id: 'b' })];
+  const { conversation } = open({ messages, selectedMessageIds: ['a'] });
+  fireEvent.click(screen.getByRole('button', { name: 'Переслать' }));
+  await screen.findByRole('dialog');
+  act(() => conversation.state.setState({ messages: [messages[1]!] }));
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  act(() => conversation.state.setState({ selectedMessageIds: ['b'] }));
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
