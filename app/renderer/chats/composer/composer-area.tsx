@@ -10,6 +10,7 @@ import type { ComposerTarget } from './composer';
 import styles from './composer-area.module.css';
 import { ComposerInput } from './composer-input';
 import { ComposerNotes } from './composer-notes';
+import { useVoiceNoteRecorder } from './voice-recorder';
 
 export interface ComposerAreaProps {
   target: ComposerTarget;
@@ -36,6 +37,7 @@ export function ComposerArea({
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same chat or person has the same composer
   const composer = useMemo(() => composerOf(target), [composerOf, chatId, person?.userId]);
   useEffect(() => composer.show(), [composer]);
+  const recorder = useVoiceNoteRecorder(composer);
 
   const openedChatId = useStore(composer.state, (state) => state.openedChatId);
   useEffect(() => {
@@ -46,14 +48,14 @@ export function ComposerArea({
   const isPlain = mode === 'legacy_plain';
   return (
     <div className={styles.area}>
-      <ComposerNotes composer={composer} isPlain={isPlain} partnerName={partnerName} />
+      <ComposerNotes composer={composer} recorder={recorder} isPlain={isPlain} partnerName={partnerName} />
       <ComposerInput
         composer={composer}
+        recorder={canRecordVoice ? recorder : null}
         isReady={mode !== 'e2ee_enrolling'}
         // In protected chats they can't be sent.
         mentionable={isPlain ? participants : undefined}
         community={community}
-        canRecordVoice={canRecordVoice}
       />
       <AttachmentDialog composer={composer} isPlain={isPlain} />
     </div>

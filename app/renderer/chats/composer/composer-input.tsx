@@ -3,6 +3,7 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 import { Check, Paperclip, SendHorizontal, Smile } from 'lucide-react';
 import { type KeyboardEvent, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import type { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { insertEmojiAt, recentEmojis } from '../../content/emoji/recent-emojis';
 import {
   findMentionTrigger,
@@ -35,7 +36,8 @@ interface ComposerInputProps {
   /** Undefined where nobody can be mentioned. */
   mentionable?: readonly ChatParticipant[] | undefined;
   community?: MentionContext | undefined;
-  canRecordVoice: boolean;
+  /** Null where voice notes can't be sent. */
+  recorder: VoiceNoteRecorder | null;
 }
 
 const NOBODY: readonly ChatParticipant[] = [];
@@ -47,7 +49,7 @@ export function ComposerInput({
   isReady,
   mentionable = NOBODY,
   community,
-  canRecordVoice,
+  recorder,
 }: ComposerInputProps) {
   const { target } = composer;
   const { text, mentions, editingMessageId, composerError, sending, composerFiles } = useStore(
@@ -163,9 +165,10 @@ export function ComposerInput({
           }}
           {...combobox}
         />
-        {isReady && canRecordVoice && !isEditing && target.chatId && (
+        {isReady && recorder && !isEditing && target.chatId && (
           <VoiceRecorder
             composer={composer}
+            recorder={recorder}
             collapsed={text !== ''}
             disabled={sending || composerFiles.length > 0}
           />

@@ -2,6 +2,7 @@ import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { KeyRound, Pencil, X } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
 import { useStore } from 'zustand';
+import type { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { useSignedIn } from '../../core/account-context';
 import { MessageLinkPreview } from '../../messages/link-preview/message-link-preview';
 import { ReplyQuoteCard } from '../../messages/row/reply-quote-card';
@@ -12,15 +13,17 @@ import type { ConversationState } from '../conversation/conversation';
 import type { Composer } from './composer';
 import styles from './composer-area.module.css';
 import { useComposerLinkPreview } from './composer-link-preview';
+import { VoiceFailure } from './voice-recorder';
 
 interface ComposerNotesProps {
   composer: Composer;
+  recorder: VoiceNoteRecorder;
   isPlain: boolean;
   partnerName: string | null;
 }
 
 /** What has to be known before the message is sent. Takes no room when there is nothing to say. */
-export function ComposerNotes({ composer, isPlain, partnerName }: ComposerNotesProps) {
+export function ComposerNotes({ composer, recorder, isPlain, partnerName }: ComposerNotesProps) {
   const { state, target } = composer;
   const sendFailure = useStore(state, (current) => current.sendFailure);
   const sending = useStore(state, (current) => current.sending);
@@ -31,6 +34,7 @@ export function ComposerNotes({ composer, isPlain, partnerName }: ComposerNotesP
   return (
     <div className={styles.notes}>
       {target.chatId && <ChatNotes chatId={target.chatId} composer={composer} />}
+      <VoiceFailure composer={composer} recorder={recorder} />
       {sendFailure && (
         <Notice tone="error" title="Сообщение не отправлено">
           {sendFailure} {isDurable && 'Текст сохранён на устройстве. '}

@@ -1,5 +1,5 @@
 import { Mic, SendHorizontal, Square, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
 import { openMicrophoneStream } from '../../audio/microphone';
@@ -12,35 +12,47 @@ import { VoiceWaveform } from '../../ui/voice-waveform';
 import type { Composer, VoiceNote } from './composer';
 import styles from './voice-recorder.module.css';
 
-interface VoiceRecorderProps {
+/** The recorder of one composer's screen. What it holds is dropped with the screen. */
+export function useVoiceNoteRecorder(composer: Composer): VoiceNoteRecorder {
+  const recorder = useMemo(
+    () =>
+      new VoiceNoteRecorder(
+        () => openMicrophoneStream(),
+        (note) => composer.sendVoiceNote(note),
+      ),
+    [composer],
+  );
+  useEffect(() => () => recorder.cancel(), [recorder]);
+  return recorder;
+}
+
+interface VoiceProps {
   composer: Composer;
+  recorder: VoiceNoteRecorder;
+}
+
+/** Why the microphone does not work, or the note that is shown has not gone out. */
+export function VoiceFailure({ composer, recorder }: VoiceProps) {
+  const error = useStore(recorder.state, (state) => state.error);
+  const isBusy = useStore(recorder.state, ({ phase }) => phase !== 'idle');
+  const unsentError = useStore(composer.state, ({ voiceNotes }) => voiceNotes[0]?.error);
+  const text = error ?? (isBusy ? null : unsentError);
+  return text && <Notice tone="error" title={text} />;
+}
+
+interface VoiceRecorderProps extends VoiceProps {
   disabled: boolean;
   /** There is a text, which needs the room. */
   collapsed: boolean;
 }
 
 /** Records a voice note, lets it be heard, and shows those that have not gone out yet. */
-export function VoiceRecorder({ composer, disabled, collapsed }: VoiceRecorderProps) {
-  const [recorder] = useState(
-    () =>
-      new VoiceNoteRecorder(
-        () => openMicrophoneStream(),
-        (note) => composer.sendVoiceNote(note),
-      ),
-  );
-  useEffect(() => () => recorder.cancel(), [recorder]);
+export function VoiceRecorder({ composer, recorder, disabled, collapsed }: VoiceRecorderProps) {
   const phase = useStore(recorder.state, (state) => state.phase);
   const preview = useStore(recorder.state, (state) => state.preview);
-  const error = useStore(recorder.state, (state) => state.error);
   const [unsent] = useStore(composer.state, ({ voiceNotes }) => voiceNotes);
 
   const isRecording = phase === 'recording' || phase === 'finishing';
-  const shownError = error ?? (isRecording || preview ? null : unsent?.error);
-  const failure = shownError && (
-    <div className={styles.error}>
-      <Notice tone="error" title={shownError} />
-    </div>
-  );
   if (isRecording) {
     return (
       <div className={styles.panel}>
@@ -66,7 +78,6 @@ export function VoiceRecorder({ composer, disabled, collapsed }: VoiceRecorderPr
     const { id, note, sending } = unsent;
     return (
       <div className={styles.panel} data-halo-host="">
-        {failure}
         <Preview key={id} note={note} />
         <Controls
           onCancel={sending ? undefined : () => composer.discardVoiceNote(id)}
@@ -77,21 +88,18 @@ export function VoiceRecorder({ composer, disabled, collapsed }: VoiceRecorderPr
     );
   }
   return (
-    <>
-      {failure}
-      <Button
-        look="icon"
-        className={styles.start}
-        data-collapsed={collapsed || undefined}
-        aria-label="Записать голосовое сообщение"
-        title="Записать голосовое сообщение"
-        busy={phase === 'starting'}
-        disabled={disabled || collapsed}
-        onClick={() => void recorder.start()}
-      >
-        <Mic size={18} aria-hidden="true" />
-      </Button>
-    </>
+    <Button
+      look="icon"
+      className={styles.start}
+      data-collapsed={collapsed || undefined}
+      aria-label="Записать голосовое сообщение"
+      title="Записать голосовое сообщение"
+      busy={phase === 'starting'}
+      disabled={disabled || collapsed}
+      onClick={() => void recorder.start()}
+    >
+      <Mic size={18} aria-hidden="true" />
+    </Button>
   );
 }
 

@@ -1,0 +1,106 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { Installation, workspaceMenu } from './support/application';
+
+const installations = [new Installation(), new Installation()] as const;
+const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+let service: LocalService;
+let anna: Page;
+let boris: Page;
+
+async function signIn(installation: Installation, name: string, args: string[] = []): Promise<Page> {
+  const { page } = await installation.start({ args, environment: { NADRI_API_ORIGIN: service.origin } });
+  await page.getByLabel('Электронная почта').fill(emailOf(name));
+  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await workspaceMenu(page).waitFor();
+  return page;
+}
+
+beforeAll(async () => {
+  service = await startLocalService({ dataFolder, port: 0 });
+  const people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
+  await people.anna('POST', `/contacts/${people.ids.boris}`);
+  await people.boris('POST', `/contacts/${people.ids.anna}`);
+  const group = { title: 'Поход', participantIds: [people.ids.anna], cryptoMode: 'legacy_plain' };
+  await people.boris('POST', '/chats/group', group);
+  // The other one's keys are there when Anna writes to him.
+  boris = await signIn(installations[1], 'boris');
+  anna = await signIn(installations[0], 'anna', ['nadri://user/boris']);
+});
+afterAll(async () => {
+  await Promise.all(installations.map((installation) => installation.remove()));
+  await service?.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+const openChat = (page: Page, title: string) =>
+  page.getByRole('button', { name: new RegExp(`^${title}`) }).click();
+
+interface Player {
+  currentTime: number;
+  playbackRate: number;
+}
+
+const playersOf = (page: Page): Promise<Player[]> =>
+  page
+    .locator('audio')
+    .evaluateAll((players) =>
+      (players as unknown as Player[]).map(({ currentTime, playbackRate }) => ({
+        currentTime,
+        playbackRate,
+      })),
+    );
+
+it('takes back what the page itself has put into a text', async () => {
+  await openChat(anna, 'Поход');
+  const field = anna.getByRole('combobox', { name: 'Новое сообщение' });
+  await field.fill('идём');
+  await field.press('Control+a');
+  await field.click({ button: 'right' });
+  await anna.getByRole('menuitem', { name: 'Форматирование' }).hover();
+  await anna.getByRole('menuitem', { name: 'Жирный' }).click();
+  await expect.poll(() => field.inputValue()).toBe('**идём**');
+  await field.press('End');
+  await field.pressSequentially(' @bo');
+  await field.press('Tab');
+  await expect.poll(() => field.inputValue()).toBe('**идём** @boris ');
+
+  await field.press('Control+z');
+  expect(await field.inputValue()).toBe('**идём** @bo');
+  for (let step = 0; step < 4; step += 1) await field.press('Control+z');
+  expect(await field.inputValue()).toMatch(/^\*\*идём\*\*$|^идём$/);
+  await field.fill('');
+});
+
+it.each([
+  ['plain', 'Поход', 'Поход'],
+  ['protected', 'Борис Громов', 'Анна Соколова'],
+])(
+  'a voice note in a %s chat is heard before it is sent, and by the other side at 1.5×',
+  async (_, there, here) => {
+    await openChat(anna, there);
+    await anna.getByRole('button', { name: 'Записать голосовое сообщение' }).click();
+    await anna.getByText('0:02').waitFor();
+    await anna.getByRole('button', { name: 'Остановить запись' }).click();
+    await anna.getByRole('button', { name: 'Воспроизвести голосовое сообщение' }).last().click();
+    const hasBegun = async () => (await playersOf(anna)).some(({ currentTime }) => currentTime > 0);
+    await expect.poll(hasBegun).toBe(true);
+    await anna.getByRole('button', { name: 'Отправить голосовое сообщение' }).click();
+
+    await openChat(boris, here);
+    await boris.getByRole('button', { name: 'Скорость воспроизведения' }).last().click();
+    await boris.getByRole('button', { name: 'Воспроизвести голосовое сообщение' }).last().click();
+    const heard = async () => {
+      const { playbackRate, currentTime = 0 } = (await playersOf(boris)).at(-1) ?? {};
+      return { playbackRate, hasBegun: currentTime > 0 };
+    };
+    await expect.poll(heard).toEqual({ playbackRate: 1.5, hasBegun: true });
+  },
+);
