@@ -49,14 +49,12 @@ interface Player {
 }
 
 const playersOf = (page: Page): Promise<Player[]> =>
-  page
-    .locator('audio')
-    .evaluateAll((players) =>
-      (players as unknown as Player[]).map(({ currentTime, playbackRate }) => ({
-        currentTime,
-        playbackRate,
-      })),
-    );
+  page.locator('audio').evaluateAll((players) =>
+    (players as unknown as Player[]).map(({ currentTime, playbackRate }) => ({
+      currentTime,
+      playbackRate,
+    })),
+  );
 
 it('takes back what the page itself has put into a text', async () => {
   await openChat(anna, 'Поход');

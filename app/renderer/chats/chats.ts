@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import type { Composer, ComposerTarget } from './composer/composer';
+import type { Outbox } from './composer/outbox';
 import type { Conversation } from './conversation/conversation';
 import type { ChatList } from './list/chat-list';
 import type { ChatMaterials } from './materials/chat-materials';
@@ -10,6 +11,8 @@ export interface Chats {
   /** The same object for the same chat as long as anybody shows it or it is among those last used. */
   conversation(chatId: string): Conversation;
   composer(target: ComposerTarget): Composer;
+  /** Texts on their way out. Those of a chat are among its messages already. */
+  readonly outbox: Pick<Outbox, 'state' | 'retry'>;
   /** What was shared in a chat, for one dialog. */
   materials(chatId: string): ChatMaterials;
 }

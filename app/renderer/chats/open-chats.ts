@@ -175,6 +175,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     list,
     conversation: (chatId) => conversations.get(chatId),
     composer: (target) => writing.composers.composer(target),
+    outbox: writing.outbox,
     materials: (chatId) =>
       new ChatMaterials(chatId, {
         chatsApi,

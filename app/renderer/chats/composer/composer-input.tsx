@@ -156,6 +156,7 @@ export function ComposerInput({
           onChange={change}
           onSelect={mentioning.follow}
           onKeyDown={handleKey}
+          onBlur={() => composer.stopTyping()}
           onFormat={() => composer.change({ contentFormat: 'markdown' })}
           onCompositionStart={mentioning.close}
           onCompositionEnd={mentioning.follow}
@@ -165,10 +166,11 @@ export function ComposerInput({
           }}
           {...combobox}
         />
-        {isReady && recorder && !isEditing && target.chatId && (
+        {isReady && recorder && target.chatId && (
           <VoiceRecorder
             composer={composer}
             recorder={recorder}
+            hidden={isEditing}
             collapsed={text !== ''}
             disabled={sending || composerFiles.length > 0}
           />

@@ -59,7 +59,8 @@ export function ComposerNotes({ composer, recorder, isPlain, partnerName }: Comp
           Ваш текст сохранён на этом устройстве.{' '}
           <Button look="link" onClick={() => composer.resolveDraftConflict(true)}>
             Сохранить мой текст
-          </Button>{' '}
+          </Button>
+          {' · '}
           <Button look="link" onClick={() => composer.resolveDraftConflict(false)}>
             Взять другую версию
           </Button>

@@ -70,6 +70,8 @@ export interface Composer {
   change(
     value: Partial<Pick<DraftValue, 'text' | 'contentFormat' | 'mentions' | 'dismissedPreviewUrls'>>,
   ): void;
+  /** The text field is left: the others no longer see the user typing. */
+  stopTyping(): void;
   startReply(messageId: string, quote: ReplyQuote): void;
   cancelReply(): void;
   startEdit(message: Message): void;

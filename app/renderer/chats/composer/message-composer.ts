@@ -193,6 +193,10 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!this.isDraftPaused) this.saveDraft();
   }
 
+  stopTyping(): void {
+    this.services.typing.stop();
+  }
+
   startReply(messageId: string, quote: NonNullable<ComposerState['reply']>['quote']): void {
     this.setReply({ messageId, quote });
   }

@@ -41,13 +41,15 @@ export function VoiceFailure({ composer, recorder }: VoiceProps) {
 }
 
 interface VoiceRecorderProps extends VoiceProps {
+  /** A message is edited: only a recording that already runs is shown. */
+  hidden: boolean;
   disabled: boolean;
   /** There is a text, which needs the room. */
   collapsed: boolean;
 }
 
 /** Records a voice note, lets it be heard, and shows those that have not gone out yet. */
-export function VoiceRecorder({ composer, recorder, disabled, collapsed }: VoiceRecorderProps) {
+export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed }: VoiceRecorderProps) {
   const phase = useStore(recorder.state, (state) => state.phase);
   const preview = useStore(recorder.state, (state) => state.preview);
   const [unsent] = useStore(composer.state, ({ voiceNotes }) => voiceNotes);
@@ -66,6 +68,7 @@ export function VoiceRecorder({ composer, recorder, disabled, collapsed }: Voice
       </div>
     );
   }
+  if (hidden) return null;
   if (preview) {
     return (
       <div className={styles.panel} data-halo-host="">

@@ -19,6 +19,7 @@ import { chatTitle } from '../list/entry-texts';
 import { ChatMaterialsDialog } from '../materials/chat-materials-dialog';
 import styles from './chat-pane.module.css';
 import { ConversationView } from './conversation-view';
+import { FirstMessages } from './first-messages';
 import { useParticipants } from './use-participants';
 
 /** What other folders add to the pane. Whatever is missing has no controls either. */
@@ -200,9 +201,11 @@ function NewConversation({ person, onBack, features }: PaneProps & { person: Per
       />
       {Notices && <Notices target={target} />}
       <Gate target={target}>
-        <EmptyState icon={<MessageSquare />} title={`Начните разговор с ${displayName}`}>
-          Чат появится в списке только после первого сообщения.
-        </EmptyState>
+        <FirstMessages person={person}>
+          <EmptyState icon={<MessageSquare />} title={`Начните разговор с ${displayName}`}>
+            Чат появится в списке только после первого сообщения.
+          </EmptyState>
+        </FirstMessages>
         <ComposerArea target={target} partnerName={displayName} />
       </Gate>
     </div>

@@ -40,6 +40,7 @@ export function fakeComposer(
     state: store,
     show: () => () => {},
     change: (value) => store.setState(value),
+    stopTyping: () => {},
     startReply: (messageId, quote) => store.setState({ reply: { messageId, quote } }),
     cancelReply: () => store.setState({ reply: null }),
     startEdit: ({ id, text }) => store.setState({ editingMessageId: id, text: text ?? '' }),

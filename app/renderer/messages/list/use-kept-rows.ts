@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useState } from 'react';
 
+const NEXT_SONG_MS = 2000;
 const NONE: ReadonlySet<string> = new Set();
 
 function rowKeyOf(node: EventTarget | null): string | undefined {
@@ -34,7 +35,10 @@ export function useKeptRows(viewport: RefObject<HTMLElement | null>): ReadonlySe
       update();
     };
     const stop = ({ target }: Event) => {
-      if (target && playing.delete(target)) update();
+      // The next song of the same message begins a moment later.
+      setTimeout(() => {
+        if (target && (target as HTMLMediaElement).paused && playing.delete(target)) update();
+      }, NEXT_SONG_MS);
     };
     const listen = (target: EventTarget, names: string[], listener: (event: Event) => void) => {
       // Media events don't bubble.

@@ -9,6 +9,7 @@ import type { AccountServices } from '../../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../../core/page-actions';
 import { PeopleContext } from '../../../people/people-context';
 import { type Chats, ChatsContext } from '../../chats';
+import type { ComposerState } from '../../composer/composer';
 import { aChat, fakeChatList } from '../../testing/fake-chat-list';
 import { fakeComposer } from '../../testing/fake-composer';
 import { fakeConversation } from '../../testing/fake-conversation';
@@ -192,6 +193,17 @@ const media = {
   uploads: { state: createStore(() => ({ jobs: [] })) },
 } as unknown as Parameters<typeof AccountMedia>[0]['services'];
 
+const NOTES: Partial<ComposerState> = {
+  text: 'Выпускаем в четверг, в 12:00',
+  composerError: 'Упоминания в защищённом чате пока недоступны.',
+  sendFailure: 'Проверьте подключение к интернету.',
+  draftConflict: {} as ComposerState['draftConflict'],
+  reply: {
+    messageId: 'm',
+    quote: { id: 'm', senderId: 'oleg', senderDisplayName: 'Олег Жданов', text: 'Когда?', isDeleted: false },
+  },
+};
+
 /** A conversation with every kind of row, for developers: `npx vite -c app/vite.config.ts`, then /chats/pane/gallery/. No build contains it. */
 export function Gallery() {
   const conversation = useMemo(
@@ -220,7 +232,7 @@ export function Gallery() {
     const list = fakeChatList({
       chats: [group, aChat({ id: 'b', title: 'Мария Котова', directUserId: 'maria' })],
     });
-    const composer = fakeComposer({ chatId: 'chat' });
+    const composer = fakeComposer({ chatId: 'chat' }, parameters.has('notes') ? NOTES : {});
     return { list, conversation: () => conversation, composer: () => composer } as unknown as Chats;
   }, [conversation]);
   const people = useMemo(

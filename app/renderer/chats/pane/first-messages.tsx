@@ -1,0 +1,64 @@
+import { type ReactNode, useMemo } from 'react';
+import { useStore } from 'zustand';
+import { useSignedIn } from '../../core/account-context';
+import type { PersonReference } from '../../core/page-actions';
+import { type MessageActions, type MessageView, MessageViewContext } from '../../messages/message-view';
+import { MessageRow } from '../../messages/row/message-row';
+import { useChats } from '../chats';
+import { mergeOutboxIntoMessages } from '../composer/merge-outbox';
+import styles from './first-messages.module.css';
+
+const nothing = () => {};
+
+/** What is on its way to somebody there is no chat with yet; without any, its children. */
+export function FirstMessages({ person, children }: { person: PersonReference; children: ReactNode }) {
+  const { outbox } = useChats();
+  const { user, services, platform } = useSignedIn();
+  const items = useStore(outbox.state, (state) => state.items);
+  const messages = useMemo(() => {
+    const first = items.filter(({ chatId, targetUserId }) => !chatId && targetUserId === person.userId);
+    return mergeOutboxIntoMessages([], first, user.id);
+  }, [items, person.userId, user.id]);
+
+  const view = useMemo((): MessageView => {
+    // Before the chat exists, little can be done to its messages.
+    const actions: MessageActions = {
+      toggleSelection: nothing,
+      reply: nothing,
+      edit: nothing,
+      togglePin: nothing,
+      toggleReaction: nothing,
+      chooseReaction: nothing,
+      showReactionAuthors: nothing,
+      forward: nothing,
+      askToDelete: nothing,
+      jumpToQuote: nothing,
+      writeTo: async () => {},
+      copy: (text) => platform.copyText(text),
+      openLink: (url) => platform.openExternal(url),
+      retry: ({ outbox: item }) => void (item && outbox.retry(item.id)),
+    };
+    return {
+      currentUser: { id: user.id, displayName: user.displayName ?? '', avatarUrl: user.avatarUrl ?? null },
+      partnerName: person.displayName,
+      isProtected: true,
+      canSend: false,
+      canManage: false,
+      displayNames: new Map(),
+      currentProfile: (author) => author,
+      profiles: services.usersApi,
+      actions,
+    };
+  }, [user, person.displayName, services, platform, outbox]);
+
+  if (messages.length === 0) return children;
+  return (
+    <MessageViewContext value={view}>
+      <div className={styles.list}>
+        {messages.map((message, index) => (
+          <MessageRow key={message.clientMessageId} message={message} isNext={index > 0} />
+        ))}
+      </div>
+    </MessageViewContext>
+  );
+}
