@@ -168,6 +168,7 @@ const services = {
   chatsApi: {
     getChat: async () => ({
       chat: {
+        id: 'chat',
         participants: [
           { userId: ME, displayName: 'Анна Орлова' },
           { userId: 'oleg', displayName: 'Олег Жданов' },
