@@ -1,11 +1,8 @@
-import { join } from 'node:path';
 import type { LocalService } from '../../../packages/local-service/src/index';
 import { startTestService, TestClient } from '../../../packages/local-service/test/client';
 import { approveDevice, createGroup } from '../protected-chats/device';
 import { patiently } from '../protected-chats/patience';
 import { RunningDevice } from './running-device';
-
-const coreModule = join(import.meta.dirname, '../../../packages/e2ee-crypto/target/debug/core.cjs');
 
 /** The service and the applications that use it. Starting one takes seconds: start them side by side. */
 export class RunningWorld {
@@ -18,7 +15,7 @@ export class RunningWorld {
 
   /** With the core's program each request runs in a process of its own, as users have it, and takes longer. */
   static async start({ withCoreProgram = false } = {}): Promise<RunningWorld> {
-    const environment: Record<string, string> = withCoreProgram ? {} : { NADRI_TEST_CORE_MODULE: coreModule };
+    const environment: Record<string, string> = withCoreProgram ? { NADRI_TEST_CORE_MODULE: '' } : {};
     return new RunningWorld(await startTestService(), environment);
   }
 

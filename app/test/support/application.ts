@@ -10,6 +10,12 @@ import type { DeveloperCommand, HeadlessReport } from '../../src/developer-comma
 /** The built application. */
 export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');
 
+/**
+ * Answers core requests inside the host. Users have a process for each request, which takes longer: what is about that
+ * process sets `NADRI_TEST_CORE_MODULE` to an empty text.
+ */
+const coreModule = join(import.meta.dirname, '../../../packages/e2ee-crypto/target/debug/core.cjs');
+
 /** Several applications may start at once on a busy machine: only what hangs takes this long. */
 const PATIENCE_MS = 300_000;
 const END_MS = 10_000;
@@ -67,6 +73,7 @@ export class Installation {
         NADRI_HEADLESS: '1',
         NADRI_TEST_DEBUGGING_PORT: '0',
         NADRI_TEST_FAKE_MEDIA: '1',
+        NADRI_TEST_CORE_MODULE: coreModule,
         NADRI_DESKTOP_USER_DATA_DIR: this.folder,
         NADRI_DEV_SECRET_KEY_FILE: join(this.folder, 'secret.key'),
         ...environment,
