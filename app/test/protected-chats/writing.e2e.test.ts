@@ -116,7 +116,7 @@ test.each(['plain', 'protected'])(
       },
       { timeout: 60_000, interval: 200 },
     );
-    expect(desk.waiting).toEqual([]);
+    await vi.waitFor(() => expect(desk.waiting).toEqual([]));
   },
 );
 
