@@ -63,6 +63,7 @@ test('texts in the store of a killed application go out at its next start, and t
   for (const item of [...plain, ...safe]) await anna.run('outbox_put', { item });
   await anna.run('set_draft_journal', { chatId: safeId, entry: draftOf(safe[1]!) });
   await storage('setItem', JSON.stringify(draftOf(plain[1]!)));
+  anna.isPageQuiet = false;
   await anna.restart();
   world.service.faults!.clear();
 

@@ -48,6 +48,8 @@ interface Life {
  */
 export class RunningDevice implements Device {
   watch = goOn;
+  /** From the next start on; otherwise the page works for its account as it does for users. */
+  isPageQuiet = true;
   falsify = believe;
   readonly transport: Remote<CryptoTransport>;
   readonly selfGroup: Remote<SelfGroupTransport>;
@@ -152,7 +154,7 @@ export class RunningDevice implements Device {
     const environment = {
       ...this.environment,
       NADRI_API_ORIGIN: this.origin,
-      NADRI_TEST_PAGE_SCRIPT: KEEP_PAGE_QUIET,
+      NADRI_TEST_PAGE_SCRIPT: this.isPageQuiet ? KEEP_PAGE_QUIET : '',
     };
     const application = await this.#installation.start({ environment });
     let resolveDeath = () => {};
