@@ -6,7 +6,7 @@ import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet, workspaceMenu } from './support/application';
 
 const installations = [new Installation(), new Installation()] as const;
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
@@ -20,6 +20,7 @@ async function signIn(installation: Installation, name: string, args: string[] =
   await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
   await page.getByRole('button', { name: 'Войти в Nadri' }).click();
   await workspaceMenu(page).waitFor();
+  await keepRecoverySet(page);
   return page;
 }
 
@@ -33,6 +34,10 @@ beforeAll(async () => {
   // The other one's keys are there when Anna writes to him.
   boris = await signIn(installations[1], 'boris');
   anna = await signIn(installations[0], 'anna', ['nadri://user/boris']);
+  // Asked before the first recording.
+  await anna.addLocatorHandler(anna.getByRole('heading', { name: 'Доступ к микрофону' }), () =>
+    anna.getByRole('button', { name: 'Продолжить' }).click(),
+  );
 });
 afterAll(async () => {
   await Promise.all(installations.map((installation) => installation.remove()));

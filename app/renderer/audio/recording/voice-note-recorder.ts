@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { microphoneErrorText } from '../media-errors';
+import { MicrophonePostponedError } from '../microphone';
 import {
   loudnessOf,
   pickVoiceRecordingFormat,
@@ -70,7 +71,9 @@ export class VoiceNoteRecorder {
       this.state.setState({ phase: 'recording' });
     } catch (error) {
       if (stream) closeMicrophone(stream);
-      if (attempt === this.attempt) this.state.setState({ ...IDLE, error: microphoneErrorText(error) });
+      if (attempt !== this.attempt) return;
+      const isPostponed = error instanceof MicrophonePostponedError;
+      this.state.setState({ ...IDLE, error: isPostponed ? null : microphoneErrorText(error) });
     }
   }
 
