@@ -285,7 +285,7 @@ export abstract class ConversationHistory {
     const { protectedChats, list, isOnline, unsent } = this.services;
     const { chatId } = this;
     if (mode === 'e2ee_enrolling') {
-      await protectedChats.resumeEnrollment(chatId);
+      if (isOnline()) await protectedChats.resumeEnrollment(chatId);
       const current = await list.readCryptoMode(chatId);
       this.takeMode(current);
       if (current !== 'e2ee_required') {
