@@ -134,14 +134,14 @@ export class Drafts implements AccountPart {
 
   private refresh(key: string): void {
     this.open(key)
-      .then((store) => store.refresh(key))
+      .then((store) => (this.services.signals.isOnline() ? store.refresh(key) : undefined))
       // The next reconnection tries again.
       .catch(() => {});
   }
 
   /** One run at a time, since each may take long. */
   private reconnect(): void {
-    if (this.services.signals.isHidden()) return;
+    if (this.services.signals.isHidden() || !this.services.signals.isOnline()) return;
     this.reconnecting ??= this.bringUpToDate().finally(() => {
       this.reconnecting = null;
     });

@@ -73,7 +73,8 @@ function commandLine(options: BrowserOptions): string[] {
     '--auto-select-screen-capture-source',
     `--auto-select-window-capture-source-by-title=${options.captureTitle}`,
   ];
-  if (options.headless) flags.push('--headless=new');
+  // Without a screen nobody sees motion, and drawing it takes a core.
+  if (options.headless) flags.push('--headless=new', '--force-prefers-reduced-motion');
   else if (process.platform === 'linux') flags.push('--ozone-platform=x11');
   if (isRoot()) flags.push('--no-sandbox');
   if (options.remoteDebuggingPort !== undefined) {
