@@ -56,6 +56,27 @@ export interface ComposerState {
   readonly draftDurable: boolean;
 }
 
+export const emptyComposer: ComposerState = {
+  text: '',
+  contentFormat: 'markdown',
+  mentions: [],
+  dismissedPreviewUrls: [],
+  reply: null,
+  editingMessageId: null,
+  composerError: null,
+  sending: false,
+  sendFailure: null,
+  composerFiles: [],
+  attachmentCaption: '',
+  attachmentDismissedUrls: [],
+  attachmentError: null,
+  voiceNotes: [],
+  openedChatId: null,
+  draftConflict: null,
+  draftError: null,
+  draftDurable: true,
+};
+
 /**
  * What the user is writing to one chat or person: it keeps its target across every wait, and outlives the screen. Each
  * change of the text goes through `change`, which also saves the draft.

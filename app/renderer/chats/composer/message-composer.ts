@@ -11,7 +11,13 @@ import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
 import { type ComposedText, composeText } from './composed-text';
-import type { Composer, ComposerState, ComposerTarget, VoiceNote } from './composer';
+import {
+  type Composer,
+  type ComposerState,
+  type ComposerTarget,
+  emptyComposer,
+  type VoiceNote,
+} from './composer';
 import type { DraftStore } from './draft-store';
 import { type ChatModes, type DraftFollower, type Drafts, personKey } from './drafts';
 import type { TypingNotifier } from './typing-notifier';
@@ -50,23 +56,6 @@ const NOTHING_WRITTEN: Written = {
   reply: null,
 };
 
-const EMPTY: ComposerState = {
-  ...NOTHING_WRITTEN,
-  editingMessageId: null,
-  composerError: null,
-  sending: false,
-  sendFailure: null,
-  composerFiles: [],
-  attachmentCaption: '',
-  attachmentDismissedUrls: [],
-  attachmentError: null,
-  voiceNotes: [],
-  openedChatId: null,
-  draftConflict: null,
-  draftError: null,
-  draftDurable: true,
-};
-
 interface Edit {
   /** As it was before, or as the last save has left it. */
   message: Message;
@@ -91,7 +80,7 @@ function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }:
 
 /** The one composer of a chat or of a person. */
 export class MessageComposer implements Composer, DraftFollower {
-  readonly state = createStore<ComposerState>(() => EMPTY);
+  readonly state = createStore<ComposerState>(() => emptyComposer);
   private readonly key: string;
   private readonly attachments: AttachmentSender;
   private readonly voice: UnsentVoiceNotes | null;

@@ -11,7 +11,7 @@ import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { AccountChatList } from '../list/account-chat-list';
 import { CallHistoryStore } from './call-history-store';
-import type { ConversationState, HistoryGap } from './conversation';
+import { type ConversationState, emptyConversation, type HistoryGap } from './conversation';
 import { HistoryLoadCoalescer } from './history-load-coalescer';
 import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';
 import { mergeCalls, PendingChanges } from './shown-messages';
@@ -79,29 +79,6 @@ export interface ConversationServices {
   refreshChat(chatId: string): void;
 }
 
-const NOTHING_LOADED: ConversationState = {
-  cryptoMode: null,
-  messages: [],
-  loaded: false,
-  messagesLoading: false,
-  messagesError: null,
-  backgroundHistoryError: null,
-  historyCursor: null,
-  hasMoreHistory: false,
-  loadingOlderHistory: false,
-  historyGaps: [],
-  localHistoryState: null,
-  pinnedMessages: [],
-  pinsError: null,
-  pinBusyMessageId: null,
-  selectedMessageIds: [],
-  jumpTargetMessageId: null,
-  highlightedMessageId: null,
-  scrollToLatestTarget: null,
-  pendingSendActive: false,
-  actionError: null,
-};
-
 /** What of one chat has been read, and the reading of it. Only this class writes the list of messages. */
 export abstract class ConversationHistory {
   readonly state: StoreApi<ConversationState>;
@@ -134,7 +111,7 @@ export abstract class ConversationHistory {
     this.callHistory = new CallHistoryStore(chatId, messagesApi);
     this.protectedMessages = new ProtectedMessages({ chatId, baseUrl, user });
     const cryptoMode = list.state.getState().chatCryptoModes[chatId] ?? null;
-    const state = createStore<ConversationState>(() => ({ ...NOTHING_LOADED, cryptoMode }));
+    const state = createStore<ConversationState>(() => ({ ...emptyConversation, cryptoMode }));
     const subscribe = state.subscribe;
     state.subscribe = (listener) => {
       const unsubscribe = subscribe(listener);
@@ -221,7 +198,7 @@ export abstract class ConversationHistory {
     this.rows = [];
     this.completeUntil = null;
     const { cryptoMode } = this.state.getState();
-    this.state.setState({ ...NOTHING_LOADED, cryptoMode });
+    this.state.setState({ ...emptyConversation, cryptoMode });
     this.publish();
   }
 

@@ -41,6 +41,30 @@ export interface ConversationState {
   readonly actionError: string | null;
 }
 
+/** Before anything has been read. */
+export const emptyConversation: ConversationState = {
+  cryptoMode: null,
+  messages: [],
+  loaded: false,
+  messagesLoading: false,
+  messagesError: null,
+  backgroundHistoryError: null,
+  historyCursor: null,
+  hasMoreHistory: false,
+  loadingOlderHistory: false,
+  historyGaps: [],
+  localHistoryState: null,
+  pinnedMessages: [],
+  pinsError: null,
+  pinBusyMessageId: null,
+  selectedMessageIds: [],
+  jumpTargetMessageId: null,
+  highlightedMessageId: null,
+  scrollToLatestTarget: null,
+  pendingSendActive: false,
+  actionError: null,
+};
+
 /**
  * One chat's messages and everything done with them. It belongs to its chat for good: whatever it awaits, its results
  * can't end up in another one. Failures end in `state`, never in a rejected promise, unless a method says so.

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { Composer, ComposerState, ComposerTarget } from '../composer/composer';
+import { type Composer, type ComposerState, type ComposerTarget, emptyComposer } from '../composer/composer';
 
 /** Keeps what is written, and notes everything else that it is asked to do. */
 export function fakeComposer(
@@ -7,27 +7,7 @@ export function fakeComposer(
   state: Partial<ComposerState> = {},
 ): Composer & { asked: unknown[][] } {
   const asked: unknown[][] = [];
-  const store = createStore<ComposerState>(() => ({
-    text: '',
-    contentFormat: 'markdown',
-    mentions: [],
-    dismissedPreviewUrls: [],
-    reply: null,
-    editingMessageId: null,
-    composerError: null,
-    sending: false,
-    sendFailure: null,
-    composerFiles: [],
-    attachmentCaption: '',
-    attachmentDismissedUrls: [],
-    attachmentError: null,
-    voiceNotes: [],
-    openedChatId: null,
-    draftConflict: null,
-    draftError: null,
-    draftDurable: true,
-    ...state,
-  }));
+  const store = createStore<ComposerState>(() => ({ ...emptyComposer, ...state }));
   const note =
     (name: string) =>
     (...input: unknown[]) => {

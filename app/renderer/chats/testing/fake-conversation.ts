@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { Conversation, ConversationState } from '../conversation/conversation';
+import { type Conversation, type ConversationState, emptyConversation } from '../conversation/conversation';
 
 /** Selects and jumps by itself, and notes everything else that it is asked to do. */
 export function fakeConversation(
@@ -13,26 +13,9 @@ export function fakeConversation(
       return answer;
     };
   const store = createStore<ConversationState>(() => ({
+    ...emptyConversation,
     cryptoMode: 'legacy_plain',
-    messages: [],
     loaded: true,
-    messagesLoading: false,
-    messagesError: null,
-    backgroundHistoryError: null,
-    historyCursor: null,
-    hasMoreHistory: false,
-    loadingOlderHistory: false,
-    historyGaps: [],
-    localHistoryState: null,
-    pinnedMessages: [],
-    pinsError: null,
-    pinBusyMessageId: null,
-    selectedMessageIds: [],
-    jumpTargetMessageId: null,
-    highlightedMessageId: null,
-    scrollToLatestTarget: null,
-    pendingSendActive: false,
-    actionError: null,
     ...state,
   }));
   return {
