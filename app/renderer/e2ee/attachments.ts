@@ -10,6 +10,7 @@ import type { DeviceLink } from './device-link';
 import type { GroupLog } from './group-log';
 import type { DraftVersion } from './self-delivery';
 import type { MessageData } from './sending';
+import { isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
@@ -204,7 +205,14 @@ export class Attachments {
       formatVersion: 1,
       ...(clientEventId && { clientEventId }),
     };
-    const { status } = await this.link.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
+    const reserve = () => this.link.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
+    const { status } = await reserve().catch(async (error) => {
+      if (!isAttachmentExpired(error)) throw error;
+      // Only a cancellation frees the place. No event has this id: the message itself is still to be sent.
+      const body = { clientEventId: crypto.randomUUID(), objectIds: [objectId] };
+      await this.link.request('POST', `${chatPath(chatId)}/cancel`, body, true);
+      return reserve();
+    });
     if (status !== 'reserved') return;
 
     const path = `${chatPath(chatId)}/attachments/${objectId}`;

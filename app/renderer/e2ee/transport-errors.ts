@@ -23,6 +23,10 @@ export function apiFailureStatus(error: unknown): number | undefined {
   return status ? Number(status) : undefined;
 }
 
+/** The service has given up the place for a file that reached no message for a day. */
+export const isAttachmentExpired = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && error.code === 'ATTACHMENT_EXPIRED';
+
 interface FailureBody {
   message?: unknown;
   code?: unknown;
@@ -36,7 +40,8 @@ export function apiFailure(method: string, path: string, status: number, text: s
     return Object.assign(new Error(recipientAdmissionWaiting), { code });
   }
   if (message === 'ATTACHMENT_EXPIRED') {
-    return new Error('Срок отправки вложений истёк. Отмените её и выберите файлы заново.');
+    const text = 'Срок отправки вложений истёк. Отмените её и выберите файлы заново.';
+    return Object.assign(new Error(text), { code: message });
   }
   // Every proof is new: the browser repeated the request by itself, as it does when a connection ends without an answer.
   if (status === 401 && message === 'Device proof replayed') return cryptoNetworkError();

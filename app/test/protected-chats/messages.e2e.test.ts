@@ -158,3 +158,22 @@ test('an upload that can not go on keeps no other chat from being read', async (
   world.service.faults!.clear();
   expect(await anna.read(other)).toEqual([]);
 });
+
+test('files whose place at the service has expired are uploaded once more', async () => {
+  const { services } = anna;
+  const { fetch } = services;
+  const file = new File(['вчерашнее'], 'заметка.txt', { type: 'text/plain' });
+  let isExpired = true;
+  services.fetch = async (url, init) => {
+    if (init.method === 'POST' && url.endsWith('/cancel')) isExpired = false;
+    const isReservation = init.method === 'POST' && url.endsWith('/attachments');
+    if (isExpired && isReservation) return Response.json({ message: 'ATTACHMENT_EXPIRED' }, { status: 410 });
+    return fetch(url, init);
+  };
+  try {
+    await anna.transport.sendAttachments(chatId, '', 'plain', [{ file, displayMode: 'file' }]);
+  } finally {
+    services.fetch = fetch;
+  }
+  expect((await seen()).at(-1)?.attachments?.[0]?.originalName).toBe('заметка.txt');
+});

@@ -463,6 +463,12 @@ describe('encrypted files', () => {
       body: { message: 'ATTACHMENT_EXPIRED' },
     });
     expect((await anna.client.get(`${path}/${reservation.objectId}`)).status).toBe(404);
+
+    const cancel = { clientEventId: randomUUID(), objectIds: [reservation.objectId] };
+    const post = (url: string, body: object) =>
+      anna.client.post(url, body, anna.proof('POST', url, body, Date.now() + clockOffset));
+    expect((await post(`${own.path}/cancel`, cancel)).body.status).toBe('cancelled');
+    expect((await post(path, reservation)).body.status).toBe('reserved');
   });
 });
 
