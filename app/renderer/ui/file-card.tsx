@@ -32,7 +32,7 @@ export function FileCard({ name, detail, icon, progress, onOpen, children }: Fil
           <b title={name}>{name}</b>
         )}
         <small>{detail}</small>
-        {progress !== undefined && <ProgressBar label={name} value={progress} />}
+        {progress !== undefined && <ProgressBar label={`Загрузка ${name}`} value={progress} />}
       </div>
       {children}
     </div>

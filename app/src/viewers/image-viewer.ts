@@ -12,6 +12,8 @@ interface OpenViewer {
   display: Rectangle;
   /** Until then the window stays hidden, and shows the latest items when it comes. */
   isLoaded: boolean;
+  /** False when the window is gone before its page has loaded. */
+  readonly loaded: Promise<boolean>;
 }
 
 /** The window that shows images and videos over the whole display on which the main window lies. */
@@ -27,6 +29,7 @@ export class ImageViewer implements ImageViewerService {
     return this.viewer && !this.viewer.window.isDestroyed ? this.viewer.window : null;
   }
 
+  /** Resolves with whether the window shows something. */
   async open(payload: unknown): Promise<boolean> {
     const { platform, apiOrigin, mainWindow } = this.context;
     const main = mainWindow();
@@ -39,7 +42,7 @@ export class ImageViewer implements ImageViewerService {
     if (this.items !== content.items) return this.items.length > 0;
     if (!this.viewer || !this.window) this.viewer = this.createWindow(display);
     else if (this.viewer.isLoaded) this.present(this.viewer, display);
-    return true;
+    return this.viewer.loaded;
   }
 
   state(): DesktopImageViewerState | null {
@@ -108,7 +111,11 @@ export class ImageViewer implements ImageViewerService {
       refuseFileDrops: true,
       bridgeScript: this.context.bridgeScript('image-viewer'),
     });
-    const viewer = { window, display, isLoaded: false };
+    const loaded = new Promise<boolean>((resolve) => {
+      window.on('load-finish', () => resolve(true));
+      window.on('closed', () => resolve(false));
+    });
+    const viewer = { window, display, isLoaded: false, loaded };
     // Its only close button is drawn by the page, so a window without one must not stay.
     window.on('load-fail', () => window.destroy());
     window.on('crashed', () => window.destroy());

@@ -71,13 +71,24 @@ beforeEach(() => {
   } as unknown as HostContext;
 });
 
+const made = () => new Promise((resolve) => setImmediate(resolve));
+
 describe('the image viewer', () => {
+  async function show(viewer: ImageViewer, payload: unknown): Promise<boolean> {
+    const opening = viewer.open(payload);
+    await made();
+    lastWindow().finishLoading();
+    return opening;
+  }
+
   it('shows the items without their addresses and gives those one at a time', async () => {
     const viewer = new ImageViewer(context);
     const preview = { previewUrl: 'blob:1', previewResourceUrl: photo.url };
-    expect(await viewer.open(open({ ...photo, ...preview }, clip))).toBe(true);
+    const opening = viewer.open(open({ ...photo, ...preview }, clip));
+    await made();
     expect(lastWindow().isVisible).toBe(false);
     lastWindow().finishLoading();
+    expect(await opening).toBe(true);
     expect(lastWindow().isVisible).toBe(true);
     const [, state] = lastWindow().sent.at(-1)!;
     expect(state).toEqual({
@@ -98,8 +109,7 @@ describe('the image viewer', () => {
 
   it('keeps its hidden window for the next items', async () => {
     const viewer = new ImageViewer(context);
-    await viewer.open(open(photo));
-    lastWindow().finishLoading();
+    await show(viewer, open(photo));
     viewer.hide();
     expect(showMainWindow).toHaveBeenCalledOnce();
     await viewer.open(open(clip));
@@ -114,12 +124,14 @@ describe('the image viewer', () => {
     ['was closed by the user', () => lastWindow().clickClose()],
   ])('opens anew after its page %s', async (_, end) => {
     const viewer = new ImageViewer(context);
-    await viewer.open(open(photo));
+    const opening = viewer.open(open(photo));
+    await made();
     end();
+    expect(await opening).toBe(false);
     expect(viewer.window).toBeNull();
     expect(viewer.state()).toBeNull();
     expect(showMainWindow).toHaveBeenCalledOnce();
-    expect(await viewer.open(open(photo))).toBe(true);
+    expect(await show(viewer, open(photo))).toBe(true);
     expect(viewer.window).toBe(lastWindow());
     expect(platform.opened).toHaveLength(3);
   });
@@ -131,9 +143,9 @@ describe('the image viewer', () => {
     expect(await opening).toBe(false);
     expect(platform.opened).toHaveLength(1);
 
-    await viewer.open(open(photo));
+    await show(viewer, open(photo));
     viewer.close({ restoreFocus: false });
-    await viewer.open(open(clip));
+    await show(viewer, open(clip));
     expect(viewer.state()?.images[0]?.id).toBe('2');
     expect(showMainWindow).not.toHaveBeenCalled();
   });

@@ -1,5 +1,6 @@
 import { RotateCcw, X } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
+import { LocalAudioPlayer } from '../../audio/playback/local-audio-player';
 import { MessageFrame, MessageFrameContent } from '../../messages/message-frame';
 import { Button } from '../../ui/button';
 import { FileCard } from '../../ui/file-card';
@@ -28,6 +29,9 @@ interface FileActions {
 const isSeen = ({ displayMode, file }: AttachmentUploadFile) =>
   displayMode === 'media' && /^(?:image|video)\//.test(file.type);
 
+const isHeard = ({ displayMode, file }: AttachmentUploadFile) =>
+  displayMode === 'media' && file.type.startsWith('audio/');
+
 /** A message with files until the service has it, standing behind the chat's messages. */
 export const PendingUploadBubble = memo(function PendingUploadBubble(props: PendingUploadBubbleProps) {
   const { upload, uploads } = props;
@@ -37,7 +41,8 @@ export const PendingUploadBubble = memo(function PendingUploadBubble(props: Pend
     () => files.filter(isSeen).map((item) => ({ ...item, ...sizes[item.id] })),
     [files, sizes],
   );
-  const others = files.filter((item) => !isSeen(item));
+  const sounds = files.filter(isHeard);
+  const others = files.filter((item) => !isSeen(item) && !isHeard(item));
   const error = files.find((item) => item.error)?.error;
   const actionsOf = (item: AttachmentUploadFile): FileActions => ({
     onRetry: () => uploads.retryFile(id, item.id),
@@ -62,6 +67,9 @@ export const PendingUploadBubble = memo(function PendingUploadBubble(props: Pend
               )}
             />
           )}
+          {sounds.map((item) => (
+            <UploadAudioItem key={item.id} item={item} {...actionsOf(item)} />
+          ))}
           {others.map((item) => (
             <UploadFileItem key={item.id} item={item} {...actionsOf(item)} />
           ))}
@@ -124,6 +132,23 @@ function UploadMediaTile({
           <span>{file.name}</span>
           <ProgressBar label={`Загрузка ${file.name}`} value={progress} />
         </div>
+      )}
+    </div>
+  );
+}
+
+function UploadAudioItem({ item, ...actions }: { item: AttachmentUploadFile } & FileActions) {
+  const { file, progress, status } = item;
+  return (
+    <div className={styles.sound} data-upload-file-state={status}>
+      <LocalAudioPlayer file={file} />
+      {status === 'error' && (
+        <div>
+          <RetryActions name={file.name} {...actions} />
+        </div>
+      )}
+      {status !== 'uploaded' && status !== 'error' && (
+        <ProgressBar label={`Загрузка ${file.name}`} value={progress} />
       )}
     </div>
   );

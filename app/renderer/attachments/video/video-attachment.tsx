@@ -8,6 +8,7 @@ import { useAuthorizedBlobUrl } from '../blobs/use-authorized-blob-url';
 import { useNearScreen } from '../blobs/use-near-screen';
 import { useMediaServices } from '../media-services';
 import { DEFAULT_VIDEO_SIZE, type Size, validMediaSize, videoDisplayWidth } from '../media-sizes';
+import { useAttachmentSaving } from '../use-attachment-saving';
 import { useOpenMedia } from '../viewer/media-viewer-host';
 import { toViewerMedia, type ViewerMediaItem } from '../viewer/viewer-media';
 import { isServiceAttachment, pollPlaybackStatus, type VideoPlaybackStatus } from './playback-status';
@@ -23,7 +24,7 @@ interface VideoAttachmentProps {
 
 /** A video as its message shows it: while the service prepares it, with its poster, and when it can't be played. */
 export function VideoAttachment({ attachment, fit = 'tile', viewerMedia }: VideoAttachmentProps) {
-  const { save } = useMediaServices();
+  const { saving, failure, save } = useAttachmentSaving();
   const openMedia = useOpenMedia();
   const tile = useRef<HTMLDivElement>(null);
   const isNear = useNearScreen(tile);
@@ -70,10 +71,16 @@ export function VideoAttachment({ attachment, fit = 'tile', viewerMedia }: Video
         className={isReady ? styles.corner : styles.download}
         aria-label="Скачать оригинал"
         title="Скачать оригинал"
-        onClick={() => void save(video.originalUrl, video.alt).catch(() => {})}
+        busy={saving}
+        onClick={() => void save(video.originalUrl, video.alt)}
       >
         {isReady ? <Download size={16} aria-hidden="true" /> : 'Скачать оригинал'}
       </Button>
+      {failure && (
+        <p role="alert" className={styles.failure}>
+          {failure}
+        </p>
+      )}
     </div>
   );
 }

@@ -145,9 +145,9 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
   async function save() {
     setStatus(null);
     try {
-      if (await saveItem(item)) setStatus('Изображение сохранено');
+      if (await saveItem(item)) setStatus(isVideo ? 'Видео сохранено' : 'Изображение сохранено');
     } catch {
-      setStatus('Не удалось сохранить изображение');
+      setStatus(`Не удалось сохранить ${isVideo ? 'видео' : 'изображение'}`);
     }
   }
 
@@ -179,6 +179,14 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
     if (!gestures.suppressTap(event.timeStamp)) close();
   }
 
+  /** A picture can't have the focus: the key for menus opens its menu from every button. */
+  function openMenuByKey(event: MouseEvent) {
+    event.preventDefault();
+    const isMouse = event.button === 2;
+    const isTouch = (event.nativeEvent as PointerEvent).pointerType === 'touch';
+    if (!isMouse && !isTouch && !isVideo) setMenuAt({ x: window.innerWidth / 2, y: window.innerHeight / 2 });
+  }
+
   const handlers = {
     onPointerDown: (event: React.PointerEvent) => {
       setStatus(null);
@@ -199,7 +207,13 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
       <div ref={backdrop} className={styles.backdrop} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape and the close button do the same */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape and the close button do the same */}
-      <div ref={surface} data-slot="image-viewer-surface" className={styles.surface} onClick={clickBeside}>
+      <div
+        ref={surface}
+        data-slot="image-viewer-surface"
+        className={styles.surface}
+        onClick={clickBeside}
+        onContextMenu={openMenuByKey}
+      >
         <div ref={viewport} data-slot="image-viewer-viewport" className={styles.viewport}>
           <Neighbour source={props.previousSource} side="before" />
           {!isFailed && source && (
@@ -209,7 +223,7 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
                   media={item}
                   source={source}
                   poster={props.posterSource ?? null}
-                  onDownloadOriginal={() => saveItem(item)}
+                  onDownloadOriginal={save}
                   suppressTap={(now) => gestures.suppressTap(now)}
                   {...handlers}
                 />
@@ -223,6 +237,7 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
                   onDoubleClick={(event) => gestures.doubleClick(event)}
                   onContextMenu={(event) => {
                     event.preventDefault();
+                    event.stopPropagation();
                     setMenuAt({ x: event.clientX, y: event.clientY });
                   }}
                   {...handlers}

@@ -69,15 +69,19 @@ afterEach(() => {
   vi.clearAllMocks();
 });
 
-test('pictures of plain chats open in their window, protected ones never leave the page', async () => {
+test('pictures of plain chats open in their window if there is one, protected ones never leave the page', async () => {
   render(<Page first={itemsAt(PLAIN, 'a1', 'b2')} />);
   await userEvent.click(screen.getByText('Фото'));
   expect(services.openViewerWindow).toHaveBeenCalledWith(expect.objectContaining({ activeIndex: 1 }));
   expect(counter()).toBeUndefined();
+  services.openViewerWindow.mockRejectedValueOnce(new Error('no window'));
+  await userEvent.click(screen.getByText('Фото'));
+  expect(counter()).toBe('2 из 2');
   cleanup();
+  services.openViewerWindow.mockClear();
   render(<Page first={[...itemsAt(PLAIN, 'a1'), ...itemsAt(PROTECTED, 'b2')]} />);
   await userEvent.click(screen.getByText('Фото'));
-  expect(services.openViewerWindow).toHaveBeenCalledOnce();
+  expect(services.openViewerWindow).not.toHaveBeenCalled();
   expect(counter()).toBe('2 из 2');
 });
 

@@ -58,13 +58,10 @@ export function MediaViewerHost({ items, isGone, inPage = false, onShown, childr
       isOpening.current = true;
       try {
         const index = given.findIndex((item) => item.id === id);
-        if (!inPage && canUseWindow(services, given)) {
-          await openInWindow(services, given, index);
-        } else {
-          opener.current = element;
-          setViewer({ items: given, id });
-          latestShown.current?.(index);
-        }
+        if (!inPage && canUseWindow(services, given) && (await openInWindow(services, given, index))) return;
+        opener.current = element;
+        setViewer({ items: given, id });
+        latestShown.current?.(index);
       } finally {
         isOpening.current = false;
       }
@@ -96,8 +93,9 @@ function canUseWindow({ openViewerWindow }: MediaServices, items: readonly Viewe
   return openViewerWindow !== null && !items.some(({ originalUrl }) => isCryptoAttachmentUrl(originalUrl));
 }
 
+/** Resolves with false when there is no window after all: the page's own viewer shows as much. */
 async function openInWindow(services: MediaServices, items: readonly ViewerMediaItem[], index: number) {
   const payload = buildImageViewerPayload(items, index, services.blobs);
   await refreshVideos(payload, services);
-  await services.openViewerWindow?.(payload);
+  return (await services.openViewerWindow?.(payload).catch(() => false)) ?? false;
 }

@@ -1,12 +1,11 @@
 import { Download, Pause, Play, Volume2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { useAuthorizedBlobUrl } from '../../attachments/blobs/use-authorized-blob-url';
-import { useMediaServices } from '../../attachments/media-services';
+import { useAttachmentSaving } from '../../attachments/use-attachment-saving';
 import { shownFileName } from '../../content/file-name';
 import { formatMediaDuration } from '../../content/media-files';
 import type { MessageAttachment } from '../../content/register-encrypted-attachment';
 import { absoluteApiUrl } from '../../core/service-url';
-import { userErrorMessage } from '../../core/user-error-message';
 import { Button } from '../../ui/button';
 import { Spinner } from '../../ui/spinner';
 import styles from './audio-attachment-player.module.css';
@@ -14,9 +13,12 @@ import { AudioOverflowText } from './audio-overflow-text';
 import { PlaybackRange } from './playback-range';
 import { usePlayback } from './use-playback';
 
+type Described = 'duration' | 'title' | 'artist' | 'album' | 'coverUrl';
+
 interface AudioAttachmentPlayerProps {
-  attachment: MessageAttachment;
+  attachment: Pick<MessageAttachment, 'url' | 'originalName'> & Partial<Pick<MessageAttachment, Described>>;
   own: boolean;
+  canSave?: boolean;
   volume: number;
   onVolumeChange: (volume: number) => void;
   /** Each new value starts the player. */
@@ -31,6 +33,7 @@ interface AudioAttachmentPlayerProps {
 export function AudioAttachmentPlayer({
   attachment,
   own,
+  canSave = true,
   volume,
   onVolumeChange,
   autoPlayVersion,
@@ -39,7 +42,9 @@ export function AudioAttachmentPlayer({
   onPlaybackOver,
 }: AudioAttachmentPlayerProps) {
   const { url, coverUrl, originalName, artist, album } = attachment;
-  const title = attachment.title || shownFileName(originalName);
+  const name = shownFileName(originalName);
+  const title = attachment.title || name;
+  const { saving, failure, save } = useAttachmentSaving();
   const by = [artist, album].filter(Boolean).join(' · ');
   const playback = usePlayback({
     url,
@@ -87,7 +92,17 @@ export function AudioAttachmentPlayer({
             <AudioOverflowText className={styles.title}>{title}</AudioOverflowText>
             {by && <AudioOverflowText className={styles.by}>{by}</AudioOverflowText>}
           </div>
-          <SaveButton attachment={attachment} />
+          {canSave && (
+            <Button
+              look="icon"
+              small
+              busy={saving}
+              aria-label={`Скачать ${name}`}
+              onClick={() => void save(url, name)}
+            >
+              <Download aria-hidden="true" />
+            </Button>
+          )}
         </div>
         <div className={styles.line}>
           <time>{formatMediaDuration(position)}</time>
@@ -112,36 +127,11 @@ export function AudioAttachmentPlayer({
           />
         </div>
       </div>
-      {failed && (
+      {(failed || failure) && (
         <p role="alert" className={styles.failure}>
-          Не удалось воспроизвести аудио
+          {failure ?? 'Не удалось воспроизвести аудио'}
         </p>
       )}
     </div>
-  );
-}
-
-function SaveButton({ attachment: { url, originalName } }: Pick<AudioAttachmentPlayerProps, 'attachment'>) {
-  const { save } = useMediaServices();
-  const [saving, setSaving] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
-  const name = shownFileName(originalName);
-  const saveFile = async () => {
-    setSaving(true);
-    setFailure(null);
-    await save(absoluteApiUrl(url) ?? url, name).catch((error) => setFailure(userErrorMessage(error)));
-    setSaving(false);
-  };
-  return (
-    <Button
-      look="icon"
-      small
-      busy={saving}
-      aria-label={`Скачать ${name}`}
-      title={failure ? `Не удалось скачать файл. ${failure}` : undefined}
-      onClick={saveFile}
-    >
-      <Download aria-hidden="true" />
-    </Button>
   );
 }

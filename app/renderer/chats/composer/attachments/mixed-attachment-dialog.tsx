@@ -4,6 +4,7 @@ import {
   closestCenter,
   DndContext,
   DragOverlay,
+  type KeyboardCoordinateGetter,
   KeyboardSensor,
   MouseSensor,
   type ScreenReaderInstructions,
@@ -11,7 +12,7 @@ import {
   useSensor,
   useSensors,
 } from '@dnd-kit/core';
-import { SortableContext, sortableKeyboardCoordinates } from '@dnd-kit/sortable';
+import { SortableContext } from '@dnd-kit/sortable';
 import { Plus } from 'lucide-react';
 import { type ClipboardEvent, type DragEvent, useRef, useState } from 'react';
 import { useStore } from 'zustand';
@@ -30,7 +31,12 @@ import type { Composer } from '../composer';
 import { useComposerLinkPreview } from '../composer-link-preview';
 import { ComposerTextarea } from '../editor/composer-textarea';
 import styles from './mixed-attachment-dialog.module.css';
-import { type RowActions, SortableFileRow, SortableMediaPreview } from './sortable-attachment';
+import {
+  type RowActions,
+  SortableAudioRow,
+  SortableFileRow,
+  SortableMediaPreview,
+} from './sortable-attachment';
 import {
   type FileGroup,
   filesFromClipboard,
@@ -78,6 +84,10 @@ export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDia
         mobilePresentation="full-height"
         initialFocus={() => box.current?.querySelector('textarea')}
         showCloseButton={!sending}
+        onKeyDown={(event) => {
+          // The dialog would keep the arrows from whatever is being moved with them.
+          if (isDragging.current) event.preventBaseUIHandler();
+        }}
       >
         <DialogHeader title="Вложения">
           Проверьте файлы, порядок и общую подпись перед отправкой.
@@ -244,6 +254,23 @@ const closestOfGroup: CollisionDetection = ({ active, droppableContainers, ...re
     ),
   });
 
+const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+
+/** Through the files in their order, however the album has laid them out. */
+const neighbourInGroup: KeyboardCoordinateGetter = (event, { active, context }) => {
+  const { over, collisionRect, droppableRects } = context;
+  const step = STEPS[event.code];
+  const items = context.active?.data.current?.['sortable']?.items as string[] | undefined;
+  const target = step && items?.[items.indexOf(String(over?.id ?? active)) + step];
+  const place = target ? droppableRects.get(target) : undefined;
+  if (!step || !place || !collisionRect) return undefined;
+  event.preventDefault();
+  return {
+    x: place.left + (place.width - collisionRect.width) / 2,
+    y: place.top + (place.height - collisionRect.height) / 2,
+  };
+};
+
 interface SortableGroupsProps {
   items: readonly SortableFile[];
   sendAsFile: boolean;
@@ -258,7 +285,7 @@ function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: S
   const sensors = useSensors(
     useSensor(MouseSensor, { activationConstraint: { distance: 6 } }),
     useSensor(TouchSensor, { activationConstraint: { delay: 180, tolerance: 5 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
+    useSensor(KeyboardSensor, { coordinateGetter: neighbourInGroup }),
   );
   const dragged = items.find(({ sortableId }) => sortableId === draggedId)?.file;
   const nameOf = (id: string | number) =>
@@ -297,6 +324,7 @@ function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: S
   };
   const listOf = (group: FileGroup, label: string) => {
     const members = groupItems(group);
+    const Row = group === 'audio' && !sendAsFile ? SortableAudioRow : SortableFileRow;
     if (members.length === 0) return null;
     return (
       <SortableContext
@@ -307,7 +335,7 @@ function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: S
         {sendAsFile && <h3 className={styles.group}>{label}</h3>}
         <ul className={styles.rows} aria-label={label}>
           {members.map((item) => (
-            <SortableFileRow key={item.sortableId} {...rowOf(item, members)} />
+            <Row key={item.sortableId} {...rowOf(item, members)} />
           ))}
         </ul>
       </SortableContext>

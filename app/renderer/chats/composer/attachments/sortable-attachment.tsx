@@ -3,7 +3,8 @@ import { useState } from 'react';
 import { attachmentKindIcon, useSortableAttachment } from '../../../attachments/attachment-view-utilities';
 import { useFileObjectUrl } from '../../../attachments/blobs/use-file-object-url';
 import type { Size } from '../../../attachments/media-sizes';
-import { isImageMimeType } from '../../../content/media-files';
+import { LocalAudioPlayer } from '../../../audio/playback/local-audio-player';
+import { isImageMimeType, isVideoFile } from '../../../content/media-files';
 import { formatMaterialSize } from '../../../content/shared-material';
 import { Button } from '../../../ui/button';
 import { FileCard } from '../../../ui/file-card';
@@ -54,17 +55,18 @@ function AttachmentOrderControls(props: OrderControlsProps) {
       >
         <ArrowUp aria-hidden="true" />
       </Button>
-      <Button small look="icon" aria-label={`Удалить ${name}`} disabled={isLocked} onClick={onRemove}>
-        <X aria-hidden="true" />
-      </Button>
       <Button
         small
         look="icon"
+        className={styles.down}
         aria-label={`Переместить ${name} ниже`}
         disabled={isLocked || position === total - 1}
         onClick={() => onMove(1)}
       >
         <ArrowDown aria-hidden="true" />
+      </Button>
+      <Button small look="icon" aria-label={`Удалить ${name}`} disabled={isLocked} onClick={onRemove}>
+        <X aria-hidden="true" />
       </Button>
     </div>
   );
@@ -123,22 +125,32 @@ export function SortableMediaPreview({ fit, onNaturalSize, ...actions }: Sortabl
   );
 }
 
+export function SortableAudioRow(actions: RowActions) {
+  const { file } = actions.item;
+  const sortable = useSortableAttachment(actions.item);
+  return (
+    <li ref={sortable.setNodeRef} className={styles.sound} data-dragged={sortable.isDragging || undefined}>
+      <LocalAudioPlayer file={file} />
+      <AttachmentOrderControls sortable={sortable} {...actions} />
+    </li>
+  );
+}
+
 export function SortableFileRow(actions: RowActions) {
   const { file } = actions.item;
   const sortable = useSortableAttachment(actions.item);
   const isPicture = isImageMimeType(file.type);
-  const url = useFileObjectUrl(file, isPicture);
+  const isVideo = isVideoFile(file);
+  const url = useFileObjectUrl(file, isPicture || isVideo);
   return (
     <li ref={sortable.setNodeRef} className={styles.row} data-dragged={sortable.isDragging || undefined}>
       <FileCard
         name={file.name}
         detail={`${file.type || 'application/octet-stream'} · ${formatMaterialSize(file.size)}`}
         icon={
-          url ? (
-            <img src={url} alt="" className={styles.thumbnail} decoding="async" />
-          ) : (
-            attachmentKindIcon(file)
-          )
+          (url && isPicture && <img src={url} alt="" className={styles.thumbnail} decoding="async" />) ||
+          (url && isVideo && <video src={url} muted preload="metadata" className={styles.thumbnail} />) ||
+          attachmentKindIcon(file)
         }
       >
         <AttachmentOrderControls sortable={sortable} {...actions} />
