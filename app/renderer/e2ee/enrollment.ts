@@ -73,6 +73,8 @@ export class Enrollment {
     onlyWithInitial: boolean,
     reason: 'maintenance' | 'send',
   ): Promise<void> {
+    // On a fresh installation this makes the store of the account.
+    await this.link.identity();
     const { initial } = await this.link.store.get_initial_send({ chatId });
     if (onlyWithInitial && !initial) return;
     const chat = await this.#chat(chatId);
@@ -80,6 +82,8 @@ export class Enrollment {
     const isProtected = chat.cryptoMode === 'e2ee_required';
     if (reason === 'send' && isProtected && !initial) return;
 
+    // The account's first device may have signed in this moment.
+    if (!isProtected) await this.log.rosters.registerFirstDevice();
     if (isProtected && !onlyWithInitial) await this.#maintain(chatId);
     if (!isProtected && !(await this.#finishReadyEnrollment(chatId))) await this.#initiate(chatId, chat);
     if (!initial || !(await this.isProtected(chatId))) return;
@@ -110,8 +114,9 @@ export class Enrollment {
 
   async #initiate(chatId: string, chat: EnrollingChat): Promise<void> {
     if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.link.userId)) return;
-    await this.log.rosters.registerFirstDevice();
     if (chat.type !== 'group') await this.log.keyPackages.ensureKeyPackage();
+    // A claim keeps all others out for minutes: none is made for a chat whose members can't be let in yet.
+    await this.log.policy.completeRosters(chatId);
     await this.link.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
     await this.link.withMetadataSnapshot(() => this.#completeClaimedEnrollment(chatId));
   }

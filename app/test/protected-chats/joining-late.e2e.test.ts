@@ -33,6 +33,17 @@ test('who was away when a chat began finds everything that was written before', 
   expect(await boris.read(chatId)).toEqual(['один', 'два', 'три', 'четыре', 'всё вижу']);
 });
 
+test('whoever comes later can open a chat that the other one had begun in vain', async () => {
+  const emil = world.install(await TestClient.register(world.service.origin, 'Эмиль'));
+  const participants = { participantUserId: emil.userId };
+  const { chatId } = (await anna.client.post('/chats/direct/enroll', participants)).body;
+  await expect(anna.transport.resumeEnrollment(chatId)).rejects.toThrow('ожидает подключения устройств');
+
+  await emil.transport.resumeEnrollment(chatId);
+  await emil.transport.send(chatId, 'я здесь');
+  expect(await anna.read(chatId)).toEqual(['я здесь']);
+});
+
 test('a device that comes too late for its welcome gets a new one', async () => {
   const dima = world.install(await TestClient.register(world.service.origin, 'Дима'));
   await dima.transport.registerFirstDevice();

@@ -177,7 +177,8 @@ export abstract class ConversationHistory {
     if (before === cryptoMode) return;
     // Nothing of a plain history may stay in a chat that has become protected.
     if (before === 'legacy_plain') this.forget();
-    this.state.setState({ cryptoMode });
+    // What kept the chat from being prepared is over.
+    this.state.setState({ cryptoMode, messagesError: null });
   }
 
   /** The list has learned more of the chat's protection. */
