@@ -48,6 +48,7 @@ export interface AccountChats extends Chats, AccountPart {
   conversation(chatId: string): AccountConversation;
   /** The window tells whose messages its user sees this moment; null for none. */
   setVisibleChat(chatId: string | null): void;
+  isVisible(chatId: string): boolean;
   /** This device has become able to read protected chats, or to read more of them. */
   cryptoReady(): void;
 }
@@ -187,6 +188,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
           }),
       }),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
+    isVisible,
     cryptoReady() {
       void list.refresh();
       void refreshVisible();

@@ -2,6 +2,8 @@ import type { Chat, ChatsClient } from '@nadri/api-client';
 import { LatestValueQueue } from './latest-value-queue';
 
 const CALL = 'call:';
+/** Somebody may write many messages a second to somebody who reads them all. */
+const PAUSE_MS = 1_000;
 
 interface ReadReceiptServices {
   readonly chatsApi: Pick<ChatsClient, 'markChatAsRead'>;
@@ -15,6 +17,7 @@ interface ReadReceiptServices {
 /** Tells the service what the user has read, and clears the chat's badge. */
 export class ReadReceipts {
   private readonly queue = new LatestValueQueue<string>();
+  private readonly sentAt = new Map<string, number>();
 
   constructor(private readonly services: ReadReceiptServices) {}
 
@@ -23,10 +26,13 @@ export class ReadReceipts {
     const { chatsApi, list } = this.services;
     const unread = list.find(chatId)?.unreadCount ?? 0;
     try {
-      await this.queue.enqueue(chatId, isCall ? CALL + id : id, (value) =>
+      await this.queue.enqueue(chatId, isCall ? CALL + id : id, async (value) => {
+        const rest = (this.sentAt.get(chatId) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();
+        if (rest > 0) await new Promise((resolve) => setTimeout(resolve, rest));
+        this.sentAt.set(chatId, performance.now());
         // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
-        chatsApi.markChatAsRead(chatId, value.startsWith(CALL) ? undefined : value),
-      );
+        await chatsApi.markChatAsRead(chatId, value.startsWith(CALL) ? undefined : value);
+      });
     } catch {
       return;
     }

@@ -12,6 +12,7 @@ const channel = (communityId: string, id: string, position: number) =>
     categoryId: null,
     position,
     chatId: `chat-${id}`,
+    unreadCount: 0,
     effectivePermissions: [],
   }) as unknown as CommunityChannel;
 
@@ -96,6 +97,7 @@ beforeEach(async () => {
     realtime: service.realtime as never,
     storage: { getItem: () => '{}', setItem: () => {}, removeItem: () => {} },
     isMessengerChat: (chatId) => chatId === 'chat-boris',
+    isBeingRead: (chatId) => chatId === 'chat-general',
     opensChannelByItself: () => true,
     onOpenCommunityGone,
   });
@@ -122,9 +124,25 @@ it('asks once a second at most, however much is said and read', async () => {
     service.tell('message:new', { chatId: 'chat-photos' } as never);
     service.tell('chat:read', { chatId: 'chat-photos', userId: `reader-${count}`, lastReadAt: '' });
     service.tell('chat:updated', { chatId: 'chat-boris' });
+    // What the user reads as it comes changes no count.
+    service.tell('message:new', { chatId: 'chat-general' } as never);
   }
   await vi.advanceTimersByTimeAsync(5_000);
   expect(service.requests).toEqual(['getCommunity']);
+});
+
+it('asks for the mutes of new channels only, and draws what has not changed no second time', async () => {
+  const [general] = state().records['club']?.channels ?? [];
+  service.stored = [community('club', 'general', 'photos', 'news'), community('city', 'square')];
+  service.tell('community:updated', { communityId: 'club' });
+  await settle();
+  const count = (name: string) => service.requests.filter((request) => request === name).length;
+  expect(count('getChannelNotificationSettings')).toBe(1);
+  expect(state().records['club']?.channels[0]).toBe(general);
+
+  service.tell('community:notification-settings:updated', { communityId: 'club', channelId: 'photos' });
+  await settle();
+  expect(count('getChannelNotificationSettings')).toBe(2);
 });
 
 it('keeps a new order over a record that was asked for before', async () => {

@@ -24,6 +24,7 @@ import {
 import { PendingChannelCreations } from './pending-channel-creations';
 import { SingleRun } from './single-run';
 import { readStoredJson } from './stored-json';
+import { VoiceModeration } from './voice-moderation';
 
 /** What chats and messages change is read again at most this often. */
 const CHAT_EVENT_PAUSE_MS = 1_000;
@@ -62,10 +63,21 @@ export interface CommunitiesState {
 export interface CommunitiesServices {
   readonly userId: string;
   readonly communitiesApi: CommunitiesClient;
-  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'voiceSnapshot'>;
+  readonly realtime: Pick<
+    RealtimeClient,
+    | 'on'
+    | 'off'
+    | 'connected'
+    | 'voiceSnapshot'
+    | 'moveVoiceParticipant'
+    | 'disconnectVoiceParticipant'
+    | 'setVoiceServerMute'
+  >;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** The messenger's chats belong to no community. */
   isMessengerChat(chatId: string): boolean;
+  /** The user looks at the chat this moment. */
+  isBeingRead(chatId: string): boolean;
   /** Whether a community opens with its first channel. A phone shows the list of channels first. */
   opensChannelByItself(): boolean;
   /** Somebody has taken the open community away from the user. */
@@ -95,6 +107,15 @@ function without<Value>(values: Readonly<Record<string, Value>>, key: string): R
   return others;
 }
 
+/** A message changes one count: the other channels stay the same objects, and nothing of them is drawn again. */
+function withKnownChannels(community: Community, before: Community): Community {
+  const known = new Map(before.channels.map((channel) => [JSON.stringify(channel), channel]));
+  return {
+    ...community,
+    channels: community.channels.map((channel) => known.get(JSON.stringify(channel)) ?? channel),
+  };
+}
+
 export function openCommunityOf({ records, selectedCommunityId }: CommunitiesState): Community | undefined {
   return selectedCommunityId ? records[selectedCommunityId] : undefined;
 }
@@ -109,12 +130,14 @@ export function openChannelOf(state: CommunitiesState): CommunityChannel | undef
 export class Communities implements AccountPart {
   readonly state = createStore<CommunitiesState>(() => EMPTY);
   readonly api: CommunitiesClient;
+  readonly voiceModeration: VoiceModeration;
   private readonly list = new SingleRun(() => this.loadList());
   private readonly recordRuns = new Map<string, SingleRun>();
   private readonly muteRuns = new Map<string, SingleRun>();
   /** Rises with each change of a community's structure: records asked for before are outdated. */
   private readonly changes = new Map<string, number>();
   private readonly memberLoads = new Map<string, number>();
+  private readonly channelMutes = new Map<string, Map<string, boolean>>();
   private readonly muteRequests = new LimitedRequests(MUTE_REQUESTS_AT_ONCE);
   private readonly pendingCreations: PendingChannelCreations;
   private readonly leaving = new Set<string>();
@@ -124,6 +147,7 @@ export class Communities implements AccountPart {
 
   constructor(private readonly services: CommunitiesServices) {
     this.api = services.communitiesApi;
+    this.voiceModeration = new VoiceModeration(this.api, services.realtime);
     this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
   }
 
@@ -149,8 +173,10 @@ export class Communities implements AccountPart {
       },
       'community:removed': gone,
       'community:deleted': gone,
-      'community:notification-settings:updated': ({ communityId }) => {
-        if (this.state.getState().records[communityId]) void this.loadMutes(communityId);
+      'community:notification-settings:updated': ({ communityId, channelId }) => {
+        if (!this.state.getState().records[communityId]) return;
+        if (channelId) this.channelMutes.get(communityId)?.delete(channelId);
+        void this.loadMutes(communityId);
       },
       'message:new': chatChanged,
       'message:deleted': chatChanged,
@@ -164,6 +190,7 @@ export class Communities implements AccountPart {
       'voice:snapshot': ({ channels }) => this.showVoice(channels),
       'voice:participants': ({ channelId, participants }) =>
         this.state.setState(({ voice }) => ({ voice: { ...voice, [channelId]: participants } })),
+      'voice:moderation:error': ({ error }) => this.voiceModeration.tell(userErrorMessage(new Error(error))),
       disconnect: () => this.state.setState({ voice: {} }),
       'realtime:ready': () => {
         this.reload();
@@ -222,9 +249,10 @@ export class Communities implements AccountPart {
     const change = this.changes.get(communityId);
     const isOpen = () => this.state.getState().selectedCommunityId === communityId;
     try {
-      const { community } = await this.api.getCommunity(communityId);
+      const answer = await this.api.getCommunity(communityId);
       if (change !== this.changes.get(communityId)) return;
       const before = this.state.getState().records[communityId];
+      const community = before ? withKnownChannels(answer.community, before) : answer.community;
       this.state.setState((state) => ({
         records: { ...state.records, [communityId]: community },
         selectedChannelIds: {
@@ -278,19 +306,24 @@ export class Communities implements AccountPart {
     return run.run();
   }
 
+  /** The community's own setting, and those of channels that are not known yet: there may be hundreds. */
   private async readMutes(communityId: string): Promise<void> {
+    const known = this.channelMutes.get(communityId) ?? new Map<string, boolean>();
+    this.channelMutes.set(communityId, known);
     const channels = this.state.getState().records[communityId]?.channels ?? [];
     try {
-      const [{ settings }, ...muted] = await Promise.all([
+      const [{ settings }] = await Promise.all([
         this.api.getNotificationSettings(communityId),
-        ...channels.map(({ id }) =>
-          this.muteRequests.run(async () => {
-            const { override } = await this.api.getChannelNotificationSettings(communityId, id);
-            return override.muted ? id : null;
-          }),
-        ),
+        ...channels
+          .filter(({ id }) => !known.has(id))
+          .map(({ id }) =>
+            this.muteRequests.run(async () => {
+              const { override } = await this.api.getChannelNotificationSettings(communityId, id);
+              known.set(id, override.muted);
+            }),
+          ),
       ]);
-      const channelIds = new Set(muted.filter((id) => id !== null));
+      const channelIds = new Set(channels.map(({ id }) => id).filter((id) => known.get(id)));
       this.state.setState(({ mutes }) => ({
         mutes: { ...mutes, [communityId]: { community: settings.muted, channelIds } },
       }));
@@ -302,10 +335,10 @@ export class Communities implements AccountPart {
   // What the service tells
 
   private chatChanged(chatId: string): void {
-    const isInOpenCommunity = openCommunityOf(this.state.getState())?.channels.some(
-      (channel) => channel.chatId === chatId,
-    );
-    if (isInOpenCommunity) this.isRecordDue = true;
+    const channel = openCommunityOf(this.state.getState())?.channels.find((one) => one.chatId === chatId);
+    // What is read as it comes changes no count.
+    if (channel?.unreadCount === 0 && this.services.isBeingRead(chatId)) return;
+    if (channel) this.isRecordDue = true;
     else this.isListDue = true;
     this.pause ??= setTimeout(() => {
       this.pause = null;
@@ -351,6 +384,13 @@ export class Communities implements AccountPart {
     }));
     const { selectedCommunityId, communities } = this.state.getState();
     if (selectedCommunityId === communityId) this.select(communities[0]?.id ?? null);
+  }
+
+  /** Where somebody may be moved from their voice channel, as far as it was asked for. */
+  voiceDestinations(userId: string): readonly { readonly id: string; readonly name: string }[] {
+    const { voice } = this.state.getState();
+    const channels = this.voiceModeration.state.getState().destinations[userId] ?? [];
+    return channels.filter(({ id }) => !voice[id]?.some((participant) => participant.userId === userId));
   }
 
   // What is open

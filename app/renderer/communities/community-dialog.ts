@@ -15,6 +15,7 @@ export type CommunityDialog =
   | { readonly kind: 'new-channel'; readonly type: 'text' | 'voice'; readonly categoryId: string | null }
   | { readonly kind: 'rename-channel'; readonly channel: CommunityChannel }
   | { readonly kind: 'channel-settings'; readonly channel: CommunityChannel }
+  | { readonly kind: 'voice-channel'; readonly channel: CommunityChannel }
   | { readonly kind: 'delete-channel'; readonly channel: CommunityChannel };
 
 export const OpenDialogContext = createContext<((dialog: CommunityDialog) => void) | null>(null);

@@ -19,3 +19,5 @@ export function communityDescriptionLine(description: string | null | undefined)
     ? `${characters.slice(0, MAX_DESCRIPTION).join('')}...`
     : description;
 }
+
+export const VOICE_IS_MISSING = 'Голосовая связь пока недоступна. Можно писать в чат канала.';

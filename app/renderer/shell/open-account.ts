@@ -96,6 +96,7 @@ export function openAccount(
     realtime,
     storage: guardedLocalStorage,
     isMessengerChat: navigation.knowsChat,
+    isBeingRead: chats.isVisible,
     opensChannelByItself: () => navigation.state.getState().layout !== 'phone',
     onOpenCommunityGone: navigation.leaveCommunities,
   });

@@ -44,6 +44,8 @@ export function installWindowFrame(settings: FrameSettings): void {
   });
 
   const isBrowserShortcut = (event: KeyboardEvent): boolean => {
+    // The keyboard's way to a context menu.
+    if (event.key === 'F10' && event.shiftKey) return false;
     if (/^F([136789]|1[0-2])$/.test(event.key)) return true;
     if (event.altKey && !event.ctrlKey) return /^(ArrowLeft|ArrowRight|Home|Key[DEF])$/.test(event.code);
     if (!event.ctrlKey && !event.metaKey) return false;

@@ -13,6 +13,7 @@ import { InviteDialog } from './invite-dialog';
 import { NotificationsDialog } from './notifications-dialog';
 import { ProfileDialog } from './profile-dialog';
 import { SettingsDialog } from './settings-dialog';
+import { VoiceChannelSheet } from './voice-channel-sheet';
 
 export interface CommunityDialogProps<Kind extends CommunityDialog['kind']> {
   community: Community;
@@ -32,6 +33,7 @@ const contents: { [Kind in Kinds]: ComponentType<CommunityDialogProps<Kind>> } =
   'new-channel': NewChannelDialog,
   'rename-channel': RenameChannelDialog,
   'channel-settings': ChannelDialog,
+  'voice-channel': VoiceChannelSheet,
   leave: LeaveDialog,
   'delete-category': DeleteCategoryDialog,
   'delete-channel': DeleteChannelDialog,

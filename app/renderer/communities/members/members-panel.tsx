@@ -4,7 +4,9 @@ import {
   Crown,
   Ellipsis,
   MessageSquare,
+  Mic,
   MicOff,
+  PhoneOff,
   RefreshCw,
   Shield,
   UserMinus,
@@ -23,7 +25,7 @@ import { SearchField } from '../../ui/search-field';
 import { LoadingText, SkeletonRows } from '../../ui/skeleton';
 import { RoleText } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
-import { useCommunitiesState } from '../communities-context';
+import { useCommunities, useCommunitiesState } from '../communities-context';
 import { MemberRolesDialog } from './member-roles-dialog';
 import {
   canModerateMember,
@@ -51,6 +53,7 @@ interface VoicePlace {
 export function CommunityMembersPanel({ community, channel }: CommunityMembersPanelProps) {
   const { user } = useSignedIn();
   const { openProfile, openPerson } = usePageActions();
+  const { voiceModeration } = useCommunities();
   const members = useCommunitiesState(({ channelMembers }) => channelMembers[channel.id]);
   const voice = useCommunitiesState((state) => state.voice);
   const [query, setQuery] = useState('');
@@ -81,6 +84,9 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
     const isOther = userId !== user.id;
     const canModerate = canModerateMember(community, members, user.id, member);
     const { effectivePermissions } = community.currentMember;
+    const place = places.get(userId);
+    const mayMute = effectivePermissions.includes('MUTE_MEMBERS');
+    const mayMove = effectivePermissions.includes('MOVE_MEMBERS');
     const moderate = (action: Moderation['action']) => setModeration({ action, member });
     const { displayName, avatarUrl } = member;
     return (
@@ -115,6 +121,24 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
             <MenuItem danger icon={<Ban />} onClick={() => moderate('ban')}>
               Заблокировать в сообществе
             </MenuItem>
+          </>
+        )}
+        {place && canModerate && (mayMute || mayMove) && (
+          <>
+            <MenuSeparator />
+            {mayMute && (
+              <MenuItem
+                icon={place.isSilent ? <Mic /> : <MicOff />}
+                onClick={() => void voiceModeration.setMuted(userId, !place.isSilent)}
+              >
+                {place.isSilent ? 'Включить микрофон участника' : 'Выключить микрофон'}
+              </MenuItem>
+            )}
+            {mayMove && (
+              <MenuItem icon={<PhoneOff />} onClick={() => void voiceModeration.disconnect(userId)}>
+                Отключить от голосового канала
+              </MenuItem>
+            )}
           </>
         )}
       </>

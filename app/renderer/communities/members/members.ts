@@ -42,6 +42,21 @@ export function canModerateMember(
   return !isManaged(target) && !!current && rankOf(current) > rankOf(target);
 }
 
+/** Somebody in a voice channel. Whoever asks this adds the right that the action needs. */
+export function canModerateVoiceParticipant(
+  { ownerId }: Pick<Community, 'ownerId'>,
+  members: readonly CommunityMember[],
+  currentUserId: string,
+  targetId: string,
+): boolean {
+  if (targetId === currentUserId || targetId === ownerId) return false;
+  if (currentUserId === ownerId) return true;
+  const current = members.find(({ userId }) => userId === currentUserId);
+  const target = members.find(({ userId }) => userId === targetId);
+  if (!current || !target || isManaged(target)) return false;
+  return rankOf(current) > rankOf(target);
+}
+
 export function highestRole({ roles }: Pick<CommunityMember, 'roles'>): CommunityRole | undefined {
   return roles
     .filter(({ isEveryone }) => !isEveryone)

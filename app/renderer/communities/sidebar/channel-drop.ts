@@ -28,18 +28,21 @@ export interface SectionBox extends Box {
 export type Dragged =
   | { readonly kind: 'channel'; readonly id: string }
   | { readonly kind: 'pinned'; readonly id: string }
-  | { readonly kind: 'category'; readonly id: string };
+  | { readonly kind: 'category'; readonly id: string }
+  /** Somebody in a voice channel, by their user id. */
+  | { readonly kind: 'person'; readonly id: string };
 
 export type Drop =
   | { readonly kind: 'channel'; readonly place: ChannelPlace }
   | { readonly kind: 'pinned'; readonly targetId: string }
-  | { readonly kind: 'category'; readonly neighbourId: string; readonly placement: Placement };
+  | { readonly kind: 'category'; readonly neighbourId: string; readonly placement: Placement }
+  | { readonly kind: 'person'; readonly channelId: string };
 
 export interface DropTarget {
   readonly drop: Drop;
-  /** Where a line shows the place; a section is marked as a whole instead. */
+  /** Where a line shows the place; a section or channel is marked as a whole instead. */
   readonly line: { readonly left: number; readonly width: number; readonly top: number } | null;
-  readonly sectionId: string | null;
+  readonly insideId: string | null;
 }
 
 const holds = ({ left, right, top, bottom }: Box, x: number, y: number) =>
@@ -59,13 +62,20 @@ export function dropTarget(
   dragged: Dragged,
   x: number,
   y: number,
+  /** The channels that a dragged person may be moved to. */
+  destinationIds: readonly string[] = [],
 ): DropTarget | null {
+  if (dragged.kind === 'person') {
+    const row = sections.flatMap(({ rows }) => rows).find((one) => holds(one, x, y));
+    if (!row || !destinationIds.includes(row.channelId)) return null;
+    return { drop: { kind: 'person', channelId: row.channelId }, line: null, insideId: row.channelId };
+  }
   if (dragged.kind === 'category') return categoryTarget(community, sections, dragged.id, x, y);
   if (dragged.kind === 'pinned') return pinnedTarget(pinnedIds, sections, dragged.id, x, y);
 
-  const target = (place: ChannelPlace, line: DropTarget['line'], sectionId: string | null = null) =>
+  const target = (place: ChannelPlace, line: DropTarget['line'], insideId: string | null = null) =>
     withChannelMoved(community, dragged.id, place)
-      ? { drop: { kind: 'channel' as const, place }, line, sectionId }
+      ? { drop: { kind: 'channel' as const, place }, line, insideId }
       : null;
   const outside: ChannelPlace = { categoryId: null };
 
@@ -119,7 +129,7 @@ function categoryTarget(
   return {
     drop: { kind: 'category', neighbourId: section.id, placement },
     line: lineAt(section, top),
-    sectionId: null,
+    insideId: null,
   };
 }
 
@@ -137,6 +147,6 @@ function pinnedTarget(
   return {
     drop: { kind: 'pinned', targetId: row.channelId },
     line: lineAt(row, isBelow ? row.bottom : row.top),
-    sectionId: null,
+    insideId: null,
   };
 }

@@ -1,7 +1,8 @@
-import type { Community } from '@nadri/api-client';
+import type { Community, CommunityChannel } from '@nadri/api-client';
 import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
 import {
   ArrowDown,
+  ArrowRightLeft,
   ArrowUp,
   FolderPlus,
   Hash,
@@ -9,20 +10,26 @@ import {
   MessageSquare,
   Move,
   Pencil,
+  PhoneOff,
   Pin,
   PinOff,
   Settings,
   Trash2,
   UserPlus,
   UserRound,
+  Users,
   Volume2,
 } from 'lucide-react';
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
-import { MenuItem, MenuSeparator } from '../../ui/menu';
+import { MenuItem, MenuSeparator, SubMenu } from '../../ui/menu';
 import { type ChannelGroup, sortedCategories } from '../channel-order';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
+import { canModerateVoiceParticipant } from '../members/members';
+import { useMayModerateVoice } from '../members/use-may-moderate-voice';
 
 interface ChannelListMenuProps {
   /** "space", or what the menu was opened on and its id. */
@@ -31,34 +38,39 @@ interface ChannelListMenuProps {
   /** As they are shown. */
   groups: readonly ChannelGroup[];
   /** Lets channels be moved with a finger. */
-  onReorder: (() => void) | null;
+  onMoveChannels: (() => void) | null;
+  /** The same for people in voice channels. */
+  onMovePeople: () => void;
 }
 
 export function ChannelListMenu({ menuKey, ...props }: ChannelListMenuProps) {
-  const { openProfile } = usePageActions();
   const [kind, id = '', userId = ''] = menuKey.split(':');
   if (kind === 'channel') return <ChannelItems channelId={id} {...props} />;
   if (kind === 'category') return <CategoryItems categoryId={id} {...props} />;
   if (kind === 'person') {
     const channel = props.community.channels.find((one) => one.id === id);
-    return (
-      <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, channel?.name)}>
-        Открыть профиль
-      </MenuItem>
-    );
+    return channel && <PersonItems channel={channel} userId={userId} />;
   }
   return <SpaceItems />;
 }
 
 type ItemsProps = Omit<ChannelListMenuProps, 'menuKey'>;
 
-function ChannelItems({ channelId, community, groups, onReorder }: ItemsProps & { channelId: string }) {
+function ChannelItems({
+  channelId,
+  community,
+  groups,
+  onMoveChannels,
+  onMovePeople,
+}: ItemsProps & { channelId: string }) {
   const communities = useCommunities();
   const openDialog = useOpenDialog();
   const { openChannel } = usePageActions();
   const { platform } = useSignedIn();
   const busy = useCommunitiesState(({ structureBusy }) => structureBusy);
   const channel = community.channels.find(({ id }) => id === channelId);
+  const hasMovable = useHasMovablePeople(community);
+  const movesPeople = channel?.type === 'voice' && hasMovable;
   const group = groups.find(({ channels }) => channels.some(({ id }) => id === channelId));
   if (!channel || !group) return null;
 
@@ -77,14 +89,17 @@ function ChannelItems({ channelId, community, groups, onReorder }: ItemsProps & 
   const link = `${PUBLIC_WEB_ORIGIN}/communities/${channel.communityId}/channels/${channel.id}`;
   return (
     <>
-      {onReorder && (
-        <>
-          <MenuItem icon={<Move />} onClick={onReorder}>
-            Перемещение каналов
-          </MenuItem>
-          <MenuSeparator />
-        </>
+      {movesPeople && (
+        <MenuItem icon={<Users />} onClick={onMovePeople}>
+          Перемещение пользователей
+        </MenuItem>
       )}
+      {onMoveChannels && (
+        <MenuItem icon={<Move />} onClick={onMoveChannels}>
+          Перемещение каналов
+        </MenuItem>
+      )}
+      {(movesPeople || onMoveChannels) && <MenuSeparator />}
       <MenuItem icon={<MessageSquare />} onClick={() => openChannel(community.id, channelId)}>
         Открыть канал
       </MenuItem>
@@ -119,6 +134,54 @@ function ChannelItems({ channelId, community, groups, onReorder }: ItemsProps & 
           <MenuSeparator />
           <MenuItem danger icon={<Trash2 />} onClick={() => openDialog({ kind: 'delete-channel', channel })}>
             Удалить канал
+          </MenuItem>
+        </>
+      )}
+    </>
+  );
+}
+
+function useHasMovablePeople(community: Community): boolean {
+  const { user } = useSignedIn();
+  return useCommunitiesState(({ voice, channelMembers, selectedChannelIds }) => {
+    const members = channelMembers[selectedChannelIds[community.id] ?? ''] ?? [];
+    return (
+      community.currentMember.effectivePermissions.includes('MOVE_MEMBERS') &&
+      community.channels.some(({ id }) =>
+        voice[id]?.some(({ userId }) => canModerateVoiceParticipant(community, members, user.id, userId)),
+      )
+    );
+  });
+}
+
+function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: string }) {
+  const communities = useCommunities();
+  const { voiceModeration } = communities;
+  const { openProfile } = usePageActions();
+  const isMovable = useMayModerateVoice(userId) && channel.effectivePermissions.includes('MOVE_MEMBERS');
+  useStore(voiceModeration.state);
+  useEffect(() => {
+    if (isMovable) void voiceModeration.loadDestinations(userId);
+  }, [voiceModeration, isMovable, userId]);
+  const destinations = communities.voiceDestinations(userId);
+  return (
+    <>
+      <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, channel.name)}>
+        Открыть профиль
+      </MenuItem>
+      {isMovable && (
+        <>
+          <MenuSeparator />
+          <SubMenu icon={<ArrowRightLeft />} label="Переместить в канал" disabled={destinations.length === 0}>
+            {destinations.map(({ id, name }) => (
+              <MenuItem key={id} icon={<Volume2 />} onClick={() => void voiceModeration.move(userId, id)}>
+                {name}
+              </MenuItem>
+            ))}
+          </SubMenu>
+          <MenuSeparator />
+          <MenuItem danger icon={<PhoneOff />} onClick={() => void voiceModeration.disconnect(userId)}>
+            Отключить от голосового канала
           </MenuItem>
         </>
       )}

@@ -1,14 +1,16 @@
-import type { Community } from '@nadri/api-client';
+import type { Community, CommunityChannel } from '@nadri/api-client';
 import { ChevronDown, ChevronRight, Ellipsis, Pin, Plus } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { ListMenu } from '../../ui/list-menu';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
+import { isPhoneLayout } from '../../ui/phone-layout';
 import { Tooltip } from '../../ui/tooltip';
 import { type ChannelGroup, groupChannels } from '../channel-order';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
+import { VOICE_IS_MISSING } from '../community-texts';
 import styles from './channel-list.module.css';
 import { ChannelListMenu } from './channel-list-menu';
 import { ChannelRow } from './channel-row';
@@ -18,9 +20,14 @@ const NOTHING: readonly string[] = [];
 const NO_IDS: ReadonlySet<string> = new Set();
 const MENU_KEY = 'menuKey';
 
+/** What a finger moves now; otherwise it scrolls. */
+type Moving = 'channels' | 'people' | null;
+
 /** The open community's channels in their sections. */
 export function ChannelList({ community, query }: { community: Community; query: string }) {
-  const { openChannel } = usePageActions();
+  const communities = useCommunities();
+  const openDialog = useOpenDialog();
+  const { openChannel, joinVoice } = usePageActions();
   const { id: communityId } = community;
   const pinnedIds = useCommunitiesState((state) => state.pinnedChannelIds[communityId]) ?? NOTHING;
   const collapsedIds = useCommunitiesState((state) => state.collapsedCategoryIds[communityId]) ?? NO_IDS;
@@ -28,13 +35,34 @@ export function ChannelList({ community, query }: { community: Community; query:
   const selectedId = useCommunitiesState((state) => state.selectedChannelIds[communityId]);
   const groups = useMemo(() => groupChannels(community, pinnedIds, query), [community, pinnedIds, query]);
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
-  const [isReordering, setReordering] = useState(false);
+  const [moving, setMoving] = useState<Moving>(null);
   const list = useRef<HTMLDivElement>(null);
   const canManage = community.currentMember.effectivePermissions.includes('MANAGE_CHANNELS');
   const canReorder =
     canManage &&
     community.channels.every(({ effectivePermissions }) => effectivePermissions.includes('MANAGE_CHANNELS'));
-  const marks = useListDrag({ community, list, canManage, canReorder, isReordering, setReordering });
+  const marks = useListDrag({ community, list, canManage, canReorder, moving, setMoving });
+
+  const { tell } = communities.voiceModeration;
+  const open = useCallback(
+    (channel: CommunityChannel) => {
+      const isVoice = channel.type === 'voice';
+      if (isVoice && isPhoneLayout()) {
+        openDialog({ kind: 'voice-channel', channel });
+        return;
+      }
+      tell(isVoice && !joinVoice ? VOICE_IS_MISSING : null);
+      openChannel(channel.communityId, channel.id);
+    },
+    [openDialog, openChannel, joinVoice, tell],
+  );
+  const join = useCallback(
+    ({ communityId, id }: CommunityChannel) => {
+      tell(joinVoice ? null : VOICE_IS_MISSING);
+      joinVoice?.(communityId, id);
+    },
+    [joinVoice, tell],
+  );
 
   const isSearching = query.trim() !== '';
   const isOpen = (group: ChannelGroup) => isSearching || !collapsedIds.has(group.id);
@@ -60,7 +88,7 @@ export function ChannelList({ community, query }: { community: Community; query:
     <>
       <ListMenu
         keyOf={(target) =>
-          isReordering ? null : (target.closest<HTMLElement>('[data-menu-key]')?.dataset[MENU_KEY] ?? 'space')
+          moving ? null : (target.closest<HTMLElement>('[data-menu-key]')?.dataset[MENU_KEY] ?? 'space')
         }
         items={(key) =>
           (key !== 'space' || canManage) && (
@@ -68,7 +96,8 @@ export function ChannelList({ community, query }: { community: Community; query:
               menuKey={key}
               community={community}
               groups={groups}
-              onReorder={canReorder ? () => setReordering(true) : null}
+              onMoveChannels={canReorder ? () => setMoving('channels') : null}
+              onMovePeople={() => setMoving('people')}
             />
           )
         }
@@ -80,7 +109,7 @@ export function ChannelList({ community, query }: { community: Community; query:
         <div
           ref={list}
           className={styles.list}
-          data-reordering={isReordering || undefined}
+          data-moving={moving ?? undefined}
           onKeyDown={moveFocus}
           onFocus={(event) => setFocusedKey(event.target.dataset['stop'] ?? null)}
         >
@@ -108,9 +137,10 @@ export function ChannelList({ community, query }: { community: Community; query:
                       menuKey={`channel:${channel.id}`}
                       isActive={channel.id === selectedId}
                       isMuted={mutedIds.has(channel.id)}
-                      isMovable={isReordering && group.kind !== 'pinned'}
+                      isMovable={moving === 'channels'}
                       tabbable={channel.id === tabbableId}
-                      onOpen={openChannel}
+                      onOpen={open}
+                      onJoin={join}
                     />
                   ))}
                 </ul>
@@ -122,10 +152,12 @@ export function ChannelList({ community, query }: { community: Community; query:
           )}
         </div>
       </ListMenu>
-      {isReordering && (
+      {moving && (
         <output className={styles.hint}>
-          Удерживайте канал и перетащите его
-          <Button small onClick={() => setReordering(false)}>
+          {moving === 'channels'
+            ? 'Удерживайте канал и перетащите его'
+            : 'Удерживайте участника и перетащите его в другой канал'}
+          <Button small onClick={() => setMoving(null)}>
             Готово
           </Button>
         </output>
@@ -208,8 +240,8 @@ interface ListDragProps {
   list: React.RefObject<HTMLDivElement | null>;
   canManage: boolean;
   canReorder: boolean;
-  isReordering: boolean;
-  setReordering: (isReordering: boolean) => void;
+  moving: Moving;
+  setMoving: (moving: Moving) => void;
 }
 
 function useListDrag(props: ListDragProps) {
@@ -227,14 +259,17 @@ function useListDrag(props: ListDragProps) {
     const pinnedIds = () => communities.state.getState().pinnedChannelIds[communityId] ?? NOTHING;
     const drag = new ListDrag(list.current, line.current, preview.current, {
       draggedAt(element) {
-        const { canManage, canReorder, community, isReordering } = current.current;
-        if (communities.state.getState().structureBusy) return null;
+        const { canManage, canReorder, community, moving } = current.current;
+        const person = element.closest<HTMLElement>('[data-movable-person]');
+        if (person) {
+          const { movablePerson: id = '' } = person.dataset;
+          return moving === 'channels' ? null : { dragged: { kind: 'person', id }, name: person.title };
+        }
+        if (moving === 'people' || communities.state.getState().structureBusy) return null;
         const row = element.closest<HTMLElement>('[data-stop]')?.dataset ?? {};
         const category = community.categories.find(({ id }) => id === row['categoryId']);
         if (category) {
-          return canManage && !isReordering
-            ? { dragged: { kind: 'category', id: category.id }, name: category.name }
-            : null;
+          return canManage ? { dragged: { kind: 'category', id: category.id }, name: category.name } : null;
         }
         const channel = community.channels.find(({ id }) => id === row['stop']);
         if (!channel) return null;
@@ -242,15 +277,20 @@ function useListDrag(props: ListDragProps) {
         if (!isPinned && !canReorder) return null;
         return { dragged: { kind: isPinned ? 'pinned' : 'channel', id: channel.id }, name: channel.name };
       },
-      takesTouch: () => current.current.isReordering,
+      takesTouch: () => current.current.moving !== null,
       structure: () => current.current.community,
       pinnedIds,
+      destinationIds: (userId) => communities.voiceDestinations(userId).map(({ id }) => id),
+      onBegin({ kind, id }) {
+        if (kind === 'person') void communities.voiceModeration.loadDestinations(id);
+      },
       onDrop({ id }, drop) {
-        if (drop.kind === 'channel') void communities.moveChannel(communityId, id, drop.place);
+        if (drop.kind === 'person') void communities.voiceModeration.move(id, drop.channelId);
+        else if (drop.kind === 'channel') void communities.moveChannel(communityId, id, drop.place);
         else if (drop.kind === 'pinned') void communities.movePinned(communityId, id, drop.targetId);
         else void communities.moveCategory(communityId, id, drop.neighbourId, drop.placement);
       },
-      onTouchEnd: () => current.current.setReordering(false),
+      onTouchEnd: () => current.current.setMoving(null),
     });
     return drag.start();
   }, [communities, communityId, list]);

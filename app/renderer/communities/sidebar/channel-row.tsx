@@ -1,8 +1,10 @@
 import type { CommunityChannel } from '@nadri/api-client';
-import { BellOff, Ellipsis, GripVertical, Hash, Volume2 } from 'lucide-react';
+import { BellOff, Ellipsis, GripVertical, Hash, LogIn, MessageSquare, Volume2 } from 'lucide-react';
 import { memo } from 'react';
+import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
+import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { useCommunitiesState } from '../communities-context';
 import styles from './channel-row.module.css';
@@ -17,7 +19,8 @@ interface ChannelRowProps {
   isMovable: boolean;
   /** The one row that the Tab key reaches; the arrow keys lead to the others. */
   tabbable: boolean;
-  onOpen: (communityId: string, channelId: string) => void;
+  onOpen: (channel: CommunityChannel) => void;
+  onJoin: (channel: CommunityChannel) => void;
 }
 
 export const channelRowId = (channelId: string) => `channel-${channelId}`;
@@ -30,8 +33,9 @@ export const ChannelRow = memo(function ChannelRow({
   isMovable,
   tabbable,
   onOpen,
+  onJoin,
 }: ChannelRowProps) {
-  const { id, communityId, name, type, unreadCount } = channel;
+  const { id, name, type, unreadCount } = channel;
   const participants = useCommunitiesState(({ voice }) => (type === 'voice' ? voice[id] : undefined));
   const Icon = isMovable ? GripVertical : type === 'voice' ? Volume2 : Hash;
   return (
@@ -49,7 +53,7 @@ export const ChannelRow = memo(function ChannelRow({
           data-unread={unreadCount > 0 || undefined}
           aria-current={isActive ? 'page' : undefined}
           tabIndex={tabbable ? 0 : -1}
-          onClick={() => onOpen(communityId, id)}
+          onClick={() => onOpen(channel)}
         >
           <Icon aria-hidden="true" />
           <bdi>{name}</bdi>
@@ -66,14 +70,49 @@ export const ChannelRow = memo(function ChannelRow({
         >
           <Ellipsis aria-hidden="true" />
         </Button>
+        {type === 'voice' && <VoiceButtons channel={channel} onJoin={onJoin} />}
       </div>
       {participants && participants.length > 0 && (
         <ul className={styles.participants} aria-label={`Участники канала ${name}`}>
           {participants.map((participant) => (
-            <VoiceParticipantRow key={participant.userId} channelId={id} participant={participant} />
+            <VoiceParticipantRow key={participant.userId} channel={channel} participant={participant} />
           ))}
         </ul>
       )}
     </li>
   );
 });
+
+function VoiceButtons({ channel, onJoin }: Pick<ChannelRowProps, 'channel' | 'onJoin'>) {
+  const { openChannel } = usePageActions();
+  const { id, communityId, name, effectivePermissions } = channel;
+  const mayJoin = effectivePermissions.includes('CONNECT_VOICE');
+  return (
+    <>
+      <Tooltip text="Открыть чат">
+        <Button
+          look="icon"
+          small
+          tabIndex={-1}
+          aria-label={`Открыть чат канала ${name}`}
+          onClick={() => openChannel(communityId, id)}
+        >
+          <MessageSquare aria-hidden="true" />
+        </Button>
+      </Tooltip>
+      <Tooltip text={mayJoin ? 'Подключиться к каналу' : 'Нет права подключаться к голосовому каналу'}>
+        <Button
+          look="icon"
+          small
+          tabIndex={-1}
+          className={styles.join ?? ''}
+          aria-label={`Подключиться к каналу ${name}`}
+          aria-disabled={!mayJoin || undefined}
+          onClick={() => mayJoin && onJoin(channel)}
+        >
+          <LogIn aria-hidden="true" />
+        </Button>
+      </Tooltip>
+    </>
+  );
+}

@@ -1,5 +1,6 @@
 import { AudioLines, BellOff, FolderPlus, Plus, Settings, Users, X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
+import { useStore } from 'zustand';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
@@ -22,14 +23,19 @@ export function CommunitySidebar({ query }: { query: string }) {
     open && (open.dialog.kind === 'create-community' || open.communityId === communityId)
       ? open.dialog
       : null;
+  const openDialog = useCallback(
+    (next: CommunityDialog) => setOpen({ dialog: next, communityId }),
+    [communityId],
+  );
   return (
-    <OpenDialogContext value={(next) => setOpen({ dialog: next, communityId })}>
+    <OpenDialogContext value={openDialog}>
       <div className={styles.workspace}>
         <CommunityRail />
         <section className={styles.channels} aria-label="Сообщество">
           <SidebarHeader />
           <SidebarErrors />
           <SidebarContent query={query} />
+          <VoiceError />
         </section>
       </div>
       <CommunityDialogs dialog={dialog} onClose={() => setOpen(null)} />
@@ -108,6 +114,28 @@ function SidebarErrors() {
           }
         />
       )}
+    </div>
+  );
+}
+
+function VoiceError() {
+  const { voiceModeration } = useCommunities();
+  const error = useStore(voiceModeration.state, (state) => state.error);
+  // The list has become shorter: what was pressed must not disappear below its end.
+  useLayoutEffect(() => {
+    if (error) document.activeElement?.scrollIntoView({ block: 'nearest' });
+  }, [error]);
+  if (!error) return null;
+  return (
+    <div className={styles.errors}>
+      <Notice
+        title={error}
+        action={
+          <Button look="icon" small aria-label="Закрыть" onClick={() => voiceModeration.tell(null)}>
+            <X aria-hidden="true" />
+          </Button>
+        }
+      />
     </div>
   );
 }

@@ -14,6 +14,9 @@ export interface ListDragOptions {
   takesTouch(): boolean;
   structure(): Parameters<typeof dropTarget>[0];
   pinnedIds(): readonly string[];
+  /** Where somebody in a voice channel may be moved. */
+  destinationIds(userId: string): readonly string[];
+  onBegin(dragged: Dragged): void;
   onDrop(dragged: Dragged, drop: Drop): void;
   /** A finger has moved something, or has only tapped. */
   onTouchEnd(): void;
@@ -34,8 +37,8 @@ interface Press {
 }
 
 /**
- * Moves channels and categories with a mouse, pen or finger. The moving parts are drawn past React: nothing of the list
- * is rendered again before the drop.
+ * Moves channels, categories and people in voice channels with a mouse, pen or finger. The moving parts are drawn past
+ * React: nothing of the list is rendered again before the drop.
  */
 export class ListDrag {
   private press: Press | null = null;
@@ -131,6 +134,7 @@ export class ListDrag {
     this.list.setPointerCapture(press.pointerId);
     this.list.dataset['dragging'] = press.dragged.kind;
     this.preview.textContent = press.name;
+    this.options.onBegin(press.dragged);
     this.frame = requestAnimationFrame(this.draw);
   };
 
@@ -170,7 +174,7 @@ export class ListDrag {
     delete this.list.dataset['dragging'];
     this.line.hidden = true;
     this.preview.hidden = true;
-    this.markSection(null);
+    this.markInside(null);
   }
 
   private readonly draw = (): void => {
@@ -188,18 +192,21 @@ export class ListDrag {
     }
     preview.hidden = false;
     preview.style.transform = `translate(${press.x + 14}px, ${press.y + 10}px)`;
-    this.markSection(press.target?.sectionId ?? null);
+    this.markInside(press.target?.insideId ?? null);
     this.frame = requestAnimationFrame(this.draw);
   };
 
   private findTarget(press: Press): void {
-    const { structure, pinnedIds } = this.options;
-    press.target = dropTarget(structure(), pinnedIds(), this.sections(), press.dragged, press.x, press.y);
+    const { structure, pinnedIds, destinationIds } = this.options;
+    const { dragged, x, y } = press;
+    const destinations = dragged.kind === 'person' ? destinationIds(dragged.id) : [];
+    press.target = dropTarget(structure(), pinnedIds(), this.sections(), dragged, x, y, destinations);
   }
 
-  private markSection(sectionId: string | null): void {
-    for (const section of this.list.querySelectorAll<HTMLElement>('[data-section-id]')) {
-      section.toggleAttribute('data-drop-inside', section.dataset['sectionId'] === sectionId);
+  private markInside(id: string | null): void {
+    for (const place of this.list.querySelectorAll<HTMLElement>('[data-section-id], [data-channel-id]')) {
+      const { sectionId, channelId } = place.dataset;
+      place.toggleAttribute('data-drop-inside', id !== null && (sectionId ?? channelId) === id);
     }
   }
 

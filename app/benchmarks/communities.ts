@@ -1,0 +1,126 @@
+/**
+ * Prints what a community of 200 channels and 5,000 members costs one of them: the requests that messages cause, and
+ * how fast its parts open. Run it after `npm run build` with `npx tsx app/benchmarks/communities.ts`.
+ */
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { PEOPLE } from '../../packages/local-service/src/demonstration/conversations';
+import { addCrowd, giveRole, joinAll } from '../../packages/local-service/src/demonstration/crowd';
+import { DEMONSTRATION_PASSWORD, signUp } from '../../packages/local-service/src/demonstration/players';
+import { startLocalService } from '../../packages/local-service/src/index';
+import { Installation, keepRecoverySet } from '../test/support/application';
+
+const MEMBERS = 5000;
+const CHANNELS = 200;
+const CATEGORIES = 10;
+const LARGE = 'Большое сообщество';
+const SMALL = 'Маленькое сообщество';
+const MESSAGES = 60;
+const PAUSE_MS = 100;
+const SETTLING_MS = 3000;
+
+const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-benchmark-'));
+const service = await startLocalService({ dataFolder, port: 0 });
+const people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
+const plain = { cryptoMode: 'legacy_plain' };
+
+await people.anna('POST', '/communities', { name: SMALL, ...plain });
+const { community } = await people.boris('POST', '/communities', { name: LARGE, ...plain });
+const path = `/communities/${community.id}`;
+const chatIds: string[] = [];
+for (let number = 0; number < CATEGORIES; number++) {
+  const { category } = await people.boris('POST', `${path}/categories`, { name: `Раздел ${number}` });
+  for (let index = 0; index < CHANNELS / CATEGORIES; index++) {
+    const fields = { name: `канал ${number}.${index}`, type: 'text', categoryId: category.id, ...plain };
+    chatIds.push((await people.boris('POST', `${path}/channels`, fields)).channel.chatId);
+  }
+}
+const crowd = addCrowd(service.service, MEMBERS, Date.now());
+joinAll(service.service, community.id, [...crowd, people.ids.anna]);
+const role = { name: 'Роль', color: '#336699', permissions: [], mentionable: false };
+const created = await people.boris('POST', `${path}/roles`, role);
+giveRole(service.service, community.id, created.role.id, crowd.slice(0, MEMBERS / 2));
+
+const installation = new Installation();
+const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+await page.setViewportSize({ width: 1280, height: 800 });
+await page.getByLabel('Электронная почта').fill('anna@nadri.example');
+await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
+await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+await keepRecoverySet(page);
+
+/** From the click on a button until what it opens is painted. */
+const open = async (what: string, button: string, opened: string) => {
+  const time = await page.evaluate(
+    async ([buttonSelector = '', openedSelector = '']) => {
+      const start = performance.now();
+      document.querySelector<HTMLElement>(buttonSelector)?.click();
+      while (!document.querySelector(openedSelector)) {
+        await new Promise((resolve) => requestAnimationFrame(resolve));
+      }
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+      return performance.now() - start;
+    },
+    [button, opened],
+  );
+  console.log(what.padEnd(44), `${time.toFixed(0)} ms`);
+};
+
+/** What the page asks of the service while somebody writes without a pause. */
+const listen = async (what: string, chatId: string | undefined) => {
+  const times: number[] = [];
+  const paths = new Map<string, number>();
+  const note = (request: { url(): string; method(): string }) => {
+    const { origin, pathname } = new URL(request.url());
+    if (origin !== service.origin || request.method() === 'OPTIONS') return;
+    const path = `${request.method()} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, '*')}`;
+    times.push(performance.now());
+    paths.set(path, (paths.get(path) ?? 0) + 1);
+  };
+  await setTimeout(SETTLING_MS);
+  page.on('request', note);
+  for (let count = 0; count < MESSAGES; count++) {
+    const message = { text: `Сообщение ${count}`, clientMessageId: randomUUID() };
+    await people.boris('POST', `/chats/${chatId}/messages`, message);
+    await setTimeout(PAUSE_MS);
+  }
+  await setTimeout(SETTLING_MS);
+  page.off('request', note);
+  const most = Math.max(
+    0,
+    ...times.map((from) => times.filter((one) => one >= from && one < from + 990).length),
+  );
+  console.log(what.padEnd(44), `${times.length} requests, at most ${most} in a second`);
+  for (const [path, count] of paths) console.log(`  ${count} x ${path}`);
+};
+
+const communityButton = (name: string) => `[aria-label="Открыть сообщество ${name}"]`;
+const toMessenger = '[aria-label^="Открыть чаты"]';
+const toCommunities = '[aria-label^="Открыть голосовые"]';
+
+await page.locator(toCommunities).click();
+await page.locator(communityButton(LARGE)).waitFor();
+console.log(`${CHANNELS} channels, ${MEMBERS} members`);
+await open('sidebar for the first time', communityButton(LARGE), '[aria-label^="Свернуть категорию"]');
+await setTimeout(SETTLING_MS);
+await open(
+  'a small community',
+  communityButton(SMALL),
+  '[aria-label="Сообщество"]:not(:has([data-category-id]))',
+);
+await open('sidebar again', communityButton(LARGE), '[data-category-id]');
+await open('messenger', toMessenger, '[aria-label="Чаты"]');
+await open('sidebar from the messenger', toCommunities, '[data-category-id]');
+await open('members panel', '[aria-label="Показать участников"]', '[data-user-id]');
+await listen('messages in the open channel', community.channels[0].chatId);
+await listen('messages in another channel', chatIds[0]);
+await page.locator(communityButton(SMALL)).click();
+await listen('messages in another community', chatIds[0]);
+
+await installation.remove();
+await service.close();
+rmSync(dataFolder, { recursive: true, force: true });
+process.exit();
