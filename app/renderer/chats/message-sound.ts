@@ -28,6 +28,8 @@ export class MessageSound {
     const isLookedAt = document.visibilityState === 'visible' && document.hasFocus();
     if (!this.audio || isLookedAt || !messageSoundsEnabled()) return;
     this.audio.currentTime = 0;
-    this.audio.play().catch(() => {});
+    this.audio.play().catch((error) => {
+      console.warn('[notifications] failed to play the message sound', error);
+    });
   }
 }

@@ -10,6 +10,8 @@ interface SelectProps<Value extends string> {
   labelHidden?: boolean;
   value: Value;
   options: readonly { value: Value; label: string; disabled?: boolean }[];
+  /** What the closed field reads, when that is not the option's label. */
+  valueText?: string | undefined;
   disabled?: boolean;
   onChange: (value: Value) => void;
 }
@@ -19,6 +21,7 @@ export function Select<Value extends string>({
   labelHidden,
   value,
   options,
+  valueText,
   disabled,
   onChange,
 }: SelectProps<Value>) {
@@ -35,7 +38,7 @@ export function Select<Value extends string>({
           {label}
         </SelectParts.Label>
         <SelectParts.Trigger className={styles.trigger}>
-          <SelectParts.Value className={styles.value} />
+          <SelectParts.Value className={styles.value}>{valueText}</SelectParts.Value>
           <ChevronDown size={16} aria-hidden="true" />
         </SelectParts.Trigger>
       </div>

@@ -1,4 +1,4 @@
-/** The application's shell in an installation of the test's own: downloads the first update that it is offered. */
+/** The application's shell and pages in an installation of the test's own. */
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDesktopPlatform } from '@nadri/desktop-platform';
@@ -13,7 +13,6 @@ import { Updates } from './update-service';
 const applicationFolder = join(import.meta.dirname, '..');
 const root = join(applicationFolder, '../..');
 const { version } = readJsonFile(join(applicationFolder, 'package.json')) as { version: string };
-const tell = (event: string) => appendFileSync(join(root, 'log'), `${version} ${event} ${process.pid}\n`);
 
 const platform = createDesktopPlatform({
   appName: 'Nadri test',
@@ -21,6 +20,7 @@ const platform = createDesktopPlatform({
   resourcesPath: applicationFolder,
   isPackaged: true,
   headless: true,
+  remoteDebuggingPort: 0,
 });
 const { services } = createTestServices({ image: null, stream: null });
 
@@ -38,12 +38,4 @@ await startApplication({
     return services;
   },
 });
-tell('started');
-
-const offer = setInterval(() => {
-  const { stage } = services.updates.state();
-  if (stage === 'checking') return;
-  clearInterval(offer);
-  tell(stage);
-  void services.updates.download();
-}, 20);
+appendFileSync(join(root, 'log'), `${version} ${process.pid}\n`);

@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -17,6 +18,7 @@ import { createInterface } from 'node:readline';
 import { build, type Plugin } from 'esbuild';
 import { create } from 'tar';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { connectToMainPage, debuggingAddress, hostFolder, waitUntil } from '../../test/support/application';
 import { InstalledVersions } from './installed-versions';
 import { TestFeed } from './test-feed';
 
@@ -53,10 +55,10 @@ const installedPackagesOutside: Plugin = {
     ),
 };
 
-test('the running application updates itself and comes back in the new version', async () => {
+test('the user updates the running application, also after a download that was broken', async () => {
   const feed = new TestFeed();
   await feed.start();
-  const log = () =>
+  const starts = () =>
     readFileSync(join(root, 'log'), 'utf8')
       .trim()
       .split('\n')
@@ -65,10 +67,11 @@ test('the running application updates itself and comes back in the new version',
     const versions = join(root, 'versions');
     const launcher = `exec '${process.execPath}' "$(dirname "$(readlink -f "$0")")/dist/test-host.js"`;
     for (const [version, folder] of [
-      ['1.0.0', join(versions, '1.0.0')],
-      ['1.1.0', join(root, 'new')],
+      ['1.3.10', join(versions, '1.3.10')],
+      ['1.3.12', join(root, 'new')],
     ] as const) {
       writeVersion(folder, version, launcher);
+      cpSync(hostFolder, join(folder, 'dist'), { recursive: true });
       await build({
         entryPoints: [join(import.meta.dirname, 'test-host.ts')],
         outdir: join(folder, 'dist'),
@@ -78,28 +81,43 @@ test('the running application updates itself and comes back in the new version',
         target: 'node20',
         plugins: [installedPackagesOutside],
       });
-      writeFileSync(join(folder, 'dist/index.html'), '<!doctype html><title>Nadri</title>');
-      writeFileSync(join(folder, 'dist/bridge/main-window.bridge.js'), '');
     }
-    symlinkSync('versions/1.0.0', join(root, 'current'));
-    feed.offer(readFileSync(await pack(join(root, 'new'))));
+    symlinkSync('versions/1.3.10', join(root, 'current'));
+    const archive = readFileSync(await pack(join(root, 'new')));
+    feed.offer(archive, { version: '1.3.12' });
+    const broken = Buffer.from(archive);
+    broken[archive.length >> 1]! ^= 1;
+    feed.files.set('/package.tgz', broken);
     writeFileSync(join(root, 'feed.json'), JSON.stringify(feed.settings));
 
     const first = spawn(join(root, 'current/nadri'), { stdio: 'ignore' });
-    await once(first, 'exit');
-    await vi.waitFor(() => expect(log()).toHaveLength(4), { interval: 100 });
-    expect(log().map(([version, event]) => `${version} ${event}`)).toEqual([
-      '1.0.0 started',
-      '1.0.0 available',
-      '1.1.0 started',
-      '1.1.0 not-available',
-    ]);
-    expect(readlinkSync(join(root, 'current'))).toBe('versions/1.1.0');
-    expect(readdirSync(versions).sort()).toEqual(['1.0.0', '1.1.0']);
+    const ended = once(first, 'exit');
+    const data = join(root, 'data');
+    const address = await waitUntil('the old version runs', () => debuggingAddress(data));
+    const old = await connectToMainPage(address);
+    await old.page.getByText('Стало лучше.').waitFor();
+    await old.page.getByRole('button', { name: 'Скачать и установить' }).click();
+    await old.page.getByRole('dialog', { name: 'Не удалось обновить Nadri' }).waitFor();
+    expect(existsSync(join(root, 'downloads'))).toBe(false);
+    feed.files.set('/package.tgz', archive);
+    await old.page.getByRole('button', { name: 'Повторить' }).click();
+    await ended;
+    await old.browser.close();
+
+    const newAddress = await waitUntil('the new version runs', () => {
+      const found = debuggingAddress(data);
+      return found !== address && found;
+    });
+    const { browser, page } = await connectToMainPage(newAddress);
+    await page.getByText('Nadri обновлён с версии 1.3.10 до 1.3.12.').waitFor();
+    await browser.close();
+    expect(starts().map(([version]) => version)).toEqual(['1.3.10', '1.3.12']);
+    expect(readlinkSync(join(root, 'current'))).toBe('versions/1.3.12');
+    expect(readdirSync(versions).sort()).toEqual(['1.3.10', '1.3.12']);
     expect(existsSync(join(root, 'downloads'))).toBe(false);
   } finally {
     feed.stop();
-    const pid = log().at(-1)![2];
+    const pid = starts().at(-1)![1];
     const isRunning = () => existsSync(`/proc/${pid}/exe`);
     if (isRunning()) process.kill(Number(pid));
     // It still writes to its folder while it ends.

@@ -32,17 +32,15 @@ export class Installation {
 
   /** Starts the application and waits for its main page. */
   async start(options: StartOptions = {}): Promise<RunningApplication> {
-    const portFile = join(this.folder, 'browser/DevToolsActivePort');
-    rmSync(portFile, { force: true });
+    rmSync(debuggingPortFile(this.folder), { force: true });
     const child = this.launch(options);
     const application = new RunningApplication(child);
     this.#running.add(application);
-    await waitUntil('the page engine runs', () => {
+    const address = await waitUntil('the page engine runs', () => {
       if (child.exitCode !== null) throw new Error(`The application ended:\n${application.log}`);
-      return existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n');
+      return debuggingAddress(this.folder);
     });
-    const [port] = readFileSync(portFile, 'utf8').split('\n');
-    await application.connect(`http://127.0.0.1:${port}`);
+    await application.connect(address);
     return application;
   }
 
@@ -100,22 +98,9 @@ export class RunningApplication {
 
   async connect(address: string, patienceMs = PATIENCE_MS): Promise<void> {
     this.#address = address;
-    const browser = await chromium.connectOverCDP(address, { timeout: PATIENCE_MS });
-    for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
+    const { browser, page } = await connectToMainPage(address, patienceMs);
     this.#browser = browser;
-    this.#page = await waitUntil(
-      'the main page has loaded',
-      async () => {
-        for (const page of browser.contexts().flatMap((context) => context.pages())) {
-          const hasApi = page.evaluate(() => 'desktopApi' in globalThis).catch(() => false);
-          const timeIsUp = new Promise<false>((resolve) => setTimeout(resolve, patienceMs, false));
-          if (await Promise.race([hasApi, timeIsUp])) return page;
-        }
-        return undefined;
-      },
-      patienceMs,
-    );
-    await this.#page.waitForLoadState();
+    this.#page = page;
   }
 
   get page(): Page {
@@ -209,6 +194,37 @@ export class RunningApplication {
     await this.#ended;
     clearTimeout(impatience);
   }
+}
+
+const debuggingPortFile = (userDataFolder: string) => join(userDataFolder, 'browser/DevToolsActivePort');
+
+/** Where the page engine of that folder's application answers, once it does. */
+export function debuggingAddress(userDataFolder: string): string | undefined {
+  const file = debuggingPortFile(userDataFolder);
+  const [port, path] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
+  return path && `http://127.0.0.1:${port}`;
+}
+
+export async function connectToMainPage(
+  address: string,
+  patienceMs = PATIENCE_MS,
+): Promise<{ browser: Browser; page: Page }> {
+  const browser = await chromium.connectOverCDP(address, { timeout: PATIENCE_MS });
+  for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
+  const page = await waitUntil(
+    'the main page has loaded',
+    async () => {
+      for (const each of browser.contexts().flatMap((context) => context.pages())) {
+        const hasApi = each.evaluate(() => 'desktopApi' in globalThis).catch(() => false);
+        const timeIsUp = new Promise<false>((resolve) => setTimeout(resolve, patienceMs, false));
+        if (await Promise.race([hasApi, timeIsUp])) return each;
+      }
+      return undefined;
+    },
+    patienceMs,
+  );
+  await page.waitForLoadState();
+  return { browser, page };
 }
 
 /** Waits for the first true answer and gives it. */

@@ -161,11 +161,13 @@ function DeviceSelect({ label, kind, devices, value, onChange }: DeviceSelectPro
     label: option.label,
   }));
   const standard = kind === 'videoinput' ? 'Камера по умолчанию' : 'Устройство по умолчанию';
+  // Until the devices are listed a chosen one has no name.
+  const isListed = options.some((option) => option.value === value);
   return (
     <Select
       label={label}
-      // Until the devices are listed a chosen one has no name.
-      value={options.some((option) => option.value === value) ? value : DEFAULT_DEVICE}
+      value={isListed ? value : DEFAULT_DEVICE}
+      valueText={isListed ? undefined : 'Устройство по умолчанию'}
       options={[{ value: DEFAULT_DEVICE, label: standard }, ...options]}
       onChange={onChange}
     />

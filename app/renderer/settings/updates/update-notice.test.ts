@@ -70,6 +70,15 @@ it('tells of a failure that ended a download, but not of later checks that fail'
   expect(seen()).toBe('closed');
 });
 
+it('downloads after the check that was running when it was asked', async () => {
+  hear(available, { stage: 'checking' });
+  platform.downloadUpdate.mockResolvedValueOnce(state({ stage: 'checking' }));
+  notice.download();
+  await Promise.resolve();
+  hear(available, available);
+  expect(platform.downloadUpdate).toHaveBeenCalledTimes(2);
+});
+
 it('ignores an answer that newer news has overtaken', async () => {
   let answer = (_: DesktopUpdateState) => {};
   platform.getUpdateState.mockReturnValue(

@@ -27,6 +27,8 @@ export class UpdateNotice {
   private revision = 0;
   private reportedRevision: number | null = null;
   private isDownloadAsked = false;
+  /** The host was checking when it was asked, and downloads only what it has just found. */
+  private isDownloadHeldBack = false;
 
   constructor(private readonly platform: UpdatePlatform) {}
 
@@ -51,14 +53,18 @@ export class UpdateNotice {
     }
     if (shown.stage === 'downloading' || shown.stage === 'downloaded') return;
     this.isDownloadAsked = false;
+    this.isDownloadHeldBack = false;
     this.state.setState({ open: false });
   };
 
   readonly download = (): void => {
     this.isDownloadAsked = true;
-    this.platform.downloadUpdate().catch((error) => {
-      console.warn('[updates] the download did not start', error);
-    });
+    this.platform.downloadUpdate().then(
+      ({ stage }) => {
+        this.isDownloadHeldBack = stage === 'checking' && this.isDownloadAsked;
+      },
+      (error) => console.warn('[updates] the download did not start', error),
+    );
   };
 
   private async dismissSummary(): Promise<void> {
@@ -74,6 +80,10 @@ export class UpdateNotice {
     if (state.revision < this.revision) return;
     this.revision = state.revision;
     const { stage, availableVersion } = state;
+    if (stage !== 'checking' && this.isDownloadHeldBack) {
+      this.isDownloadHeldBack = false;
+      if (stage === 'available') this.download();
+    }
     if (this.isWorthTelling(state)) {
       this.state.setState({ open: true, shown: state });
       if (this.reportedRevision === state.revision) return;
