@@ -18,9 +18,10 @@ const CHANNELS = 200;
 const CATEGORIES = 10;
 const LARGE = 'Большое сообщество';
 const SMALL = 'Маленькое сообщество';
-const MESSAGES = 60;
 const PAUSE_MS = 100;
 const SETTLING_MS = 3000;
+/** Longer than the pause between two looks at what may have been missed. */
+const LISTENING_MS = 20_000;
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-benchmark-'));
 const service = await startLocalService({ dataFolder, port: 0 });
@@ -52,8 +53,17 @@ await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWO
 await page.getByRole('button', { name: 'Войти в Nadri' }).click();
 await keepRecoverySet(page);
 
+const devTools = await page.context().newCDPSession(page);
+// Counts the time that the page's thread worked, whatever else the machine does.
+await devTools.send('Performance.enable', { timeDomain: 'threadTicks' });
+const workOfPage = async () => {
+  const { metrics } = await devTools.send('Performance.getMetrics');
+  return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
+};
+
 /** From the click on a button until what it opens is painted. */
 const open = async (what: string, button: string, opened: string) => {
+  const before = await workOfPage();
   const time = await page.evaluate(
     async ([buttonSelector = '', openedSelector = '']) => {
       const start = performance.now();
@@ -66,35 +76,36 @@ const open = async (what: string, button: string, opened: string) => {
     },
     [button, opened],
   );
-  console.log(what.padEnd(44), `${time.toFixed(0)} ms`);
+  const work = (await workOfPage()) - before;
+  console.log(what.padEnd(32), `${time.toFixed(0)} ms, of which the page worked ${work.toFixed(0)} ms`);
 };
 
-/** What the page asks of the service while somebody writes without a pause. */
-const listen = async (what: string, chatId: string | undefined) => {
-  const times: number[] = [];
-  const paths = new Map<string, number>();
+/** What the page asks of the service while somebody writes without a pause, beyond what it asks all the time. */
+const listen = async (chatId?: string) => {
+  const requests: { path: string; time: number }[] = [];
   const note = (request: { url(): string; method(): string }) => {
     const { origin, pathname } = new URL(request.url());
     if (origin !== service.origin || request.method() === 'OPTIONS') return;
     const path = `${request.method()} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, '*')}`;
-    times.push(performance.now());
-    paths.set(path, (paths.get(path) ?? 0) + 1);
+    requests.push({ path, time: performance.now() });
   };
   await setTimeout(SETTLING_MS);
   page.on('request', note);
-  for (let count = 0; count < MESSAGES; count++) {
-    const message = { text: `Сообщение ${count}`, clientMessageId: randomUUID() };
-    await people.boris('POST', `/chats/${chatId}/messages`, message);
+  for (const end = performance.now() + LISTENING_MS; performance.now() < end; ) {
+    const message = { text: 'Привет всем', clientMessageId: randomUUID() };
+    if (chatId) await people.boris('POST', `/chats/${chatId}/messages`, message);
     await setTimeout(PAUSE_MS);
   }
-  await setTimeout(SETTLING_MS);
   page.off('request', note);
-  const most = Math.max(
-    0,
-    ...times.map((from) => times.filter((one) => one >= from && one < from + 990).length),
-  );
-  console.log(what.padEnd(44), `${times.length} requests, at most ${most} in a second`);
-  for (const [path, count] of paths) console.log(`  ${count} x ${path}`);
+  return requests;
+};
+const printRequests = async (what: string, chatId: string | undefined) => {
+  const caused = (await listen(chatId)).filter(({ path }) => !usual.has(path));
+  // What is sent a second apart is not noted exactly so.
+  const inSecondFrom = ({ time }: { time: number }) =>
+    caused.filter((one) => one.time >= time && one.time < time + 800).length;
+  const most = Math.max(0, ...caused.map(inSecondFrom));
+  console.log(what.padEnd(32), `at most ${most} a second: ${[...new Set(caused.map(({ path }) => path))]}`);
 };
 
 const communityButton = (name: string) => `[aria-label="Открыть сообщество ${name}"]`;
@@ -115,10 +126,11 @@ await open('sidebar again', communityButton(LARGE), '[data-category-id]');
 await open('messenger', toMessenger, '[aria-label="Чаты"]');
 await open('sidebar from the messenger', toCommunities, '[data-category-id]');
 await open('members panel', '[aria-label="Показать участников"]', '[data-user-id]');
-await listen('messages in the open channel', community.channels[0].chatId);
-await listen('messages in another channel', chatIds[0]);
+const usual = new Set((await listen()).map(({ path }) => path));
+await printRequests('messages in the open channel', community.channels[0].chatId);
+await printRequests('messages in another channel', chatIds[0]);
 await page.locator(communityButton(SMALL)).click();
-await listen('messages in another community', chatIds[0]);
+await printRequests('messages in another community', chatIds[0]);
 
 await installation.remove();
 await service.close();

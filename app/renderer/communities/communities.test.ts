@@ -131,6 +131,20 @@ it('asks once a second at most, however much is said and read', async () => {
   expect(service.requests).toEqual(['getCommunity']);
 });
 
+it('reads everything only a few times, however many changes come at once', async () => {
+  for (let count = 0; count < 20; count++) service.tell('community:updated', { communityId: 'club' });
+  await settle();
+  for (const name of [
+    'getCommunities',
+    'getCommunity',
+    'getRoles',
+    'getPinnedChannels',
+    'getChannelMembers',
+  ]) {
+    expect(service.requests.filter((request) => request === name).length, name).toBeLessThanOrEqual(3);
+  }
+});
+
 it('asks for the mutes of new channels only, and draws what has not changed no second time', async () => {
   const [general] = state().records['club']?.channels ?? [];
   service.stored = [community('club', 'general', 'photos', 'news'), community('city', 'square')];

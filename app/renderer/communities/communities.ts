@@ -132,11 +132,10 @@ export class Communities implements AccountPart {
   readonly api: CommunitiesClient;
   readonly voiceModeration: VoiceModeration;
   private readonly list = new SingleRun(() => this.loadList());
-  private readonly recordRuns = new Map<string, SingleRun>();
-  private readonly muteRuns = new Map<string, SingleRun>();
+  /** One load at a time of each thing, however many changes are told of. */
+  private readonly loads = new Map<string, SingleRun>();
   /** Rises with each change of a community's structure: records asked for before are outdated. */
   private readonly changes = new Map<string, number>();
-  private readonly memberLoads = new Map<string, number>();
   private readonly channelMutes = new Map<string, Map<string, boolean>>();
   private readonly muteRequests = new LimitedRequests(MUTE_REQUESTS_AT_ONCE);
   private readonly pendingCreations: PendingChannelCreations;
@@ -229,20 +228,22 @@ export class Communities implements AccountPart {
 
   /** Reads a community, its roles and the members of its open channel again. */
   async refresh(communityId: string): Promise<void> {
-    void this.loadRoles(communityId);
+    void this.loading('roles', communityId, () => this.readRoles(communityId)).run();
     void this.loadPins(communityId);
-    await this.loadRecord(communityId);
+    await this.recordLoad(communityId).run();
     const channelId = this.state.getState().selectedChannelIds[communityId];
     if (channelId) await this.loadMembers(communityId, channelId);
   }
 
-  private loadRecord(communityId: string): Promise<void> {
-    let run = this.recordRuns.get(communityId);
-    if (!run) {
-      run = new SingleRun(() => this.readRecord(communityId));
-      this.recordRuns.set(communityId, run);
-    }
-    return run.run();
+  private loading(what: string, id: string, load: () => Promise<void>): SingleRun {
+    const key = `${what}:${id}`;
+    const run = this.loads.get(key) ?? new SingleRun(load);
+    this.loads.set(key, run);
+    return run;
+  }
+
+  private recordLoad(communityId: string): SingleRun {
+    return this.loading('record', communityId, () => this.readRecord(communityId));
   }
 
   private async readRecord(communityId: string): Promise<void> {
@@ -257,7 +258,7 @@ export class Communities implements AccountPart {
         records: { ...state.records, [communityId]: community },
         selectedChannelIds: {
           ...state.selectedChannelIds,
-          [communityId]: this.recordRuns.get(communityId)?.isOutdated
+          [communityId]: this.recordLoad(communityId).isOutdated
             ? (state.selectedChannelIds[communityId] ?? null)
             : this.channelToShow(community, state.selectedChannelIds[communityId]),
         },
@@ -279,11 +280,13 @@ export class Communities implements AccountPart {
     return channels[0]?.id ?? null;
   }
 
-  private async loadMembers(communityId: string, channelId: string): Promise<void> {
-    const load = (this.memberLoads.get(channelId) ?? 0) + 1;
-    this.memberLoads.set(channelId, load);
+  private loadMembers(communityId: string, channelId: string): Promise<void> {
+    return this.loading('members', channelId, () => this.readMembers(communityId, channelId)).run();
+  }
+
+  private async readMembers(communityId: string, channelId: string): Promise<void> {
     const answer = await this.api.getChannelMembers(communityId, channelId).catch(() => null);
-    if (!answer || this.memberLoads.get(channelId) !== load) return;
+    if (!answer) return;
     // Only the open channel's members are kept: there may be thousands.
     this.state.setState((state) =>
       state.selectedChannelIds[communityId] === channelId && state.selectedCommunityId === communityId
@@ -292,18 +295,13 @@ export class Communities implements AccountPart {
     );
   }
 
-  private async loadRoles(communityId: string): Promise<void> {
+  private async readRoles(communityId: string): Promise<void> {
     const answer = await this.api.getRoles(communityId).catch(() => null);
     if (answer) this.state.setState(({ roles }) => ({ roles: { ...roles, [communityId]: answer.roles } }));
   }
 
   private loadMutes(communityId: string): Promise<void> {
-    let run = this.muteRuns.get(communityId);
-    if (!run) {
-      run = new SingleRun(() => this.readMutes(communityId));
-      this.muteRuns.set(communityId, run);
-    }
-    return run.run();
+    return this.loading('mutes', communityId, () => this.readMutes(communityId)).run();
   }
 
   /** The community's own setting, and those of channels that are not known yet: there may be hundreds. */
@@ -344,7 +342,7 @@ export class Communities implements AccountPart {
       this.pause = null;
       const { selectedCommunityId } = this.state.getState();
       if (this.isListDue) void this.list.run();
-      if (this.isRecordDue && selectedCommunityId) void this.loadRecord(selectedCommunityId);
+      if (this.isRecordDue && selectedCommunityId) void this.recordLoad(selectedCommunityId).run();
       this.isListDue = false;
       this.isRecordDue = false;
     }, CHAT_EVENT_PAUSE_MS);
@@ -489,7 +487,7 @@ export class Communities implements AccountPart {
     }
     this.changed(communityId);
     this.state.setState({ structureBusy: false });
-    await this.loadRecord(communityId);
+    await this.recordLoad(communityId).run();
   }
 
   async togglePin({ communityId, id }: CommunityChannel): Promise<void> {
@@ -525,7 +523,11 @@ export class Communities implements AccountPart {
     }
   }
 
-  private async loadPins(communityId: string): Promise<void> {
+  private loadPins(communityId: string): Promise<void> {
+    return this.loading('pins', communityId, () => this.readPins(communityId)).run();
+  }
+
+  private async readPins(communityId: string): Promise<void> {
     const pins = () => this.state.getState().pinnedChannelIds[communityId];
     const before = pins();
     const answer = await this.api.getPinnedChannels(communityId).catch(() => null);
