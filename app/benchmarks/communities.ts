@@ -18,6 +18,7 @@ const CHANNELS = 200;
 const CATEGORIES = 10;
 const LARGE = 'Большое сообщество';
 const SMALL = 'Маленькое сообщество';
+const ROUNDS = 9;
 const PAUSE_MS = 100;
 const SETTLING_MS = 3000;
 /** Longer than the pause between two looks at what may have been missed. */
@@ -61,6 +62,8 @@ const workOfPage = async () => {
   return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
 };
 
+const measured = new Map<string, { time: number; work: number }[]>();
+
 /** From the click on a button until what it opens is painted. */
 const open = async (what: string, button: string, opened: string) => {
   const before = await workOfPage();
@@ -77,7 +80,20 @@ const open = async (what: string, button: string, opened: string) => {
     [button, opened],
   );
   const work = (await workOfPage()) - before;
-  console.log(what.padEnd(32), `${time.toFixed(0)} ms, of which the page worked ${work.toFixed(0)} ms`);
+  const known = measured.get(what) ?? [];
+  measured.set(what, [...known, { time, work }]);
+};
+/** Others may need the machine as well: the fastest time is what it can do. */
+const printTimes = () => {
+  for (const [what, runs] of measured) {
+    const times = runs.map(({ time }) => time).sort((one, other) => one - other);
+    const work = Math.min(...runs.map((run) => run.work));
+    const [fastest = 0, median = 0] = [times[0], times[Math.floor(times.length / 2)]];
+    console.log(
+      what.padEnd(32),
+      `median ${median.toFixed(0)} ms, fastest ${fastest.toFixed(0)} ms, work of the page ${work.toFixed(0)} ms`,
+    );
+  }
 };
 
 /** What the page asks of the service while somebody writes without a pause, beyond what it asks all the time. */
@@ -100,7 +116,8 @@ const listen = async (chatId?: string) => {
   return requests;
 };
 const printRequests = async (what: string, chatId: string | undefined) => {
-  const caused = (await listen(chatId)).filter(({ path }) => !usual.has(path));
+  // A picture is loaded once.
+  const caused = (await listen(chatId)).filter(({ path }) => !usual.has(path) && !path.includes('avatars'));
   // What is sent a second apart is not noted exactly so.
   const inSecondFrom = ({ time }: { time: number }) =>
     caused.filter((one) => one.time >= time && one.time < time + 800).length;
@@ -115,17 +132,24 @@ const toCommunities = '[aria-label^="Открыть голосовые"]';
 await page.locator(toCommunities).click();
 await page.locator(communityButton(LARGE)).waitFor();
 console.log(`${CHANNELS} channels, ${MEMBERS} members`);
-await open('sidebar for the first time', communityButton(LARGE), '[aria-label^="Свернуть категорию"]');
 await setTimeout(SETTLING_MS);
-await open(
-  'a small community',
-  communityButton(SMALL),
-  '[aria-label="Сообщество"]:not(:has([data-category-id]))',
-);
-await open('sidebar again', communityButton(LARGE), '[data-category-id]');
-await open('messenger', toMessenger, '[aria-label="Чаты"]');
-await open('sidebar from the messenger', toCommunities, '[data-category-id]');
-await open('members panel', '[aria-label="Показать участников"]', '[data-user-id]');
+await open('sidebar for the first time', communityButton(LARGE), '[data-category-id]');
+await setTimeout(SETTLING_MS);
+for (let round = 0; round < ROUNDS; round++) {
+  await open(
+    'a small community',
+    communityButton(SMALL),
+    '[aria-label="Сообщество"]:not(:has([data-category-id]))',
+  );
+  await open('sidebar again', communityButton(LARGE), '[data-category-id]');
+  await setTimeout(PAUSE_MS);
+  await open('messenger', toMessenger, '[aria-label="Чаты"]');
+  await open('sidebar from the messenger', toCommunities, '[data-category-id]');
+  await setTimeout(PAUSE_MS);
+  await open('members panel', '[aria-label="Показать участников"]', '[data-user-id]');
+  await setTimeout(PAUSE_MS);
+}
+printTimes();
 const usual = new Set((await listen()).map(({ path }) => path));
 await printRequests('messages in the open channel', community.channels[0].chatId);
 await printRequests('messages in another channel', chatIds[0]);

@@ -1,6 +1,14 @@
 import type { Community, CommunityChannel } from '@nadri/api-client';
 import { ChevronDown, ChevronRight, Ellipsis, Pin, Plus } from 'lucide-react';
-import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { ListMenu } from '../../ui/list-menu';
@@ -23,6 +31,18 @@ const MENU_KEY = 'menuKey';
 /** What a finger moves now; otherwise it scrolls. */
 type Moving = 'channels' | 'people' | null;
 
+const ROWS_AT_FIRST = 40;
+
+function firstRows(groups: readonly ChannelGroup[]): ChannelGroup[] {
+  let room = ROWS_AT_FIRST;
+  return groups.flatMap((group) => {
+    if (room <= 0) return [];
+    const channels = group.channels.slice(0, room);
+    room -= channels.length + 1;
+    return [{ ...group, channels }];
+  });
+}
+
 /** The open community's channels in their sections. */
 export function ChannelList({ community, query }: { community: Community; query: string }) {
   const communities = useCommunities();
@@ -33,7 +53,10 @@ export function ChannelList({ community, query }: { community: Community; query:
   const collapsedIds = useCommunitiesState((state) => state.collapsedCategoryIds[communityId]) ?? NO_IDS;
   const mutedIds = useCommunitiesState((state) => state.mutes[communityId]?.channelIds) ?? NO_IDS;
   const selectedId = useCommunitiesState((state) => state.selectedChannelIds[communityId]);
-  const groups = useMemo(() => groupChannels(community, pinnedIds, query), [community, pinnedIds, query]);
+  const all = useMemo(() => groupChannels(community, pinnedIds, query), [community, pinnedIds, query]);
+  // What fits the window is there at once; hundreds of other rows follow when the page has time.
+  const isWhole = useDeferredValue(true, false);
+  const groups = useMemo(() => (isWhole ? all : firstRows(all)), [all, isWhole]);
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
   const [moving, setMoving] = useState<Moving>(null);
   const list = useRef<HTMLDivElement>(null);
