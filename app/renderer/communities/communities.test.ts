@@ -204,6 +204,18 @@ it('stays in a community that was just joined, whatever an older list says', asy
   expect(openChannelOf(state())?.id).toBe('rules');
 });
 
+it('never shows another community without the channel that is asked for', () => {
+  const shown: unknown[] = [];
+  const stop = communities.state.subscribe(({ selectedCommunityId, selectedChannelIds }) => {
+    shown.push(selectedCommunityId && selectedChannelIds[selectedCommunityId]);
+  });
+  communities.closeChannel();
+  shown.length = 0;
+  communities.open('city', 'square');
+  stop();
+  expect(new Set(shown)).toEqual(new Set(['square']));
+});
+
 it('leads to another channel when the open one is gone, and away when the community is taken', async () => {
   communities.open('club', 'photos');
   await settle();

@@ -417,7 +417,11 @@ export class Communities implements AccountPart {
     const { selectedCommunityId, selectedChannelIds, records, communities } = this.state.getState();
     const isOtherChannel = !!channelId && selectedChannelIds[communityId] !== channelId;
     if (isOtherChannel) {
-      this.state.setState({ selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId } });
+      // In one step: where one pane has room, a community without a channel closes the pane that was just opened.
+      this.state.setState({
+        selectedCommunityId: communityId,
+        selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId },
+      });
     }
     if (selectedCommunityId !== communityId) this.select(communityId);
     else if (isOtherChannel) {

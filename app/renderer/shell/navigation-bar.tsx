@@ -24,7 +24,10 @@ export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
           text="Контакты"
           name="Открыть контакты"
           icon={<Contact />}
-          onClick={() => navigation.openDialog({ kind: 'new-chat', mode: 'direct' })}
+          onClick={() => {
+            navigation.closeDialog('settings');
+            navigation.openDialog({ kind: 'new-chat', mode: 'direct' });
+          }}
         />
       )}
       <Place
@@ -51,7 +54,10 @@ export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
           name={searchOpen ? 'Закрыть поиск' : 'Поиск'}
           icon={<Search />}
           expanded={searchOpen}
-          onClick={navigation.toggleSidebarSearch}
+          onClick={() => {
+            navigation.closeDialog('settings');
+            navigation.toggleSidebarSearch();
+          }}
         />
       )}
       {dialogs.settings && (

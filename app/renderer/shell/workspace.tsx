@@ -35,6 +35,7 @@ import { UserFooter } from './user-footer';
 import styles from './workspace.module.css';
 import { WindowDialogs, type WorkspaceFeatures } from './workspace-features';
 import { SEARCH_PANEL_ID, WorkspaceHeader } from './workspace-header';
+import { useSearchedCommunities } from './use-searched-communities';
 import { WorkspaceSearchResults } from './workspace-search-results';
 
 export interface WorkspaceProps {
@@ -258,27 +259,26 @@ function ChannelSidebar({ features: { CommunitySidebar } }: { features: Workspac
 }
 
 function SearchPanel() {
-  const { openChat, searchChats, toggleSidebarSearch } = useNavigation();
+  const { searchChats, toggleSidebarSearch } = useNavigation();
   const isMessenger = useNavigationState(({ activeWorkspace }) => activeWorkspace === 'messenger');
   const open = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
   const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
   const isPhone = useNavigationState(({ layout }) => layout === 'phone');
-  const chats = useStore(useChats().list.state, (state) => state.chats);
   const field = useRef<HTMLInputElement>(null);
   useLayer(open, { modal: false, close: toggleSidebarSearch });
   useEffect(() => {
-    if (open) field.current?.focus();
+    if (!open) return;
+    field.current?.focus();
+    return () => {
+      // What opened it has the focus again, unless the user has gone elsewhere.
+      const isLost = !document.activeElement || document.activeElement === document.body;
+      if (isLost || field.current?.matches(':focus'))
+        document.querySelector<HTMLElement>(`[aria-controls="${SEARCH_PANEL_ID}"]`)?.focus();
+    };
   }, [open]);
   return (
     <search id={SEARCH_PANEL_ID} className={styles.search} hidden={!open}>
-      {isPhone && isMessenger && (
-        <WorkspaceSearchResults
-          query={query}
-          chats={chats}
-          communities={[]}
-          onSelect={({ chatId }) => chatId && openChat(chatId)}
-        />
-      )}
+      {isPhone && open && <FoundPlaces query={query} withCommunities={!isMessenger} />}
       <SearchField
         ref={field}
         label={isMessenger ? 'Быстрый поиск чатов' : 'Поиск каналов'}
@@ -286,6 +286,27 @@ function SearchPanel() {
         onChange={searchChats}
       />
     </search>
+  );
+}
+
+function FoundPlaces({ query, withCommunities }: { query: string; withCommunities: boolean }) {
+  const { openChat, openChannel, toggleSidebarSearch } = useNavigation();
+  const chats = useStore(useChats().list.state, (state) => state.chats);
+  const communities = useSearchedCommunities(withCommunities);
+  return (
+    <WorkspaceSearchResults
+      query={query}
+      chats={chats}
+      communities={communities}
+      onSelect={({ chatId, communityId, channelId }) => {
+        if (chatId) {
+          openChat(chatId);
+          return;
+        }
+        toggleSidebarSearch();
+        if (communityId) openChannel(communityId, channelId);
+      }}
+    />
   );
 }
 
