@@ -31,11 +31,11 @@ import type { Account } from './open-account';
 import type { SessionView } from './session-controller';
 import { sidebarWidth } from './sidebar-layout';
 import { SidebarResizer, useSidebarLayout } from './sidebar-resizer';
+import { useSearchedCommunities } from './use-searched-communities';
 import { UserFooter } from './user-footer';
 import styles from './workspace.module.css';
 import { WindowDialogs, type WorkspaceFeatures } from './workspace-features';
 import { SEARCH_PANEL_ID, WorkspaceHeader } from './workspace-header';
-import { useSearchedCommunities } from './use-searched-communities';
 import { WorkspaceSearchResults } from './workspace-search-results';
 
 export interface WorkspaceProps {
