@@ -102,9 +102,19 @@ export function senderNameOf(
   return partnerName ?? (senderDisplayName || displayNames.get(senderId) || '');
 }
 
+/** Of somebody who may be no member of the chat. */
+export function forwardedNameOf(
+  { senderId, senderDisplayName }: NonNullable<Message['forwardedFrom']>,
+  { currentUser, displayNames }: Pick<MessageView, 'currentUser' | 'displayNames'>,
+): string {
+  return senderId === currentUser.id
+    ? currentUser.displayName
+    : displayNames.get(senderId) || senderDisplayName;
+}
+
 /** Quotes are written by peers: what they call somebody counts only where nobody else knows a name. */
 export function quotedNameOf(
-  { senderId, senderDisplayName = '' }: ReplyQuote,
+  { senderId, senderDisplayName = '' }: Pick<ReplyQuote, 'senderId' | 'senderDisplayName'>,
   view: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
 ): string {
   return (senderId && senderNameOf({ senderId }, view)) || senderDisplayName;

@@ -140,6 +140,29 @@ test('a refused protected message keeps no other chat waiting, and arrives once 
   expect((await boris.read(safeId)).filter((text) => text === 'нельзя')).toHaveLength(1);
 });
 
+test('texts to old and new chats go out side by side', async () => {
+  const others = await Promise.all(['Ева', 'Женя', 'Зоя'].map((name) => world.register(name)));
+  const oldIds = await Promise.all(others.map((one) => world.createGroup([anna, one])));
+  const targets = others.flatMap(({ userId }, index) => [
+    { person: { userId, displayName: 'Она' } },
+    { chatId: oldIds[index]! },
+  ]);
+  await Promise.all(
+    targets.map((target) => {
+      const composer = desk.writing.composers.composer(target);
+      composer.change({ text: target.person ? 'первое' : 'ещё' });
+      return composer.submit();
+    }),
+  );
+  await vi.waitFor(() => expect(desk.waiting).toEqual([]), { timeout: 60_000, interval: 200 });
+  for (const [index, one] of others.entries()) {
+    const first = desk.writing.outbox.state
+      .getState()
+      .items.find(({ targetUserId }) => targetUserId === one.userId);
+    expect([await one.read(first!.chatId!), await one.read(oldIds[index]!)]).toEqual([['первое'], ['ещё']]);
+  }
+});
+
 test('a first message survives a death in the middle, and the next words go on in its chat', async () => {
   const dima = await world.register('Дима');
   const person = { userId: dima.userId, displayName: 'Дима' };

@@ -40,7 +40,7 @@ export interface AttachmentUploads {
 
 export interface AttachmentServices {
   readonly userId: string;
-  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments'>;
+  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments' | 'localHistory'>;
   readonly uploads: AttachmentUploads;
 }
 
@@ -103,6 +103,14 @@ export class AttachmentSender {
     );
     if (mode === 'legacy_plain') this.handOver(message, items);
     else await this.sendProtected(message, items);
+  }
+
+  /** What the last try has sent, if it only seemed to fail. */
+  async arrived(): Promise<Batch | null> {
+    const { batch } = this;
+    if (!batch) return null;
+    const history = await this.services.protectedChats.localHistory(this.chatId);
+    return history.some(({ messageId }) => messageId === batch.messageId) ? batch : null;
   }
 
   private handOver({ caption, reply, store, cancelled }: AttachmentMessage, files: FileToSend[]): void {

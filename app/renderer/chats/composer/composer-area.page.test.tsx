@@ -197,6 +197,10 @@ test.each([49, 50])('whoever calls all %i members of a channel is asked from 50 
     await keyboard.click(screen.getByRole('button', { name: 'Отправить' }));
   }
   expect(composer.asked).toEqual([['submit']]);
+  const composerFiles = [new File(['a'], 'a.txt')];
+  act(() => composer.state.setState({ composerFiles, attachmentCaption: '@here сбор' }));
+  await keyboard.click(await screen.findByRole('button', { name: 'Отправить' }));
+  expect(composer.asked.length).toBe(count === 50 ? 1 : 2);
 });
 
 test('a voice note that has not gone out waits for the user, and can not be cancelled while it is sent', async () => {

@@ -6,7 +6,7 @@ import { usePageActions } from '../../core/page-actions';
 import { Notice } from '../../ui/notice';
 import { useChats } from '../chats';
 import { MixedAttachmentDialog } from './attachments/mixed-attachment-dialog';
-import type { ComposerTarget } from './composer';
+import type { Composer, ComposerTarget } from './composer';
 import styles from './composer-area.module.css';
 import { ComposerInput } from './composer-input';
 import { ComposerNotes } from './composer-notes';
@@ -57,19 +57,23 @@ export function ComposerArea({
         mentionable={isPlain ? participants : undefined}
         community={community}
       />
-      <AttachmentDialog composer={composer} isPlain={isPlain} />
+      <AttachmentDialog composer={composer} isPlain={isPlain} community={community} />
     </div>
   );
 }
 
-type AttachmentDialogProps = Pick<Parameters<typeof ComposerNotes>[0], 'composer' | 'isPlain'>;
+interface AttachmentDialogProps extends Pick<ComposerAreaProps, 'community'> {
+  composer: Composer;
+  isPlain: boolean;
+}
 
-function AttachmentDialog({ composer, isPlain }: AttachmentDialogProps) {
+function AttachmentDialog({ composer, isPlain, community }: AttachmentDialogProps) {
   const sending = useStore(composer.state, (state) => state.sending);
   return (
     <MixedAttachmentDialog
       composer={composer}
       protectedContent={!isPlain}
+      community={community}
       onCancelPending={!isPlain && sending ? () => void composer.cancelPendingSend() : undefined}
     />
   );

@@ -18,7 +18,6 @@ import {
 import { useSignedIn } from '../../core/account-context';
 import { EmojiPicker } from '../../messages/emoji/load-emoji-picker';
 import { MENTION_LISTBOX_ID, MentionListbox, mentionOptionId } from '../../messages/mention-listbox';
-import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { useLayer } from '../../ui/layers';
 import { Spinner } from '../../ui/spinner';
@@ -27,6 +26,7 @@ import { filesFromClipboard } from './attachments/sortable-files';
 import type { Composer } from './composer';
 import styles from './composer-area.module.css';
 import { ComposerTextarea, type ComposerTextareaHandle } from './editor/composer-textarea';
+import { useMassMentionQuestion } from './mass-mention-question';
 import { VoiceRecorder } from './voice-recorder';
 
 interface ComposerInputProps {
@@ -41,8 +41,6 @@ interface ComposerInputProps {
 }
 
 const NOBODY: readonly ChatParticipant[] = [];
-/** From so many people on, whoever calls them all is asked once more. */
-const MANY_MEMBERS = 50;
 
 export function ComposerInput({
   composer,
@@ -97,16 +95,11 @@ export function ComposerInput({
   };
 
   const canSend = isEditing || text.trim() !== '';
-  const memberCount = community?.members.length ?? 0;
-  const callsMany =
-    !isEditing &&
-    memberCount >= MANY_MEMBERS &&
-    mentions.some(({ type }) => type === 'everyone' || type === 'here');
-  const [questionedText, setQuestionedText] = useState<string | null>(null);
+  const { ask, question } = useMassMentionQuestion(composer, community);
   const submit = () => {
     if (sending || !canSend || composerFiles.length > 0) return;
-    if (callsMany) setQuestionedText(text);
-    else void composer.submit();
+    if (isEditing) void composer.submit();
+    else ask(() => composer.submit());
   };
   const handleKey = (event: KeyboardEvent) => {
     const action = trigger && mentionPopupAction(event.key, candidates.length > 0, false);
@@ -198,14 +191,7 @@ export function ComposerInput({
           {composerError}
         </p>
       )}
-      <ConfirmDialog
-        open={questionedText !== null}
-        title={`Уведомление получат до ${memberCount} участников. Отправить?`}
-        confirmLabel="Отправить"
-        // Another device may have changed the draft meanwhile.
-        onConfirm={() => (composer.state.getState().text === questionedText ? composer.submit() : undefined)}
-        onClose={() => setQuestionedText(null)}
-      />
+      {question}
     </>
   );
 }

@@ -164,6 +164,39 @@ test('files of a protected chat go out once, with their caption, wherever the us
   expect([service.draft(SAFE).value, window.text(OTHER)]).toEqual([null, 'а тут другое']);
 });
 
+test('files whose message was out before it could be stopped do not stay in the dialog', async () => {
+  const sent: string[] = [];
+  const window = await open({
+    protectedChats: {
+      sendAttachments: async (...[, , , , , id]: Parameters<ProtectedChats['sendAttachments']>) => {
+        if (sent.includes(id!)) return id!;
+        sent.push(id!);
+        throw new TypeError('Failed to fetch');
+      },
+      unsentMessages: async () => [],
+      cancelPending: async () => 'accepted',
+      localHistory: async () => sent.map((messageId) => ({ messageId })) as never,
+    },
+  });
+  const composer = window.composer(SAFE);
+  composer.change({ text: 'подпись' });
+  composer.addFiles([new File(['a'], 'a.txt')]);
+  void composer.sendAttachments(true);
+  await pause();
+  expect(composer.state.getState()).toMatchObject({
+    composerFiles: [{}],
+    attachmentError: expect.any(String),
+  });
+  void composer.cancelPendingSend();
+  await pause();
+  expect(sent).toHaveLength(1);
+  expect(composer.state.getState()).toMatchObject({
+    composerFiles: [],
+    text: '',
+    composerError: 'Сообщение уже отправлено.',
+  });
+});
+
 test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

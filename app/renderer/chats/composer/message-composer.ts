@@ -35,7 +35,7 @@ export interface ShownMessages {
 
 export interface ComposerServices extends AttachmentServices, VoiceNoteServices {
   readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
-  readonly protectedChats: Pick<ProtectedChats, 'action' | 'sendAttachments'>;
+  readonly protectedChats: Pick<ProtectedChats, 'action' | 'sendAttachments' | 'localHistory'>;
   readonly modes: ChatModes;
   readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
@@ -90,6 +90,7 @@ export class MessageComposer implements Composer, DraftFollower {
   private outgoingDraft: string | null = null;
   /** Could not be stored; the same message keeps its id when it is sent once more. */
   private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
+  private filesUnderWay: Promise<void> | null = null;
 
   constructor(
     readonly target: ComposerTarget,
@@ -456,6 +457,13 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   async sendAttachments(sendAsFile: boolean): Promise<void> {
+    const send = this.sendFiles(sendAsFile);
+    this.filesUnderWay ??= send;
+    await send;
+    if (this.filesUnderWay === send) this.filesUnderWay = null;
+  }
+
+  private async sendFiles(sendAsFile: boolean): Promise<void> {
     const { composerFiles: files, sending, reply } = this.state.getState();
     const { chatId } = this.target;
     if (!chatId || sending || files.length === 0) return;
@@ -494,10 +502,21 @@ export class MessageComposer implements Composer, DraftFollower {
       const outcome = await this.services.cancelPending(chatId);
       const composerError = outcome === 'accepted' ? 'Сообщение уже отправлено.' : null;
       this.state.setState({ composerError, attachmentError: null });
+      if (outcome === 'accepted') await this.putAwaySentFiles();
     } catch (error) {
       this.state.setState({ composerError: userErrorMessage(error) });
     }
     this.services.refreshChat(chatId);
+  }
+
+  /** The chosen files have gone out although the answer was lost: they must not wait to be sent again. */
+  private async putAwaySentFiles(): Promise<void> {
+    await this.filesUnderWay;
+    const sent = await this.attachments.arrived();
+    const { composerFiles } = this.state.getState();
+    const isSame = sent?.files === composerFiles && sent.caption === composeText(this.caption).text;
+    // Repeated under its id, a message that is out makes no second one.
+    if (isSame) await this.sendAttachments(sent.sendAsFile);
   }
 
   // Voice notes

@@ -91,6 +91,20 @@ test('a refused message holds back its own chat only, until the user repeats it'
   expect(window.sent).toEqual(['три', 'один', 'два']);
 });
 
+test('a chat that the service does not answer for holds up no other', async () => {
+  let answer = () => {};
+  window.send = ({ text }) => text === 'один' && new Promise<void>((resolve) => (answer = resolve));
+  void window.queue.enqueue(message('один'));
+  void window.queue.enqueue(message('два'));
+  await settle();
+  void window.queue.enqueue(message('три', { chatId: OTHER_CHAT }));
+  await settle();
+  expect(window.sent).toEqual(['три']);
+  answer();
+  await settle();
+  expect(window.sent).toEqual(['три', 'один', 'два']);
+});
+
 test('what failed for want of a connection goes out with it, in order and once', async () => {
   window.send = () => {
     throw new TypeError('Failed to fetch');

@@ -71,6 +71,9 @@ const CHANGING = ['state', 'error', 'retryable', 'failureCode', 'chatId', 'serve
 const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
   known.durable && CHANGING.every((field) => known[field] === item[field]);
 
+/** The service answers some chats late; more than these at a time would take the connections of everything else. */
+const CHATS_AT_A_TIME = 4;
+
 const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
 
 const byOrder = (first: QueuedItem, second: QueuedItem): number =>
@@ -88,6 +91,10 @@ export class OutboxDeliveryQueue {
   private readonly writing = new Map<string, Promise<QueuedItem>>();
   private flight: Promise<void> | null = null;
   private wakeAgain = false;
+  /** The messages that are being delivered, at most one of a chat. */
+  private readonly delivering = new Map<string, Promise<void>>();
+  /** Lets a pass that waits for slow chats look for others. */
+  private lookAgain = () => {};
   private isRunning = false;
   private loading: Promise<void> | null = null;
   /** Stopped by the user, who may still repeat them. */
@@ -274,6 +281,7 @@ export class OutboxDeliveryQueue {
     if (!this.isRunning || !this.services.isOnline()) return;
     if (this.flight) {
       this.wakeAgain = true;
+      this.lookAgain();
       return;
     }
     if (!this.candidate()) return;
@@ -302,15 +310,27 @@ export class OutboxDeliveryQueue {
     // Another window may have delivered some meanwhile.
     await this.list();
     this.emit();
-    while (this.isRunning && this.services.isOnline()) {
-      const item = this.candidate();
-      if (!item) return;
-      await this.deliverOne(item);
+    try {
+      while (this.isRunning && this.services.isOnline()) {
+        const item = this.delivering.size < CHATS_AT_A_TIME ? this.candidate() : undefined;
+        if (item) {
+          const delivery = this.deliverOne(item).finally(() => this.delivering.delete(item.id));
+          this.delivering.set(item.id, delivery);
+        } else if (this.delivering.size > 0) {
+          const somethingNew = new Promise<void>((resolve) => {
+            this.lookAgain = resolve;
+          });
+          await Promise.race([...this.delivering.values(), somethingNew]);
+        } else return;
+      }
+    } finally {
+      await Promise.allSettled(this.delivering.values());
     }
   }
 
   private candidate(): QueuedItem | undefined {
-    const blocked = new Set<string>();
+    const underWay = [...this.delivering.keys()].flatMap((id) => this.items.get(id) ?? []);
+    const blocked = new Set(underWay.map(chatKey));
     const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
     return durable.sort(byOrder).find((item) => {
       if (item.state === 'error' || this.held.has(item.id)) blocked.add(chatKey(item));

@@ -173,7 +173,7 @@ export class AccountConversation extends ConversationHistory implements Conversa
 
   // Forwarding
 
-  async forward(messageIds: readonly string[], targetChatId: string): Promise<void> {
+  async forward(...[messageIds, targetChatId, nameOf]: Parameters<Conversation['forward']>): Promise<void> {
     const messages = messageIds.flatMap((id) => this.find(id) ?? []).filter(isForwardable);
     const { list, refreshChat } = this.services;
     try {
@@ -182,7 +182,7 @@ export class AccountConversation extends ConversationHistory implements Conversa
         const key = `${targetChatId}:${id}`;
         const clientMessageId = this.unfinishedForwards.get(key) ?? crypto.randomUUID();
         this.unfinishedForwards.set(key, clientMessageId);
-        await this.forwardOne(message, id, targetChatId, clientMessageId);
+        await this.forwardOne(message, id, targetChatId, clientMessageId, nameOf(message));
         this.unfinishedForwards.delete(key);
         this.state.setState(({ selectedMessageIds }) => ({
           selectedMessageIds: selectedMessageIds.filter((one) => one !== message.id && one !== id),
@@ -199,8 +199,9 @@ export class AccountConversation extends ConversationHistory implements Conversa
     messageId: string,
     targetChatId: string,
     clientMessageId: string,
+    senderName: string,
   ): Promise<void> {
-    const { user, list, chatsApi, protectedChats, legacyHistory } = this.services;
+    const { list, chatsApi, protectedChats, legacyHistory } = this.services;
     const wasPlain = this.isPlain;
     const [source, target] = await Promise.all([list.cryptoMode(this.chatId), list.cryptoMode(targetChatId)]);
     if (wasPlain && (legacyHistory.purged || source !== 'legacy_plain')) throw new Error(historyGoneText);
@@ -209,8 +210,7 @@ export class AccountConversation extends ConversationHistory implements Conversa
       return;
     }
     const { senderId, text, contentFormat } = message;
-    const known = senderId === user.id ? user.displayName : message.senderDisplayName;
-    const attribution = { senderId, senderDisplayName: known || 'Пользователь' };
+    const attribution = { senderId, senderDisplayName: senderName || 'Пользователь' };
     if (target === 'legacy_plain') throw new Error(protectedTargetText);
     if (source !== 'legacy_plain') {
       await protectedChats.forward(this.chatId, messageId, targetChatId, attribution);

@@ -274,7 +274,8 @@ test('a repeated forward sends only what has not gone out, under the same id', a
   for (const id of ['m1', 'm2', 'm3']) conversation.toggleSelection(id);
   const { forwardMessage } = service.chatsApi;
   forwardMessage.mockResolvedValueOnce({}).mockRejectedValueOnce(new Error('offline'));
-  const forward = () => conversation.forward(conversation.state.getState().selectedMessageIds, 'target');
+  const forward = () =>
+    conversation.forward(conversation.state.getState().selectedMessageIds, 'target', () => 'Борис');
   await expect(forward()).rejects.toThrow('offline');
   expect(conversation.state.getState().selectedMessageIds).toEqual(['m2', 'm3']);
   await forward();

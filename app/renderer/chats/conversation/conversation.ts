@@ -94,8 +94,15 @@ export interface Conversation {
   togglePin(messageId: string): Promise<void>;
   /** Returns the ids that could not be deleted. */
   deleteMessages(messageIds: readonly string[]): Promise<readonly string[]>;
-  /** In the given order; a message that has gone out leaves the selection at once. Rejects at the first failure. */
-  forward(messageIds: readonly string[], targetChatId: string): Promise<void>;
+  /**
+   * In the given order; a message that has gone out leaves the selection at once. Rejects at the first failure. `nameOf`
+   * tells the sender's name, which protected messages don't.
+   */
+  forward(
+    messageIds: readonly string[],
+    targetChatId: string,
+    nameOf: (message: Message) => string,
+  ): Promise<void>;
   /** Sends a failed message once more, with the id it had. */
   retrySend(message: Message): Promise<void>;
   cancelPendingSend(): Promise<void>;

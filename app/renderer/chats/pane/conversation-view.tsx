@@ -11,7 +11,12 @@ import type { Message } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import { MessageMenu } from '../../messages/message-menu';
 import { defaultQuickReactions } from '../../messages/message-text';
-import { type MessageView, MessageViewContext, senderNameOf } from '../../messages/message-view';
+import {
+  type MessageView,
+  MessageViewContext,
+  quotedNameOf,
+  senderNameOf,
+} from '../../messages/message-view';
 import { ReactionAuthorsDialog, ReactionPickerDialog } from '../../messages/reaction-dialogs';
 import { useReactionProfiles } from '../../people/use-reaction-profiles';
 import { Button } from '../../ui/button';
@@ -213,6 +218,7 @@ export function ConversationView({
         <PinnedMessagesBanner
           pins={pins}
           currentUserId={user.id}
+          nameOf={(pin) => quotedNameOf(pin, view)}
           canUnpin={canManage}
           onJump={(id) => void conversation.jumpTo(id)}
           onUnpin={(id) => void conversation.togglePin(id)}
@@ -249,6 +255,7 @@ export function ConversationView({
           conversation.forward(
             selected.map(({ id }) => id),
             target,
+            (message) => senderNameOf(message, view),
           )
         }
         onClose={() => setForwarding(false)}

@@ -12,6 +12,8 @@ interface PinnedMessagesBannerProps {
   /** The newest first; at least one. */
   pins: readonly PinnedMessage[];
   currentUserId: string;
+  /** The sender's name. */
+  nameOf: (pin: PinnedMessage) => string;
   canUnpin: boolean;
   onJump: (messageId: string) => void;
   onUnpin: (messageId: string) => void;
@@ -80,12 +82,12 @@ interface PinnedEntryProps extends Omit<PinnedMessagesBannerProps, 'pins'> {
   pin: PinnedMessage;
 }
 
-function PinnedEntry({ pin, currentUserId, canUnpin, onJump, onUnpin }: PinnedEntryProps) {
+function PinnedEntry({ pin, currentUserId, nameOf, canUnpin, onJump, onUnpin }: PinnedEntryProps) {
   const { messageId, attachments, replyQuote, text } = pin;
   const own = pin.senderId === currentUserId;
   return (
     <li data-own={own || undefined}>
-      <bdi className={styles.sender}>{pin.senderDisplayName}</bdi>
+      <bdi className={styles.sender}>{nameOf(pin)}</bdi>
       <div className={styles.bubble}>
         {replyQuote && <small>{describeReplyQuote(replyQuote)}</small>}
         {attachments.length > 0 && (

@@ -3,7 +3,7 @@ import { useMemo, useRef } from 'react';
 import { linkedProfilesOf } from '../../content/linked-profiles';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
-import { type MessageActions, type MessageView, quoteOf } from '../../messages/message-view';
+import { type MessageActions, type MessageView, quoteOf, senderNameOf } from '../../messages/message-view';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
 
@@ -35,7 +35,10 @@ export function useMessageActions(
       copy: (text) => platform.copyText(text),
       togglePin: (id) => void conversation.togglePin(id),
       toggleReaction: (id, emoji) => void conversation.toggleReaction(id, emoji),
-      forward: (id, chatId) => void conversation.forward([id], chatId).catch(() => undefined),
+      forward: (id, chatId) =>
+        void conversation
+          .forward([id], chatId, (message) => senderNameOf(message, latest.current.person))
+          .catch(() => undefined),
       jumpToQuote: (quote) => void conversation.jumpToQuote(quote),
       retry: (message) => void conversation.retrySend(message),
       openLink: (url) => platform.openExternal(url),

@@ -1,21 +1,35 @@
 import type { LinkPreview } from '@nadri/api-client';
 
+/** Scrolling makes a message's card anew again and again: in vain it asks only after a while. */
+const FAILURE_MS = 5 * 60_000;
+
 /** The previews that cards have fetched, by address. */
 class LinkPreviewCache {
   private previews = new Map<string, LinkPreview>();
+  private readonly failures = new Map<string, number>();
 
-  get(url: string): LinkPreview | undefined {
-    return this.previews.get(url);
+  /** Null when there was none a short time ago. */
+  get(url: string): LinkPreview | null | undefined {
+    const failedAt = this.failures.get(url) ?? -Infinity;
+    return this.previews.get(url) ?? (performance.now() - failedAt < FAILURE_MS ? null : undefined);
   }
 
-  /** Call it before fetching; what it returns keeps the answer, unless the cache was cleared meanwhile. */
-  expect(url: string): (preview: LinkPreview) => void {
-    const previews = this.previews;
-    return (preview) => previews.set(url, preview);
+  async load(url: string, fetchPreview: (url: string) => Promise<LinkPreview>): Promise<LinkPreview> {
+    const { previews } = this;
+    try {
+      const preview = await fetchPreview(url);
+      // Unless the cache was cleared meanwhile.
+      previews.set(url, preview);
+      return preview;
+    } catch (error) {
+      this.failures.set(url, performance.now());
+      throw error;
+    }
   }
 
   clear(): void {
     this.previews = new Map();
+    this.failures.clear();
   }
 }
 

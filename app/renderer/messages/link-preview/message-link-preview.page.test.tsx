@@ -10,9 +10,13 @@ import { MessageLinkPreview } from './message-link-preview';
 const URL = 'https://www.bank.example/a';
 const preview: LinkPreview = { url: URL, domain: 'bank.example', title: 'Банк' };
 
-function show(changes: Partial<ComponentProps<typeof MessageLinkPreview>>, answer = preview) {
+function show(
+  changes: Partial<ComponentProps<typeof MessageLinkPreview>>,
+  answer = preview,
+  getLinkPreview = vi.fn(async () => answer),
+) {
   const services = {
-    getLinkPreview: vi.fn(async () => answer),
+    getLinkPreview,
     fetchLocalPreview: vi.fn(async () => null as LinkPreview | null),
     openLink: vi.fn(),
   };
@@ -43,6 +47,16 @@ test('a card of a plain chat is asked for once and opens the link', async () => 
   const { getLinkPreview } = show({});
   expect(screen.getByText('Банк')).toBeTruthy();
   expect(getLinkPreview).not.toHaveBeenCalled();
+});
+
+test('a card that could not be made is not asked for at each scroll', async () => {
+  const failure = vi.fn(async () => Promise.reject(new Error('offline')));
+  const first = show({}, undefined, failure);
+  await vi.waitFor(() => expect(first.container.textContent).toBe(''));
+  await vi.waitFor(() => expect(first.container.querySelector('[aria-hidden]')).toBeNull());
+  first.unmount();
+  show({}, undefined, failure);
+  expect(failure).toHaveBeenCalledTimes(1);
 });
 
 test('a protected message shows only what it brought, and only for its own link', () => {

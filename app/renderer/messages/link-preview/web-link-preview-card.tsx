@@ -2,7 +2,7 @@ import type { LinkPreview } from '@nadri/api-client';
 import { Globe, Link2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { linkPreviewCache } from './link-preview-cache';
-import { type LinkPreviewServices, useLinkPreviewServices } from './link-preview-services';
+import { useLinkPreviewServices } from './link-preview-services';
 import styles from './message-link-preview.module.css';
 
 interface WebLinkPreviewCardProps {
@@ -20,23 +20,18 @@ export function snapshotFor(url: string, snapshot: LinkPreview | undefined): Lin
   return isSame ? snapshot : null;
 }
 
-async function loadFromService(url: string, { getLinkPreview }: LinkPreviewServices): Promise<LinkPreview> {
-  const keep = linkPreviewCache.expect(url);
-  const preview = await getLinkPreview(url);
-  keep(preview);
-  return preview;
-}
-
 /** The preview, null for none, undefined while it is loaded. */
 function usePreview({ url, compact, protectedContent, snapshot }: WebLinkPreviewCardProps) {
   const services = useLinkPreviewServices();
   const [loaded, setLoaded] = useState<LinkPreview | null>();
   const given = protectedContent ? snapshotFor(url, snapshot) : linkPreviewCache.get(url);
-  const isLoaded = !given && (!protectedContent || compact);
+  const isLoaded = protectedContent ? !given && compact : given === undefined;
   useEffect(() => {
     if (!isLoaded) return;
     let isCurrent = true;
-    const preview = protectedContent ? services.fetchLocalPreview(url) : loadFromService(url, services);
+    const preview = protectedContent
+      ? services.fetchLocalPreview(url)
+      : linkPreviewCache.load(url, services.getLinkPreview);
     preview.then(
       (result) => isCurrent && setLoaded(result),
       () => isCurrent && setLoaded(null),

@@ -12,7 +12,7 @@ import { MessageLinkPreview } from '../link-preview/message-link-preview';
 import { MessageMarkdown } from '../markdown/message-markdown';
 import { MessageFrame, MessageFrameAvatar, MessageFrameContent } from '../message-frame';
 import { MentionText } from '../message-text';
-import { quotedNameOf, senderNameOf, useMessageView } from '../message-view';
+import { forwardedNameOf, quotedNameOf, senderNameOf, useMessageView } from '../message-view';
 import { MessageWithProfileCards } from '../profile-link-card';
 import { DeliveryMark } from './delivery-mark';
 import styles from './message-bubble.module.css';
@@ -77,7 +77,7 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
                   <p className={styles.forwarded}>
                     <Forward size={15} aria-hidden="true" />
                     <span>
-                      Переслано от <bdi>{forwardedFrom.senderDisplayName}</bdi>
+                      Переслано от <bdi>{forwardedNameOf(forwardedFrom, view)}</bdi>
                     </span>
                   </p>
                 )}

@@ -20,6 +20,7 @@ import { AdaptiveImageAlbum } from '../../../attachments/album/adaptive-image-al
 import { attachmentKindIcon } from '../../../attachments/attachment-view-utilities';
 import type { Size } from '../../../attachments/media-sizes';
 import { isImageMimeType } from '../../../content/media-files';
+import type { MentionContext } from '../../../content/mention-typing';
 import { formatMaterialSize } from '../../../content/shared-material';
 import { MessageLinkPreview } from '../../../messages/link-preview/message-link-preview';
 import { Button } from '../../../ui/button';
@@ -30,6 +31,7 @@ import { Notice } from '../../../ui/notice';
 import type { Composer } from '../composer';
 import { useComposerLinkPreview } from '../composer-link-preview';
 import { ComposerTextarea } from '../editor/composer-textarea';
+import { useMassMentionQuestion } from '../mass-mention-question';
 import styles from './mixed-attachment-dialog.module.css';
 import {
   type RowActions,
@@ -62,6 +64,8 @@ interface MixedAttachmentDialogProps {
   composer: Composer;
   /** Nobody outside the chat may learn of its links. */
   protectedContent: boolean;
+  /** In a community's channel, whose members a caption may call. */
+  community?: MentionContext | undefined;
   /** Given while a protected message is under way that can still be taken back. */
   onCancelPending?: (() => void) | undefined;
 }
@@ -102,7 +106,14 @@ interface DialogFilesProps extends MixedAttachmentDialogProps {
   isDragging: React.RefObject<boolean>;
 }
 
-function DialogFiles({ composer, protectedContent, onCancelPending, isDragging }: DialogFilesProps) {
+function DialogFiles({
+  composer,
+  protectedContent,
+  community,
+  onCancelPending,
+  isDragging,
+}: DialogFilesProps) {
+  const { ask, question } = useMassMentionQuestion(composer, community);
   const { composerFiles, sending, attachmentError, ...written } = useStore(composer.state);
   const { attachmentCaption, attachmentDismissedUrls } = written;
   const [sendAsFile, setSendAsFile] = useState(false);
@@ -118,7 +129,7 @@ function DialogFiles({ composer, protectedContent, onCancelPending, isDragging }
   };
   const submit = () => {
     setErrorClosed(null);
-    if (!sending && !isDragging.current) void composer.sendAttachments(sendAsFile);
+    if (!sending && !isDragging.current) ask(() => composer.sendAttachments(sendAsFile));
   };
   // The chat behind takes dropped files as well.
   const keep = (event: DragEvent) => event.stopPropagation();
@@ -239,6 +250,7 @@ function DialogFiles({ composer, protectedContent, onCancelPending, isDragging }
           Отменить незавершённую отправку
         </Button>
       )}
+      {question}
       {isDropTarget && <p className={styles.hint}>Отпустите файлы, чтобы добавить их к выбранным</p>}
     </form>
   );
