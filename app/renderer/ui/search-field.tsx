@@ -4,15 +4,17 @@ import { InputGroupControl } from './input-group-control';
 import styles from './search-field.module.css';
 
 interface SearchFieldProps {
-  /** Read out, and shown while the field is empty. */
+  /** Read out. */
   label: string;
+  /** Shown while the field is empty, the label if there is none. */
+  placeholder?: string;
   value: string;
   id?: string;
   ref?: Ref<HTMLInputElement>;
   onChange: (value: string) => void;
 }
 
-export function SearchField({ label, value, id, ref, onChange }: SearchFieldProps) {
+export function SearchField({ label, placeholder = label, value, id, ref, onChange }: SearchFieldProps) {
   const field = useRef<HTMLDivElement>(null);
   return (
     <div ref={field} className={styles.field}>
@@ -23,7 +25,7 @@ export function SearchField({ label, value, id, ref, onChange }: SearchFieldProp
         type="search"
         title=""
         aria-label={label}
-        placeholder={label}
+        placeholder={placeholder}
         autoComplete="off"
         spellCheck={false}
         value={value}

@@ -68,7 +68,12 @@ function ChatChoice({ chats, onForward, onClose, forwardingTo, onBusy }: ChatCho
   };
   return (
     <>
-      <SearchField label="Название чата, имя или юзернейм" value={input} onChange={setInput} />
+      <SearchField
+        label="Поиск чата"
+        placeholder="Название чата, имя или юзернейм"
+        value={input}
+        onChange={setInput}
+      />
       {failure && (
         <Notice tone="error" title="Не удалось переслать сообщения">
           {failure}

@@ -129,7 +129,13 @@ export function MessageSearchBar({ search, localMessages, onSelect, onClose }: M
           void submit();
         }}
       >
-        <SearchField ref={field} label="Найти в этом чате" value={input} onChange={setInput} />
+        <SearchField
+          ref={field}
+          label="Текст для поиска"
+          placeholder="Найти в этом чате"
+          value={input}
+          onChange={setInput}
+        />
         <Button
           type="submit"
           small
