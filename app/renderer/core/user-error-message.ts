@@ -22,6 +22,7 @@ export const changedWhilePreparingText =
 export const otherAttachmentsUnderWayText = 'Сначала завершите предыдущую отправку вложения.';
 export const tooManyAttachmentsText =
   'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
+export const alreadySentText = 'Сообщение уже отправлено.';
 export const historyGoneText = 'Старая история удалена.';
 export const protectedTargetText = 'Для этой пересылки выберите защищённый чат.';
 export const mentionsUnavailableText = 'Упоминания в защищённом чате пока недоступны.';
@@ -55,6 +56,7 @@ const SHOWN_AS_THEY_ARE = new Set([
   changedWhilePreparingText,
   otherAttachmentsUnderWayText,
   tooManyAttachmentsText,
+  alreadySentText,
   historyGoneText,
   protectedTargetText,
 ]);

@@ -8,6 +8,7 @@ import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
 import type { GroupLog } from './group-log';
 import type { History } from './history';
+import { isCryptoNetworkError } from './transport-errors';
 
 export type MessageActionKind = 'edit' | 'reaction' | 'delete' | 'pin' | 'unpin';
 
@@ -179,20 +180,22 @@ export class Actions {
     return [...new Set(held.flatMap((one) => (one?.chatId === chatId ? [one.messageId] : [])))];
   }
 
-  /** Takes back what is unsent in the chat, unless the service has it already. */
-  async cancelPending(chatId: string): Promise<CancelOutcome> {
-    const running = this.link.runningUpload(chatId);
-    running?.abort();
+  /** Takes back what is unsent in the chat, or the given message alone, unless the service has it already. */
+  async cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
     const { pending: upload } = await this.link.store.attachment_upload_status();
-    const cancel = () => this.#cancelUnsent(chatId);
+    const running = !onlyId || upload?.messageId === onlyId ? this.link.runningUpload(chatId) : undefined;
+    running?.abort();
+    const cancel = () => this.#cancelUnsent(chatId, onlyId);
     // Another chat's files may take long.
     return running || upload?.chatId === chatId ? this.attachments.serializeAttachments(cancel) : cancel();
   }
 
-  async #cancelUnsent(chatId: string): Promise<CancelOutcome> {
-    let unsent = await this.#unsent(chatId);
+  async #cancelUnsent(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
+    let unsent = (await this.#unsent(chatId)).filter(({ messageId }) => !onlyId || messageId === onlyId);
     const messageIds = [...new Set(unsent.map(({ messageId }) => messageId))];
-    if (!messageIds.length) return 'empty';
+    if (!messageIds.length) {
+      return onlyId && (await this.log.delivery.storedMessage(chatId, onlyId)) ? 'accepted' : 'empty';
+    }
     // While its event is being cancelled, a message may be encrypted anew and go out as another one.
     while (unsent[0]) {
       await this.#takeBack(unsent[0]);
@@ -230,6 +233,17 @@ export class Actions {
     const clientEventId =
       unsent.clientEventId ?? (isUpload && (await this.attachments.bindUpload(messageId)).clientEventId);
     if (!clientEventId) throw new Error('Старая отправка требует сверки с сервером.');
-    await this.log.delivery.withdraw({ ...unsent, clientEventId });
+    try {
+      await this.log.delivery.withdraw({ ...unsent, clientEventId });
+    } catch (error) {
+      // Files whose message was never encrypted: the service forgets them by itself.
+      if (!isUpload || !isCryptoNetworkError(error) || (await this.#isEncrypted(messageId))) throw error;
+      await this.link.store.cancel_local_send({ chatId, clientEventId });
+    }
+  }
+
+  async #isEncrypted(messageId: string): Promise<boolean> {
+    const held = [await this.log.delivery.pendingSend(), (await this.link.store.deferred_send()).deferred];
+    return held.some((one) => one?.messageId === messageId);
   }
 }

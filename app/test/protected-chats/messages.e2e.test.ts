@@ -159,6 +159,26 @@ test('an upload that can not go on keeps no other chat from being read', async (
   expect(await anna.read(other)).toEqual([]);
 });
 
+test('files that were never uploaded are taken back without the service', async () => {
+  const { services } = anna;
+  const { fetch } = services;
+  const file = new File(['раздумала'], 'заметка.txt', { type: 'text/plain' });
+  const messageId = crypto.randomUUID();
+  services.fetch = async (url, init) => {
+    if (/\/(attachments|cancel)$/.test(url)) throw new TypeError('Failed to fetch');
+    return fetch(url, init);
+  };
+  try {
+    const items = [{ file, displayMode: 'file' as const }];
+    const send = anna.transport.sendAttachments(chatId, '', 'plain', items, undefined, messageId);
+    await expect(send).rejects.toThrow('Не удалось связаться');
+    expect(await anna.transport.cancelPending(chatId, messageId)).toBe('cancelled');
+  } finally {
+    services.fetch = fetch;
+  }
+  expect(await anna.transport.pendingStatus(chatId)).toEqual({ pending: false });
+});
+
 test('files whose place at the service has expired are uploaded once more', async () => {
   const { services } = anna;
   const { fetch } = services;

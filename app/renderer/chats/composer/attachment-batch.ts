@@ -5,7 +5,7 @@ import {
 } from '@nadri/shared/attachments/upload-limits';
 import { E2EE_ATTACHMENT_LIMIT, E2EE_ATTACHMENT_LIMIT_MESSAGE } from '@nadri/shared/e2ee/attachment-envelope';
 import { fixFileType, isMediaType } from '../../content/media-files';
-import { chatNotReadyText, draftConflictText } from '../../core/user-error-message';
+import { alreadySentText, chatNotReadyText, draftConflictText } from '../../core/user-error-message';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ComposedText } from './composed-text';
@@ -40,7 +40,7 @@ export interface AttachmentUploads {
 
 export interface AttachmentServices {
   readonly userId: string;
-  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments' | 'localHistory'>;
+  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments' | 'localHistory' | 'cancelPending'>;
   readonly uploads: AttachmentUploads;
 }
 
@@ -113,6 +113,15 @@ export class AttachmentSender {
     return history.some(({ messageId }) => messageId === batch.messageId) ? batch : null;
   }
 
+  /** Takes back the last try, which would still go out by itself. Resolves with whether it has gone out already. */
+  async giveUp(): Promise<boolean> {
+    const { batch } = this;
+    if (!batch) return false;
+    const outcome = await this.services.protectedChats.cancelPending(this.chatId, batch.messageId);
+    if (this.batch === batch) this.batch = null;
+    return outcome === 'accepted';
+  }
+
   private handOver({ caption, reply, store, cancelled }: AttachmentMessage, files: FileToSend[]): void {
     const { chatId } = this;
     const { local, mutationId } = store.entry(chatId);
@@ -140,6 +149,7 @@ export class AttachmentSender {
     const { caption, reply, store, files, sendAsFile } = message;
     const { chatId, services } = this;
     if (!this.batch || !isSameBatch(this.batch, message)) {
+      if (await this.giveUp()) throw new Error(alreadySentText);
       this.batch = { messageId: crypto.randomUUID(), files, sendAsFile, caption: caption.text };
     }
     const { messageId } = this.batch;

@@ -197,6 +197,29 @@ test('files whose message was out before it could be stopped do not stay in the 
   });
 });
 
+test.each([
+  ['cancelled', 'лови'],
+  ['accepted', ''],
+] as const)(
+  'files given up after a failed try do not leave their caption in two places (%s)',
+  async (outcome, text) => {
+    const cancelPending = vi.fn(async () => outcome);
+    const sendAttachments = vi.fn(async () => {
+      throw new TypeError('Failed to fetch');
+    });
+    const window = await open({ protectedChats: { sendAttachments, cancelPending } });
+    const composer = window.composer(SAFE);
+    window.write(SAFE, 'лови');
+    composer.addFiles([picture('a.jpg')]);
+    void composer.sendAttachments(false);
+    await pause();
+    composer.closeAttachments();
+    await pause();
+    expect(cancelPending).toHaveBeenCalledWith(SAFE, (sendAttachments.mock.calls[0] as unknown[])[5]);
+    expect([window.text(SAFE), service.draft(SAFE).value?.text ?? '']).toEqual([text, text]);
+  },
+);
+
 test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

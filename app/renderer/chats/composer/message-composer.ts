@@ -6,7 +6,12 @@ import { firstPreviewUrl } from '../../content/first-preview-url';
 import { markdownOfPlainText } from '../../content/markdown/writer';
 import { rebaseMentions } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
-import { draftConflictText, mentionsUnavailableText, userErrorMessage } from '../../core/user-error-message';
+import {
+  alreadySentText,
+  draftConflictText,
+  mentionsUnavailableText,
+  userErrorMessage,
+} from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
@@ -444,6 +449,19 @@ export class MessageComposer implements Composer, DraftFollower {
     this.clearAttachments();
     this.state.setState({ ...caption });
     this.saveDraft();
+    void this.giveUpAttachments(caption.text);
+  }
+
+  /** After a failed try: the caption stands in the composer again, so its message must not go out as well. */
+  private async giveUpAttachments(caption: string): Promise<void> {
+    try {
+      const isSent = await this.attachments.giveUp();
+      if (!isSent || this.written.text !== caption || this.isDraftPaused) return;
+      this.state.setState({ ...NOTHING_WRITTEN });
+      this.saveDraft();
+    } catch (error) {
+      console.warn('[composer] files that were given up may still go out', error);
+    }
   }
 
   private clearAttachments(): void {
@@ -500,7 +518,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!chatId) return;
     try {
       const outcome = await this.services.cancelPending(chatId);
-      const composerError = outcome === 'accepted' ? 'Сообщение уже отправлено.' : null;
+      const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();
     } catch (error) {

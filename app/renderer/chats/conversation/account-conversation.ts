@@ -3,14 +3,17 @@ import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { readReactions } from '../../content/plain-messages';
-import { historyGoneText, protectedTargetText, userErrorMessage } from '../../core/user-error-message';
+import {
+  alreadySentText,
+  historyGoneText,
+  protectedTargetText,
+  userErrorMessage,
+} from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import type { Conversation } from './conversation';
 import { asDeleted, ConversationHistory } from './conversation-history';
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
-
-const ALREADY_SENT_TEXT = 'Сообщение уже отправлено.';
 
 /** One chat of the account, with what the user does to its messages. */
 export class AccountConversation extends ConversationHistory implements Conversation {
@@ -262,7 +265,7 @@ export class AccountConversation extends ConversationHistory implements Conversa
     try {
       const outcome = await this.services.unsent.cancelPending(this.chatId);
       this.setPendingSend(false);
-      if (outcome === 'accepted') this.state.setState({ actionError: ALREADY_SENT_TEXT });
+      if (outcome === 'accepted') this.state.setState({ actionError: alreadySentText });
       await this.refresh();
     } catch (error) {
       this.fail(error);
