@@ -40,7 +40,7 @@ export interface ShownMessages {
 
 export interface ComposerServices extends AttachmentServices, VoiceNoteServices {
   readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
-  readonly protectedChats: Pick<ProtectedChats, 'action' | 'sendAttachments' | 'localHistory'>;
+  readonly protectedChats: AttachmentServices['protectedChats'] & Pick<ProtectedChats, 'action'>;
   readonly modes: ChatModes;
   readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
