@@ -46,3 +46,33 @@ test.each([
   expect(operations()).toContain('transfer_complete');
   expect(await transport.qrCompletion()).toBe(false);
 });
+
+const emergencyCode =
+  'NADRI2-8E81829A-AD7D4039-8757BE18-5CF2AB4D-EDC8C1B6-8CC04002-92E598C0-4751DEDF-C3A73AE9-79867E74-D61AAB98-A4B57FAC-7A24C2BC-CB2EF048-E5465D19-89B5CD1B-1DE85CFB';
+
+test.each([
+  [
+    'the list that is in force',
+    async () => Response.json({ set: { id: '8e81829a-ad7d-4039-8757-be185cf2ab4d' } }),
+    true,
+  ],
+  [
+    'nothing once another device has made a new list',
+    async () => Response.json({ set: { id: restored } }),
+    false,
+  ],
+  [
+    'the own copy without a connection',
+    async () => {
+      throw new TypeError('fetch failed');
+    },
+    true,
+  ],
+])('the emergency codes are %s', async (_, answer, areShown) => {
+  const invoke = invokeCrypto.getMockImplementation()!;
+  invokeCrypto.mockImplementation(async (userId, op) =>
+    op === 'emergency_codes' ? { codes: [emergencyCode] } : invoke(userId, op),
+  );
+  fetch.mockImplementation(answer);
+  expect(await transport.emergencyCodes()).toEqual({ codes: areShown ? [emergencyCode] : null });
+});

@@ -42,6 +42,9 @@ const LIFETIME_REFUSED = 'Crypto API POST /crypto/transfers 400: Invalid transfe
 /** What a clock that is ahead adds to it still lies within what the service allows. */
 const CAUTIOUS_LIFETIME_MS = 300_000;
 
+/** The store keeps a request that answers another code. */
+const OTHER_QR = 'SECURITY_QR_TRANSFER_PENDING';
+
 const transferPath = (id: string) => `/crypto/transfers/${id}`;
 
 /** Brings a new device into the account's trust and hands it the history. */
@@ -94,14 +97,20 @@ export class Transfers {
     lifetimeMs: number | undefined,
   ): Promise<TransferRequest> {
     const me = await this.devices.enrollmentIdentity();
-    await this.#discardOldRequest(me);
     const invitation = invitationText && parseRecoveryInvitation(invitationText, this.link.userId);
+    await this.#discardOldRequest(me, !invitation);
     const { id: deviceId, publicKey } = me;
-    const { pending } = await this.link.store.transfer_create({
-      ...(invitation && { qrInvitation: invitation }),
-      deviceId,
-      publicKey,
-      ...(lifetimeMs && { lifetimeMs }),
+    const create = () =>
+      this.link.store.transfer_create({
+        ...(invitation && { qrInvitation: invitation }),
+        deviceId,
+        publicKey,
+        ...(lifetimeMs && { lifetimeMs }),
+      });
+    const { pending } = await create().catch(async (error) => {
+      if (!errorText(error).includes(OTHER_QR)) throw error;
+      await this.#discardOldRequest(me, true);
+      return create();
     });
     const request = { ...pending, deviceId, publicKey };
     const selfSignature = await this.link.sign(transferText(this.link.userId, request));
@@ -119,14 +128,15 @@ export class Transfers {
     return answer;
   }
 
-  async #discardOldRequest(me: DeviceIdentity): Promise<void> {
-    const { pending, restored } = await this.devices.transferState();
+  /** A request by a scanned code that never reached the service must not stand in the way of another road. */
+  async #discardOldRequest(me: DeviceIdentity, isOtherRoad: boolean): Promise<void> {
+    const { pending, restored, qr } = await this.devices.transferState();
     if (!pending || restored) return;
     const known = await this.findTransfer(pending.id);
     if (known) this.assertOwnTransfer(known, pending, me);
     const isOver = known
       ? known.status === 'declined' || known.status === 'expired'
-      : Date.parse(pending.expiresAt) <= Date.now();
+      : (qr && isOtherRoad) || Date.parse(pending.expiresAt) <= Date.now();
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 

@@ -59,8 +59,8 @@ function PasswordForm({ busy }: { busy: boolean }) {
         value={password}
         onChange={(event) => setPassword(event.target.value)}
       />
-      <Button type="submit" look="primary" wide busy={busy}>
-        {busy ? 'Проверяем…' : 'Подтвердить владение аккаунтом'}
+      <Button type="submit" look="primary" wide busy={busy} busyLabel="Проверяем…">
+        Подтвердить владение аккаунтом
       </Button>
     </form>
   );
@@ -85,10 +85,11 @@ function LossForm({ busy, onClose }: { busy: boolean; onClose: () => void }) {
         <Button
           look="danger-solid"
           busy={busy}
+          busyLabel="Подключаем…"
           disabled={!lossConfirmed}
           onClick={() => trust.completeAccountReset()}
         >
-          {busy ? 'Подключаем…' : 'Продолжить с новыми ключами'}
+          Продолжить с новыми ключами
         </Button>
       </DialogFooter>
     </>

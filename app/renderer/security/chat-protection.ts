@@ -35,7 +35,10 @@ export interface ChatProtectionServices {
 }
 
 interface Action {
+  contact: ContactState;
   run: () => Promise<unknown>;
+  /** Whether the contact has what was asked for, though the answer got lost on the way. */
+  hasArrived: (now: ContactState) => boolean;
   done: string;
   failed: string;
   /** What the outcome leaves out of date. */
@@ -170,17 +173,21 @@ export class ChatProtection {
     if (!payload || !isCompared || refreshing || loadError) return Promise.resolve();
     const { chatId, protectedChats } = this.services;
     return this.act({
+      contact,
       run: () => protectedChats.verifyContact(chatId, targetUserId, payload, revision),
+      hasArrived: ({ status }) => status === 'verified',
       done: 'Сверка кода сохранена для ваших устройств.',
       failed: 'Данные могли измениться. Повторите сверку кода.',
       after: (succeeded) => ({ comparedBinding: '', ...(!succeeded && { contacts: [] }) }),
     });
   }
 
-  approveReset({ targetUserId }: ContactState): Promise<void> {
+  approveReset(contact: ContactState): Promise<void> {
     const { chatId, protectedChats } = this.services;
     return this.act({
-      run: () => protectedChats.approveGroupReset(chatId, targetUserId),
+      contact,
+      run: () => protectedChats.approveGroupReset(chatId, contact.targetUserId),
+      hasArrived: ({ groupAdmitted }) => !!groupAdmitted,
       done: 'Новые ключи подключены к этому чату. Личные отметки остальных участников не изменены.',
       failed:
         'Подключение не подтверждено. Проверьте права и текущие ключи; можно повторить без сброса аккаунта.',
@@ -194,24 +201,30 @@ export class ChatProtection {
     if (!payload || !isAccepted || refreshing) return Promise.resolve();
     const { chatId, protectedChats } = this.services;
     return this.act({
+      contact,
       run: () => protectedChats.continueUnverified(chatId, targetUserId, payload),
+      hasArrived: ({ status }) => status !== 'changed',
       done: 'Можно продолжить без отметки сверки. Нажмите «Повторить» у неотправленного сообщения.',
       failed: 'Данные изменились. Обновите их и повторите независимую сверку.',
       after: () => ({ riskBinding: '' }),
     });
   }
 
-  private async act({ run, done, failed, after }: Action): Promise<void> {
+  private async act({ contact, run, hasArrived, done, failed, after }: Action): Promise<void> {
     if (this.state.getState().actionBusy) return;
     this.generation += 1;
     this.change({ actionBusy: true });
-    const succeeded = await run().then(
+    const isConfirmed = await run().then(
       () => true,
       () => false,
     );
     // What the service has taken is saved, whether the list can be read again now or not.
     this.generation += 1;
     const isFresh = await this.read();
+    const now = this.state
+      .getState()
+      .contacts.find(({ targetUserId }) => targetUserId === contact.targetUserId);
+    const succeeded = isConfirmed || (isFresh && !!now && now.payload === contact.payload && hasArrived(now));
     this.change({ ...after?.(succeeded), notice: succeeded ? done : failed, actionBusy: false });
     const mustRerun = !isFresh || !succeeded;
     this.rerunQueued = false;

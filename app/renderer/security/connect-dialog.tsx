@@ -134,8 +134,8 @@ function TransferCodeForm({ busy }: { busy: boolean }) {
         value={code}
         onChange={(event) => setCode(event.target.value)}
       />
-      <Button type="submit" look="primary" wide busy={busy} disabled={!code}>
-        {busy ? 'Получаем историю…' : 'Получить историю'}
+      <Button type="submit" look="primary" wide busy={busy} busyLabel="Получаем историю…" disabled={!code}>
+        Получить историю
       </Button>
     </form>
   );
@@ -177,12 +177,18 @@ function Method({ state, isOpen }: { state: DeviceTrustState; isOpen: boolean })
             Шаг 1. Получите код здесь и введите его в запросе подключения в доверенном приложении. Шаг 2.
             Получите там код передачи и введите его здесь.
           </p>
-          <Button look="primary" wide busy={busy} onClick={() => trust.sendRequest()}>
-            {busy ? 'Отправляем запрос…' : 'Отправить запрос'}
+          <Button
+            look="primary"
+            wide
+            busy={busy}
+            busyLabel="Отправляем запрос…"
+            onClick={() => trust.sendRequest()}
+          >
+            Отправить запрос
           </Button>
         </>
       )}
-      {connectMethod === 'qr' && isOpen && <HistoryQrPanel />}
+      {connectMethod === 'qr' && <HistoryQrPanel isOpen={isOpen} />}
       {connectMethod === 'recovery' && <RecoveryMethod />}
       <Disclosure summary="Другой способ">
         {connectMethod !== 'codes' && (

@@ -223,6 +223,7 @@ function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreat
               look="primary"
               wide
               busy={busy}
+              busyLabel="Формируем…"
               disabled={!recoverySet.trim()}
               onClick={() =>
                 run(async () => {
@@ -231,7 +232,7 @@ function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreat
                 })
               }
             >
-              {busy ? 'Формируем…' : 'Сформировать 10 кодов'}
+              Сформировать 10 кодов
             </Button>
           </>
         )}

@@ -9,7 +9,20 @@ import { useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
 
 /** Asks for what this device's place in the account needs, over the chats and in dialogs. */
-export function DeviceTrustGate() {
+export const DeviceTrustGate = () => (
+  <>
+    <DeviceTrustBar />
+    <ConnectDialog />
+    <RestoreConfirmDialog />
+    <AccountResetDialog />
+    <IncomingRequestDialog />
+    <TransferCodeDialog />
+    <RecoverySetDialog />
+  </>
+);
+
+/** For screens that show no chat, too. */
+export function DeviceTrustBar() {
   const { trust } = useSecurity();
   const needsConfirmation = useTrust(({ needsTrust, connectOpen }) => needsTrust && !connectOpen);
   const note = useTrust(({ statusNote, recoverySet }) => (recoverySet ? '' : statusNote));
@@ -29,12 +42,6 @@ export function DeviceTrustGate() {
           </Button>
         </div>
       )}
-      <ConnectDialog />
-      <RestoreConfirmDialog />
-      <AccountResetDialog />
-      <IncomingRequestDialog />
-      <TransferCodeDialog />
-      <RecoverySetDialog />
     </>
   );
 }

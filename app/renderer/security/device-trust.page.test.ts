@@ -44,7 +44,7 @@ function quietServices() {
     hasTrustedLocalHistory: vi.fn(async () => false),
   };
   const store = {
-    account_reset_status: vi.fn(async () => ({ pending: null })),
+    account_reset_status: vi.fn(async (): Promise<object> => ({ pending: null })),
     restore_pending: vi.fn(async (): Promise<object> => ({ pending: null })),
     transfer_pending: vi.fn(async (): Promise<object> => ({ pending: null, restored: null })),
     transfer_discard: vi.fn(async () => ({ discarded: true })),
@@ -149,6 +149,33 @@ it('an accepted request does not come back from a list that was read before', as
   await vi.advanceTimersByTimeAsync(10);
   expect(state()).toMatchObject({ incomingRequest: null, transferPreparing: true });
   expect(state().transferNote).toMatch(/^Перенос истории ещё не готов/);
+});
+
+it('a request whose acceptance was answered in vain goes on to the transfer code', async () => {
+  services.transport.pending.mockResolvedValueOnce([request({})]);
+  await start();
+  services.transport.decide.mockRejectedValue(new Error('connection lost'));
+  services.transport.pending.mockResolvedValue([request({ status: 'accepted', authorizerDeviceId: 'own' })]);
+  trust.typeRequestCode('code of request');
+  await trust.acceptRequest();
+  expect(state().actionError).toMatch(/^Не удалось завершить действие/);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(state()).toMatchObject({ incomingRequest: null, transferCode: 'transfer code', actionError: '' });
+});
+
+it('a reset that was confirmed too late asks for the password again', async () => {
+  services.transport.initialize.mockRejectedValue(new Error('Trusted device approval required'));
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });
+  await start();
+  trust.askToReset(true);
+  await trust.prepareAccountReset('password');
+  await vi.advanceTimersByTimeAsync(10);
+  expect(state()).toMatchObject({ accountResetOpen: true, resetChallengeReady: true });
+  services.transport.completeAccountReset.mockRejectedValue(new Error('ROSTER_CHANGED'));
+  services.store.account_reset_status.mockResolvedValueOnce({ pending: { body: {} } });
+  await trust.completeAccountReset();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(state()).toMatchObject({ accountResetOpen: true, resetChallengeReady: false, needsTrust: true });
 });
 
 it('the recovery set can be confirmed while the backup fails, and does not come back', async () => {

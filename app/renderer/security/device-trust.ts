@@ -109,6 +109,18 @@ const connected: Partial<DeviceTrustState> = {
   statusNote: '',
 };
 
+const restoreOver: Partial<DeviceTrustState> = {
+  recoveryInput: '',
+  restoreConfirmOpen: false,
+  actionError: '',
+};
+
+const resetOver: Partial<DeviceTrustState> = {
+  accountResetOpen: false,
+  resetChallengeReady: false,
+  actionError: '',
+};
+
 type TrustTransport = Pick<
   QrLoginTransport,
   | 'accountResetAvailability'
@@ -296,9 +308,15 @@ export class DeviceTrust implements AccountPart {
     const { pending: reset } = await store.account_reset_status();
     if (isOver()) return;
     if (reset?.body) {
-      if (!(await this.initialize(isCurrent)) || isOver()) return;
-      apply({ accountResetOpen: false, connectOpen: false, needsTrust: false });
-      historyChanged();
+      const place = await this.initialize(isCurrent);
+      if (!place || isOver()) return;
+      if (place === 'trusted') {
+        apply({ connectOpen: false, needsTrust: false, ...resetOver });
+        historyChanged();
+      } else {
+        // It was confirmed too late: the password is asked for again.
+        apply({ resetChallengeReady: false, resetProofExpired: false });
+      }
     } else if (reset?.challenge && !this.resetPrompted) {
       this.resetPrompted = true;
       apply({ resetChallengeReady: true, accountResetOpen: true });
@@ -316,6 +334,8 @@ export class DeviceTrust implements AccountPart {
     if (isOver()) return;
     const requestId = transfer.pending?.id ?? transfer.restored;
     apply({ deviceTrusted, needsTrust: !deviceTrusted || !!requestId });
+    // The answer to the revocation got lost.
+    if (!deviceTrusted && this.state.getState().revokeOpen) apply({ revokeOpen: false, actionError: '' });
     if (deviceTrusted && !this.deviceNamed) {
       this.deviceNamed = await transport.nameCurrentDevice().then(
         () => true,
@@ -339,6 +359,14 @@ export class DeviceTrust implements AccountPart {
     await transport.ensureKeyPackage();
     const requests = await transport.pending();
     if (isOver()) return;
+    const accepted = requests.find(
+      ({ status, authorizerDeviceId }) => status === 'accepted' && authorizerDeviceId === currentId,
+    );
+    const { incomingRequest, incomingViaQr } = this.state.getState();
+    if (accepted && accepted.id === incomingRequest?.id) {
+      // The user has let it in, and only the answer got lost.
+      apply({ enteredRequestCode: '', transferPreparing: !incomingViaQr, actionError: '' });
+    }
     await this.showIncoming(
       requests.find(({ status }) => status === 'pending'),
       isCurrent,
@@ -355,12 +383,7 @@ export class DeviceTrust implements AccountPart {
     this.change({ waitingMessages: [...new Set(messages)] });
     if (joined.length) historyChanged();
 
-    await this.handOver(
-      requests.find(
-        ({ status, authorizerDeviceId }) => status === 'accepted' && authorizerDeviceId === currentId,
-      ),
-      apply,
-    );
+    await this.handOver(accepted, apply);
     await quiet();
     if (isOver()) return;
     const { historyRevision } = transport;
@@ -373,20 +396,22 @@ export class DeviceTrust implements AccountPart {
     if (transport.historyRevision !== historyRevision) historyChanged();
   }
 
-  /** False when the answer came too late to count; the next pass asks again. */
-  private async initialize(isCurrent: () => boolean): Promise<boolean> {
+  /** Undefined when the answer came too late to count; the next pass asks again. */
+  private async initialize(isCurrent: () => boolean): Promise<'trusted' | 'outside' | undefined> {
+    let place: 'trusted' | 'outside' = 'trusted';
     try {
       const { created, code, transferPending } = await this.passTransport.initialize();
-      if (!isCurrent()) return false;
+      if (!isCurrent()) return undefined;
       if (created) this.change({ recoverySet: String(code) });
-      if (transferPending) this.change({ connectOpen: true, needsTrust: true });
+      if (transferPending) place = 'outside';
     } catch (error) {
       if (!errorText(error).includes('Trusted device approval required')) throw error;
-      if (!isCurrent()) return false;
-      this.change({ connectOpen: true, needsTrust: true });
+      if (!isCurrent()) return undefined;
+      place = 'outside';
     }
+    if (place === 'outside') this.change({ connectOpen: true, needsTrust: true });
     this.initialized = true;
-    return true;
+    return place;
   }
 
   private async resumeRestore(isCurrent: () => boolean, isOver: () => boolean): Promise<void> {
@@ -398,7 +423,7 @@ export class DeviceTrust implements AccountPart {
       return;
     }
     if (isOver()) return;
-    if (isCurrent()) this.change({ connectOpen: false, needsTrust: false });
+    if (isCurrent()) this.change({ ...connected, ...restoreOver });
     this.services.historyChanged();
   }
 
@@ -516,7 +541,10 @@ export class DeviceTrust implements AccountPart {
         this.change({ resetProofExpired, actionError: ACTION_FAILED });
       }
     }
-    if (!life.isOver) this.change({ busy: false });
+    if (life.isOver) return;
+    this.change({ busy: false });
+    // What failed may have reached the service all the same.
+    if (this.state.getState().actionError) void this.maintainTrust();
   }
 
   /** The text of an error may hold more than a log should. */
@@ -602,7 +630,7 @@ export class DeviceTrust implements AccountPart {
     return this.act(async (succeed) => {
       await this.actionTransport.restore(this.state.getState().recoveryInput);
       this.initialized = false;
-      if (succeed({ ...connected, recoveryInput: '', restoreConfirmOpen: false })) {
+      if (succeed({ ...connected, ...restoreOver })) {
         this.services.historyChanged();
       }
     });
@@ -628,7 +656,7 @@ export class DeviceTrust implements AccountPart {
       this.initialized = false;
       const statusNote =
         'Доступ подтверждён. Прежняя история не восстановлена. Подключаем новые ключи для общения.';
-      if (succeed({ ...connected, statusNote, accountResetOpen: false, resetChallengeReady: false })) {
+      if (succeed({ ...connected, ...resetOver, statusNote })) {
         this.services.historyChanged();
       }
     });

@@ -56,9 +56,10 @@ export function IncomingRequestDialog() {
               type="submit"
               look="primary"
               busy={busy}
+              busyLabel="Подключаем…"
               disabled={!incomingViaQr && !enteredRequestCode.trim()}
             >
-              {busy ? 'Подключаем…' : 'Подключить'}
+              Подключить
             </Button>
           </DialogFooter>
         </form>

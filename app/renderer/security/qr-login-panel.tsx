@@ -29,15 +29,17 @@ export function QrLoginPanel({ onAuthSuccess, onCancel }: QrLoginPanelProps) {
   return <Panel login={login} cancelLabel="Назад к входу" onCancel={onCancel} />;
 }
 
-/** For who is signed in already and lacks the history. */
-export function HistoryQrPanel() {
+/** For who is signed in already and lacks the history. Each opening of its dialog is a new attempt. */
+export function HistoryQrPanel({ isOpen }: { isOpen: boolean }) {
   const { userId, platform, createTransport, trust } = useSecurity();
-  const [login] = useState(
-    () => new QrLogin({ post: postQrLogin, platform, createTransport }, userId, trust.historyReceived),
-  );
+  const begin = () =>
+    new QrLogin({ post: postQrLogin, platform, createTransport }, userId, trust.historyReceived);
+  const [attempt, setAttempt] = useState(() => ({ isOpen, login: begin() }));
+  if (attempt.isOpen !== isOpen) setAttempt({ isOpen, login: isOpen ? begin() : attempt.login });
   return (
     <Panel
-      login={login}
+      login={attempt.login}
+      isOpen={isOpen}
       isHistory
       cancelLabel="Подключить по проверочным кодам"
       onCancel={() => trust.chooseMethod('codes')}
@@ -47,16 +49,17 @@ export function HistoryQrPanel() {
 
 interface PanelProps {
   login: QrLogin;
+  isOpen?: boolean;
   isHistory?: boolean;
   cancelLabel: string;
   onCancel: () => void;
 }
 
-function Panel({ login, isHistory, cancelLabel, onCancel }: PanelProps) {
+function Panel({ login, isOpen = true, isHistory, cancelLabel, onCancel }: PanelProps) {
   const state = useStore(login.state);
   const { qrText, panelStatus, panelError, verificationCode, deviceLabel, secondsLeft, acceptedToken } =
     state;
-  useEffect(() => login.start(), [login]);
+  useEffect(() => (isOpen ? login.start() : undefined), [login, isOpen]);
   return (
     <section aria-label="Вход по QR-коду" className={styles.panel}>
       {qrText && (

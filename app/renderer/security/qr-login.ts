@@ -11,7 +11,7 @@ import {
   type QrLoginRequest,
 } from '../e2ee/qr-login';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
-import { apiFailureStatus, errorText } from '../e2ee/transport-errors';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 
 const LIFETIME_MS = 180_000;
 const POLL_MS = 2000;
@@ -53,18 +53,18 @@ export interface QrLoginState {
   readonly historyFailed: boolean;
 }
 
+type LoginTransport = Pick<
+  QrLoginTransport,
+  'hasTrustedLocalHistory' | 'acknowledgeLogin' | 'createTransfer' | 'loginHistoryReady'
+>;
+
 export interface QrLoginServices {
   readonly post: typeof postQrLogin;
   readonly platform: {
     getToken(): string | null | undefined;
     saveSession(accessToken: string, refreshToken: string): void;
   };
-  createTransport(
-    userId: string,
-  ): Pick<
-    QrLoginTransport,
-    'hasTrustedLocalHistory' | 'acknowledgeLogin' | 'createTransfer' | 'loginHistoryReady'
-  >;
+  createTransport(userId: string): LoginTransport;
 }
 
 const statusOf = (error: unknown): number | undefined =>
@@ -276,23 +276,8 @@ export class QrLogin {
   private async receiveHistory({ accessToken }: Session, invitation: QrInvitation): Promise<void> {
     const transport = this.services.createTransport(invitation.userId);
     const { id } = this.request!;
-    let transferId: string;
-    try {
-      // A transfer would shut the chats of a device that has its history.
-      if (await transport.hasTrustedLocalHistory()) {
-        await transport.acknowledgeLogin(id);
-        this.succeed(accessToken);
-        return;
-      }
-      if (this.isOver) return;
-      this.token();
-      transferId = (await transport.createTransfer(JSON.stringify(invitation), id)).id;
-    } catch (error) {
-      if (!this.isOver && !this.endsSession(error)) {
-        this.change({ panelStatus: '', panelError: TRANSFER_FAILED, historyFailed: true });
-      }
-      return;
-    }
+    const transferId = await this.askForHistory(transport, invitation, id, accessToken);
+    if (!transferId) return;
     while (!this.isOver) {
       try {
         this.token();
@@ -311,6 +296,36 @@ export class QrLogin {
       }
       await this.wait(POLL_MS);
     }
+  }
+
+  /** Answers the transfer's id, unless there is nothing to wait for. */
+  private async askForHistory(
+    transport: LoginTransport,
+    invitation: QrInvitation,
+    id: string,
+    accessToken: string,
+  ): Promise<string | undefined> {
+    while (!this.isOver) {
+      try {
+        // A transfer would shut the chats of a device that has its history.
+        if (await transport.hasTrustedLocalHistory()) {
+          await transport.acknowledgeLogin(id);
+          this.succeed(accessToken);
+          return undefined;
+        }
+        if (this.isOver) return undefined;
+        this.token();
+        const transfer = await transport.createTransfer(JSON.stringify(invitation), id);
+        this.change({ panelStatus: CONFIRMED, panelError: '', historyFailed: false });
+        return transfer.id;
+      } catch (error) {
+        if (this.isOver || this.endsSession(error)) return undefined;
+        this.change({ panelStatus: '', panelError: TRANSFER_FAILED, historyFailed: true });
+        if (!isCryptoNetworkError(error) || Date.parse(invitation.expiresAt) <= this.now()) return undefined;
+      }
+      await this.wait(POLL_AFTER_FAILURE_MS);
+    }
+    return undefined;
   }
 
   private succeed(accessToken: string): void {

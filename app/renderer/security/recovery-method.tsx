@@ -92,8 +92,14 @@ export function RestoreConfirmDialog() {
           <Button look="quiet" disabled={busy} onClick={close}>
             Отмена
           </Button>
-          <Button look="primary" busy={busy} disabled={!input} onClick={() => trust.restore()}>
-            {busy ? 'Восстанавливаем…' : 'Восстановить доступ'}
+          <Button
+            look="primary"
+            busy={busy}
+            busyLabel="Восстанавливаем…"
+            disabled={!input}
+            onClick={() => trust.restore()}
+          >
+            Восстановить доступ
           </Button>
         </DialogFooter>
       </DialogContent>

@@ -7,7 +7,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog'
 import { Notice } from '../ui/notice';
 import { LoadingText } from '../ui/skeleton';
 import { DeviceRecoveryActions } from './device-recovery-actions';
-import { ActionError } from './parts';
+import { ActionError, useLastShown } from './parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './security-settings.module.css';
 
@@ -204,8 +204,8 @@ function LogoutSection({ onLogoutAll }: Pick<SecuritySettingsProps, 'onLogoutAll
             <Button look="quiet" disabled={busy} onClick={close}>
               Отмена
             </Button>
-            <Button look="danger-solid" busy={busy} onClick={logout}>
-              {busy ? 'Выходим…' : 'Выйти везде'}
+            <Button look="danger-solid" busy={busy} busyLabel="Выходим…" onClick={logout}>
+              Выйти везде
             </Button>
           </DialogFooter>
         </DialogContent>
@@ -223,6 +223,7 @@ interface RevokeDialogProps {
 function RevokeDialog({ device, onRevoke, onClose }: RevokeDialogProps) {
   const [busy, setBusy] = useState(false);
   const [failed, setFailed] = useState(false);
+  const shown = useLastShown(!!device, device);
   useBlockingDialog(!!device);
 
   async function revoke() {
@@ -242,7 +243,7 @@ function RevokeDialog({ device, onRevoke, onClose }: RevokeDialogProps) {
     <Dialog open={!!device} onOpenChange={close}>
       <DialogContent showCloseButton={!busy} forceOverlay>
         <DialogHeader title="Отозвать доверие устройству?">
-          {device && `${deviceLabel(device)} (${shortId(device)}) `}
+          {shown && `${deviceLabel(shown)} (${shortId(shown)}) `}
           больше не сможет подтверждать новые подключения и получать новые ключи. Уже скачанная история может
           сохраниться на устройстве.
         </DialogHeader>
@@ -251,8 +252,8 @@ function RevokeDialog({ device, onRevoke, onClose }: RevokeDialogProps) {
           <Button look="quiet" disabled={busy} onClick={close}>
             Отмена
           </Button>
-          <Button look="danger-solid" busy={busy} onClick={revoke}>
-            {busy ? 'Отзываем…' : 'Отозвать доверие'}
+          <Button look="danger-solid" busy={busy} busyLabel="Отзываем…" onClick={revoke}>
+            Отозвать доверие
           </Button>
         </DialogFooter>
       </DialogContent>

@@ -70,6 +70,14 @@ export function App() {
       onRealtimeReady: session.clearConnectionNotice,
     });
   }, [signedIn]);
+  // The notice tells of what was tried before the user went elsewhere.
+  useEffect(
+    () =>
+      account?.navigation.state.subscribe((now, before) => {
+        if (now.selectedChatId !== before.selectedChatId) session.clearConnectionNotice();
+      }),
+    [account],
+  );
 
   const desktop = platformAdapter.capabilities.kind !== 'web';
   return (

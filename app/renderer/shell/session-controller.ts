@@ -327,7 +327,7 @@ export class SessionController {
         (error instanceof ApiError && error.status === 401) ||
         (error instanceof Error && error.message.includes('401'));
       if (!alreadyGone) {
-        if (account !== this.view.account) return true;
+        if (account !== this.view.account) return false;
         this.set({
           connectionNotice: 'Не удалось подтвердить выход. Проверьте подключение и повторите.',
         });

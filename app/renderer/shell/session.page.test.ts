@@ -173,17 +173,25 @@ it('keeps the services of an expired account until another one signs in', async 
   expect(account()).toBeNull();
 });
 
-it('does not sign out the next account when the word on the last one comes late', async () => {
+it.each([
+  ['late', true],
+  ['never', false],
+])('does not sign out the next account when the word on the last one comes %s', async (_, comes) => {
   const { session, authApi } = controller(stored);
   await session.handleAuthSuccess(tokenOf('anna'));
   let answer = () => {};
-  authApi.logoutSession.mockReturnValue(new Promise<void>((resolve) => (answer = resolve)));
+  authApi.logoutSession.mockReturnValue(
+    new Promise<void>((resolve, reject) => {
+      answer = comes ? resolve : () => reject(new Error('no answer'));
+    }),
+  );
   const leaving = session.logout();
   session.handleSessionExpired();
   await session.handleAuthSuccess(tokenOf('boris'));
   answer();
-  await leaving;
-  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', account: { userId: 'boris' } });
+  expect(await leaving).toBe(comes);
+  const { authState, account, connectionNotice } = session.getSnapshot();
+  expect([authState, account?.userId, connectionNotice]).toEqual(['authenticated', 'boris', null]);
 });
 
 function schedule(expiry: () => number, connected = true) {

@@ -14,7 +14,7 @@ import { type PageActions, PageActionsContext } from '../core/page-actions';
 import { PeopleContext } from '../people/people-context';
 import { RelationshipsContext } from '../people/relationships-context';
 import { platformAdapter } from '../platform/platform-adapter';
-import { DeviceTrustGate } from '../security/device-trust-gate';
+import { DeviceTrustBar, DeviceTrustGate } from '../security/device-trust-gate';
 import { SecurityContext, useSecurity } from '../security/security';
 import { Button } from '../ui/button';
 import { EmptyState } from '../ui/empty-state';
@@ -148,6 +148,7 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
             }
           />
         )}
+        {!isWide && compactPane === 'list' && <DeviceTrustBar />}
       </div>
       <WorkspaceHeader features={features} onLogout={onLogout} />
       <aside className={styles.side}>

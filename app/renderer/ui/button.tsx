@@ -13,6 +13,8 @@ interface ButtonProps extends ComponentProps<'button'> {
   wide?: boolean;
   /** Waits for what it started: takes no clicks, but keeps the keyboard's focus, which `disabled` would drop. */
   busy?: boolean;
+  /** What it says while it is busy; without it a spinner takes the place of its words. */
+  busyLabel?: string;
 }
 
 export function Button({
@@ -20,6 +22,7 @@ export function Button({
   small,
   wide,
   busy,
+  busyLabel,
   className,
   onClick,
   children,
@@ -33,6 +36,7 @@ export function Button({
       data-wide={wide || undefined}
       aria-busy={busy || undefined}
       aria-disabled={busy || undefined}
+      data-covered={(busy && !busyLabel && !wide) || undefined}
       onClick={busy ? (event) => event.preventDefault() : onClick}
       className={[styles.button, className].filter(Boolean).join(' ')}
       {...rest}
@@ -42,7 +46,7 @@ export function Button({
           <Spinner />
         </span>
       )}
-      {children}
+      {(busy && busyLabel) || children}
     </button>
   );
 }

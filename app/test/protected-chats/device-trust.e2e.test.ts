@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { TestClient } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
@@ -136,4 +136,20 @@ test('a lost device is revoked and can come back only as a new one', async () =>
   const [listed] = await trustOf(phone).pending();
   expect(await trustOf(phone).decide(listed!, false)).toMatchObject({ status: 'declined' });
   expect((await trustOf(laptop).createTransfer()).id).not.toBe(request.id);
+});
+
+test('a computer whose clock is ahead can ask as well', async () => {
+  const [open] = await trustOf(phone).pending();
+  await trustOf(phone).decide(open!, false);
+  const { invokeCrypto } = laptop.runtime;
+  const { now } = Date;
+  laptop.runtime = {
+    ...laptop.runtime,
+    async invokeCrypto(userId, op, input) {
+      if (op !== 'transfer_create') return invokeCrypto(userId, op, input);
+      const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 200_000);
+      return invokeCrypto(userId, op, input).finally(() => clock.mockRestore());
+    },
+  };
+  expect((await trustOf(laptop).createTransfer()).status).toBe('pending');
 });

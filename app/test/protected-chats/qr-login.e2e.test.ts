@@ -11,7 +11,7 @@ import {
 } from '../../renderer/e2ee/qr-login';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
-import { begin, pageOf, qrLoginOf } from './trusted-devices';
+import { begin, pageOf, qrLoginOf, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -81,4 +81,18 @@ test('a computer signs in by the code on its screen and has the history', async 
   expect(await qrLoginOf(phone).advanceLogin()).toBe(true);
   expect(await computer.read(chatId)).toEqual(['привет']);
   expect(await qrLoginOf(computer).hasTrustedLocalHistory()).toBe(true);
+});
+
+test('a scanned code whose request never reached the service stands in the way of no other road', async () => {
+  const computer = await signIn(world, phone);
+  const askInVain = async (invitation: object) => {
+    world.service.faults!.add({ path: '^/crypto/transfers$', method: 'POST', status: 503 });
+    await expect(trustOf(computer).createTransfer(JSON.stringify(invitation))).rejects.toThrow(' 503:');
+  };
+  for (let scan = 0; scan < 2; scan++) {
+    await trustOf(phone).cancelQrInvitation();
+    await askInVain((await trustOf(phone).createQrInvitation()).invitation);
+  }
+  const request = await trustOf(computer).createTransfer();
+  expect(await trustOf(phone).matchesQr(request)).toBe(false);
 });

@@ -1,0 +1,75 @@
+import { b64, randomBytes } from '@nadri/shared/e2ee/encoding';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type QrLoginRequest, sealLoginEnvelope } from '../e2ee/qr-login';
+import { cryptoNetworkError } from '../e2ee/transport-errors';
+import { QrLogin } from './qr-login';
+
+const SERVICE_TIME = Date.UTC(2026, 11, 25);
+const after = (milliseconds: number) => new Date(SERVICE_TIME + milliseconds).toISOString();
+
+const invitation = {
+  format: 'nadri-device-qr-v1',
+  id: crypto.randomUUID(),
+  userId: 'anna',
+  secret: b64(randomBytes(32)),
+  authorizerDeviceId: crypto.randomUUID(),
+  authorizerPublicKey: b64(randomBytes(32)),
+  checkpoint: { version: 1, eventHash: 'a'.repeat(64), identityFingerprint: 'b'.repeat(64) },
+  expiresAt: after(540_000),
+};
+
+/** A service whose phone approves at once. */
+function service() {
+  let request: QrLoginRequest;
+  return vi.fn(async (action: string, body: object): Promise<object> => {
+    if (action === 'create') {
+      const { publicKey } = body as QrLoginRequest;
+      request = {
+        id: crypto.randomUUID(),
+        status: 'pending',
+        expiresAt: after(180_000),
+        publicKey,
+        deviceLabel: 'Nadri Desktop',
+      };
+      return request;
+    }
+    if (action === 'poll') {
+      return { ...request, status: 'approved', ciphertext: await sealLoginEnvelope(request, invitation) };
+    }
+    return { accessToken: 'access', refreshToken: 'refresh', userId: 'anna' };
+  });
+}
+
+const transport = {
+  hasTrustedLocalHistory: vi.fn(async () => false),
+  createTransfer: vi.fn(async () => ({ id: 'transfer' })),
+  loginHistoryReady: vi.fn(async () => true),
+  acknowledgeLogin: vi.fn(async () => {}),
+};
+const saveSession = vi.fn();
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+it.each([
+  ['right', 0],
+  ['200 seconds ahead', 200_000],
+])('signs in where the clock is %s, though the request for the history fails at first', async (_, lead) => {
+  vi.setSystemTime(SERVICE_TIME + lead);
+  transport.createTransfer.mockRejectedValueOnce(cryptoNetworkError());
+  const post = service();
+  const onAuthSuccess = vi.fn();
+  const services = {
+    post,
+    platform: { getToken: () => null, saveSession },
+    createTransport: () => transport,
+  };
+  const login = new QrLogin(services as never, undefined, onAuthSuccess);
+  const stop = login.start();
+  await vi.waitFor(() => expect(login.state.getState().historyFailed).toBe(true));
+  expect(login.state.getState().secondsLeft).toBeGreaterThan(170);
+  await vi.waitFor(() => expect(onAuthSuccess).toHaveBeenCalledWith('access'), 10_000);
+  expect(saveSession).toHaveBeenCalledWith('access', 'refresh');
+  stop();
+  expect(post.mock.calls.map(([action]) => action)).not.toContain('cancel');
+});
