@@ -1,36 +1,42 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { type LocalService, startLocalService } from '@nadri/local-service';
 import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, type RunningApplication, workspaceMenu } from './support/application';
+import { loginEnvelopeCode, loginQrText } from '../../renderer/e2ee/qr-login';
+import { begin, maintain, qrLoginOf } from '../protected-chats/trusted-devices';
+import { World } from '../protected-chats/world';
+import {
+  Installation,
+  keepRecoverySet,
+  type RunningApplication,
+  waitUntil,
+  workspaceMenu,
+} from '../support/application';
 
 let installations: Installation[];
-let dataFolder: string;
-let service: LocalService;
+let world: World;
 
 beforeEach(async () => {
   installations = [];
-  dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
-  service = await startLocalService({ dataFolder, port: 0, faults: true });
-  await signUp(service, { anna: PEOPLE.anna });
+  world = await World.start();
+  await signUp(world.service, { anna: PEOPLE.anna });
 });
 afterEach(async () => {
   await Promise.all(installations.map((installation) => installation.remove()));
-  await service.close();
-  rmSync(dataFolder, { recursive: true, force: true });
+  await world.close();
 });
 
 const start = (installation: Installation) =>
-  installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  installation.start({ environment: { NADRI_API_ORIGIN: world.service.origin } });
 
-async function signIn(): Promise<RunningApplication> {
+function install(): Promise<RunningApplication> {
   const installation = new Installation();
   installations.push(installation);
-  const application = await start(installation);
+  return start(installation);
+}
+
+async function signIn(): Promise<RunningApplication> {
+  const application = await install();
   const { page } = application;
   await page.getByLabel('Электронная почта').fill(emailOf('anna'));
   await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
@@ -57,7 +63,7 @@ it('shows the recovery set until it is confirmed, which works without the backup
 
   const { page } = await start(installations[0]!);
   expect(await region(page).innerText()).toBe(recoverySet);
-  service.faults!.add({ path: '^/crypto/recovery', status: 503, times: 1000 });
+  world.service.faults!.add({ path: '^/crypto/recovery', status: 503, times: 1000 });
   await keepRecoverySet(page);
   await workspaceMenu(page).click();
 });
@@ -105,4 +111,25 @@ it('takes a revoked computer back with the recovery set', async () => {
   await press(page, 'Восстановить по набору');
   await press(page, 'Восстановить доступ');
   await isGone(page);
+});
+
+it('signs in by the code on the screen that a phone scans, and shows the history', async () => {
+  const { device: phone } = await begin(world, 'Вера');
+  const boris = await world.register('Борис');
+  await phone.transport.beginDirect(boris.userId, 'привет с телефона', 'plain', {}, crypto.randomUUID());
+  await maintain(phone);
+
+  const { page } = await install();
+  const polled = page.waitForRequest(/qr-login\/poll$/);
+  await press(page, 'Войти по QR-коду');
+  const { id } = (await polled).postDataJSON();
+  const scanned = await qrLoginOf(phone).inspectLogin(loginQrText(id));
+  await page.getByText(await loginEnvelopeCode(scanned)).waitFor();
+  const { faults } = world.service;
+  for (const path of ['/qr-login/consume$', '^/crypto/transfers$'])
+    faults!.add({ path, method: 'POST', status: 503 });
+  await qrLoginOf(phone).approveLogin(scanned);
+  await waitUntil('the computer has the history', () => qrLoginOf(phone).advanceLogin());
+  await page.getByText('привет с телефона').first().waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(0);
 });
