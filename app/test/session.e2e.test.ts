@@ -68,6 +68,7 @@ it('keeps the session while the service is away, and comes back by itself', asyn
   await application.page.getByText('Подключение…').waitFor();
   await application.reload();
   await application.page.getByRole('img', { name: 'Nadri запускается' }).waitFor();
+  await application.page.getByText('Связь с сервером временно прервана').waitFor();
 
   service = await startLocalService({ dataFolder, port });
   await accountLine(application.page).waitFor();

@@ -130,7 +130,7 @@ function MainArea({ view, account }: { view: SessionView; account: Account | nul
       />
     );
   }
-  if (view.authState === 'restoring') return <BootstrapLoader />;
+  if (view.authState === 'restoring') return <BootstrapLoader notice={view.connectionNotice} />;
   if (view.authState === 'unauthenticated' || !view.currentUser || !account) {
     return <AuthScreen onAuthSuccess={session.handleAuthSuccess} sessionMessage={view.sessionMessage} />;
   }

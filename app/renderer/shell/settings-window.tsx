@@ -18,7 +18,7 @@ interface SettingsWindowProps {
 export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
   const { services } = useSignedIn();
   const { trust } = useSecurity();
-  const phoneLayout = useNavigationState(({ layout }) => layout === 'phone');
+  const isPage = useNavigationState(({ layout }) => layout !== 'wide');
   const settings = useMemo<SettingsServices>(
     () => ({
       usersApi: services.usersApi,
@@ -33,7 +33,7 @@ export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
     <SettingsServicesContext value={settings}>
       <SettingsDialog
         request={dialog}
-        phoneLayout={phoneLayout}
+        phoneLayout={isPage}
         securityContent={
           <SecuritySettings
             onRecover={() => {

@@ -107,8 +107,8 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
   const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
   const hasInvitation = useNavigationState(({ groupInvitationShown }) => groupInvitationShown);
   const compactPane = useNavigationState((state) => {
-    // A phone shows the settings as a page, with the navigation bar under it.
-    if (state.layout === 'phone' && state.openDialogs.at(-1)?.kind === 'settings') return 'list';
+    // A narrow window shows the settings as a page, with the navigation bar under it.
+    if (state.layout !== 'wide' && state.openDialogs.at(-1)?.kind === 'settings') return 'list';
     return state.groupInvitationShown ? 'chat' : state.compactPane;
   });
   const navigationError = useNavigationState((state) => state.navigationError);

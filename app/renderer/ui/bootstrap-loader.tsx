@@ -1,9 +1,13 @@
 import './bootstrap-loader.css';
 
-export function BootstrapLoader() {
+/** `notice` tells why it takes long. */
+export function BootstrapLoader({ notice }: { notice?: string | null }) {
   return (
-    <div className="bootstrap-loader-shell" role="img" aria-label="Nadri запускается">
-      <BootstrapSpinner />
+    <div className="bootstrap-loader-shell">
+      <div role="img" aria-label="Nadri запускается">
+        <BootstrapSpinner />
+      </div>
+      <output>{notice}</output>
     </div>
   );
 }
