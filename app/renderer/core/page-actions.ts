@@ -26,7 +26,8 @@ export interface PageActions {
   openPerson(person: PersonReference): void;
   /** `voiceChannelName` tells in which voice channel the person was met. */
   openProfile(userId: string, voiceChannelName?: string): void;
-  openInvite(token: string): void;
+  /** With `accept` the user has seen already where the invitation leads, and goes there at once. */
+  openInvite(token: string, accept?: boolean): void;
   openChannel(communityId: string, channelId?: string): void;
   openSettings(section?: SettingsSectionId): void;
   /** These two are missing where the window can't do it; then nothing offers it. */

@@ -42,6 +42,17 @@ it('shows the group first, and opens its chat once the user has joined', async (
   expect(pending()).toBeNull();
 });
 
+it('joins at once when the details were seen already', async () => {
+  communitiesApi.post.mockRejectedValueOnce(new Error('Invite revoked'));
+  await invitation.open(TOKEN, true);
+  expect(pending()).toMatchObject({ invite: null, error: 'Приглашение отозвано', submitting: false });
+
+  communitiesApi.post.mockResolvedValue({ kind: 'group', chatId: 'club' });
+  await invitation.open(TOKEN, true);
+  expect(navigation.openChat).toHaveBeenCalledWith('club');
+  expect(communitiesApi.get).not.toHaveBeenCalled();
+});
+
 it('shows the newest invitation, whichever answer comes last', async () => {
   let answerFirst = (_: unknown) => {};
   communitiesApi.get.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)));

@@ -34,9 +34,10 @@ export class Invitation {
 
   constructor(private readonly services: InvitationServices) {}
 
-  readonly open = async (token: string): Promise<void> => {
+  readonly open = async (token: string, accept = false): Promise<void> => {
     if (!INVITE_TOKEN_PATTERN.test(token)) return;
     const pending = { token, invite: null, submitting: false, error: null };
+    if (accept) return this.join(pending);
     this.show(pending);
     try {
       const { invite } = await this.services.communitiesApi.get<{ invite: InviteDetails }>(
@@ -50,7 +51,12 @@ export class Invitation {
 
   readonly accept = async (): Promise<void> => {
     const { pending } = this.state.getState();
-    if (!pending?.invite || pending.submitting) return;
+    if (pending?.invite && !pending.submitting) await this.join(pending);
+  };
+
+  readonly close = (): void => this.show(null);
+
+  private async join(pending: PendingInvitation): Promise<void> {
     const submitted = { ...pending, submitting: true, error: null };
     this.show(submitted);
     const isWanted = this.services.navigation.setOut();
@@ -66,9 +72,7 @@ export class Invitation {
         this.show(isWanted() ? { ...pending, error: inviteErrorTitle(error) } : null);
       }
     }
-  };
-
-  readonly close = (): void => this.show(null);
+  }
 
   private isStill(pending: PendingInvitation): boolean {
     return this.state.getState().pending === pending;

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import styles from './message-link-preview.module.css';
+import { UNSEEN_TEXT } from './unseen-text';
 
 interface InviteLinkCardProps {
   url: string;
@@ -19,13 +20,12 @@ const KINDS = {
   unknown: { label: 'Приглашение в Nadri', open: 'Открыть приглашение' },
 };
 
-const UNSEEN_TEXT = 'Покажем актуальные сведения по вашему нажатию. Nadri получит запрос к этой ссылке.';
-
 /** An invitation to a group or community. In a protected chat the service hears of it only when the reader asks. */
 export function InviteLinkCard({ url, token, compact, protectedContent, snapshot }: InviteLinkCardProps) {
   const { openInvite } = usePageActions();
-  const [isAsked, setAsked] = useState(!protectedContent || compact);
-  const known = isAsked && snapshot?.url === url ? snapshot : undefined;
+  const isShownAtOnce = !protectedContent || compact;
+  const [isAsked, setAsked] = useState(isShownAtOnce);
+  const known = isShownAtOnce && snapshot?.url === url ? snapshot : undefined;
   const [invite, setInvite] = useState<InvitePreview | null | undefined>();
 
   useEffect(() => {
@@ -66,7 +66,7 @@ export function InviteLinkCard({ url, token, compact, protectedContent, snapshot
           small
           look={shown ? 'primary' : 'outline'}
           onMouseDown={(event) => event.preventDefault()}
-          onClick={() => openInvite(token)}
+          onClick={() => openInvite(token, !!invite)}
         >
           {kind.open}
         </Button>

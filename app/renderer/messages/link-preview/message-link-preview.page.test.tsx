@@ -76,6 +76,19 @@ test('a protected message shows only what it brought, and only for its own link'
   }
 });
 
+test('the service hears of a meeting in a protected chat only when the reader asks', async () => {
+  const ask = vi.fn(async () => Response.json({ title: 'Планёрка', description: 'В 12:00', status: 'open' }));
+  vi.stubGlobal('fetch', ask);
+  const meeting = `https://meet.nadri.example/m/${'a'.repeat(32)}`;
+  const { openLink } = show({ protectedContent: true, text: meeting });
+  expect(ask).not.toHaveBeenCalled();
+  await userEvent.click(screen.getByRole('button', { name: 'Показать приглашение' }));
+  await screen.findByText('Планёрка');
+  await userEvent.click(screen.getByRole('button', { name: 'Открыть встречу' }));
+  expect(openLink).toHaveBeenCalledWith(meeting);
+  vi.unstubAllGlobals();
+});
+
 test('while writing, the card is made on this device and can be taken away', async () => {
   const onDismiss = vi.fn();
   const { getLinkPreview } = show({ protectedContent: true, onDismiss });

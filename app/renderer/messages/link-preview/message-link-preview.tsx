@@ -1,11 +1,13 @@
 import type { ContentFormat, LinkPreview } from '@nadri/api-client';
 import type { InvitePreview } from '@nadri/shared/e2ee/nadri-link-preview';
+import { parseMeetingLink } from '@nadri/shared/links/meeting-link';
 import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
 import { X } from 'lucide-react';
 import { useMemo } from 'react';
 import { firstPreviewUrl } from '../../content/first-preview-url';
 import { Button } from '../../ui/button';
 import { InviteLinkCard } from './invite-link-card';
+import { MeetingLinkCard } from './meeting-link-card';
 import styles from './message-link-preview.module.css';
 import { WebLinkPreviewCard } from './web-link-preview-card';
 
@@ -29,13 +31,14 @@ export function MessageLinkPreview({ text, contentFormat, onDismiss, ...props }:
   const url = useMemo(() => firstPreviewUrl(text, contentFormat), [text, contentFormat]);
   if (disabled || !url) return null;
   const compact = onDismiss !== undefined;
+  const meetingId = parseMeetingLink(url);
   const token = parsePublicInviteLink(url);
   const card = { url, compact, protectedContent };
   return (
     <div className={styles.preview} data-variant={compact ? 'composer' : 'message'}>
-      {token ? (
-        <InviteLinkCard key={url} token={token} snapshot={nadriSnapshot} {...card} />
-      ) : (
+      {meetingId && <MeetingLinkCard key={url} meetingId={meetingId} {...card} />}
+      {token && <InviteLinkCard key={url} token={token} snapshot={nadriSnapshot} {...card} />}
+      {!meetingId && !token && (
         <WebLinkPreviewCard key={`${protectedContent} ${url}`} snapshot={snapshot} {...card} />
       )}
       {onDismiss && (

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { PUBLIC_WEB_ORIGIN } from '../configuration';
+import { MEETINGS_WEB_ORIGIN, PUBLIC_WEB_ORIGIN } from '../configuration';
 import { publicInviteAvatarPath } from './invite-avatar';
+import { parseMeetingLink } from './meeting-link';
 import { parsePublicInviteLink } from './public-invite';
 import { publicProfilePath } from './public-profile';
 
@@ -22,6 +23,20 @@ test.each([
   ['not a link', null],
 ])('invite token of %s', (link, expected) => {
   expect(parsePublicInviteLink(link)).toBe(expected);
+});
+
+const meetingId = 'abcdefghijklmnopqrstuvwxyz_-0123';
+
+test.each([
+  [` ${MEETINGS_WEB_ORIGIN}/m/${meetingId} `, meetingId],
+  [`${MEETINGS_WEB_ORIGIN}/m/${meetingId}/`, meetingId],
+  [`${MEETINGS_WEB_ORIGIN}/m/${meetingId}?`, null],
+  [`${MEETINGS_WEB_ORIGIN}/m/${meetingId}#x`, null],
+  [`${MEETINGS_WEB_ORIGIN}/m/${meetingId}4`, null],
+  [`${MEETINGS_WEB_ORIGIN.replace('//', '//anna@')}/m/${meetingId}`, null],
+  [`https://elsewhere.example/m/${meetingId}`, null],
+])('meeting of %s', (link, expected) => {
+  expect(parseMeetingLink(link)).toBe(expected);
 });
 
 const uuid = '0b0f6f1e-1c1a-4b53-9d3e-0d6c2ee1f001';
