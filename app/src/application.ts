@@ -3,7 +3,7 @@ import { isAbsolute, join, resolve } from 'node:path';
 import type { DesktopPlatform } from '@nadri/desktop-platform/platform';
 import { CloseRequestController, TRAY_UNAVAILABLE_MESSAGE } from './app-lifecycle';
 import { ApplicationQuit } from './application-quit';
-import { awaitKeyring } from './auth/await-keyring';
+import { askForKeyring, awaitKeyring } from './auth/await-keyring';
 import { SessionStorage } from './auth/session-storage';
 import { StoredSessionKeeper } from './auth/stored-session';
 import { createChannelHandlers, currentStates } from './channel-handlers';
@@ -76,6 +76,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   const session = new StoredSessionKeeper(
     new SessionStorage(join(app.userDataPath, 'session.bin'), platform.secretStore),
     platform.secretStore,
+    () => askForKeyring(platform, mainWindow.current),
   );
   const settings = new DesktopSettingsStore(join(app.userDataPath, 'desktop-settings.json'), (error) =>
     console.error('[Desktop] Failed to persist settings', error),

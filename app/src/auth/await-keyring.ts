@@ -1,4 +1,4 @@
-import type { DesktopPlatform } from '@nadri/desktop-platform/platform';
+import type { DesktopPlatform, PlatformWindow } from '@nadri/desktop-platform/platform';
 
 /** The system may be asking for a password; after this time the user hears what the start waits for. */
 const SILENT_WAIT_MS = 20_000;
@@ -38,6 +38,32 @@ export async function awaitKeyring(
         return { button: GO_ON };
       });
     if (button !== RETRY || secretStore.isEncryptionAvailable()) return;
+  }
+}
+
+/** For a sign-in without a key: it can't be kept, nor can the keys of protected chats, which then don't work. */
+export async function askForKeyring(
+  { secretStore, dialogs }: Pick<DesktopPlatform, 'secretStore' | 'dialogs'>,
+  parent: PlatformWindow | null,
+): Promise<void> {
+  while (!secretStore.isEncryptionAvailable()) {
+    const { button } = await dialogs
+      .message({
+        title: 'Хранилище ключей не отвечает',
+        message: 'Защищённые чаты на этом компьютере недоступны',
+        detail:
+          'Система не открыла хранилище ключей. Разблокируйте его и попробуйте снова, иначе Nadri не сможет хранить ключи переписки, а после перезапуска придётся войти заново.',
+        buttons: ['Повторить', 'Продолжить'],
+        defaultId: RETRY,
+        cancelId: GO_ON,
+        ...(parent && { parent }),
+      })
+      .catch((error) => {
+        console.error('[Desktop] Failed to show a message', error);
+        return { button: GO_ON };
+      });
+    if (button !== RETRY) return;
+    await secretStore.ready();
   }
 }
 

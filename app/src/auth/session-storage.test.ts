@@ -53,7 +53,7 @@ describe('when the file cannot be changed', () => {
   it('goes on with the new session and forgets it at sign-out', () => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => {});
     mkdirSync(join(path, 'occupied'), { recursive: true });
-    const keeper = new StoredSessionKeeper(new SessionStorage(path, cipher), cipher);
+    const keeper = new StoredSessionKeeper(new SessionStorage(path, cipher), cipher, async () => {});
     keeper.persist(SESSION);
     expect(keeper.current).toEqual(SESSION);
     expect(error).toHaveBeenCalledTimes(1);

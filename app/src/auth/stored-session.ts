@@ -12,6 +12,8 @@ export class StoredSessionKeeper {
   constructor(
     private readonly storage: SessionStorage,
     private readonly keyring: Pick<SecretStore, 'isEncryptionAvailable' | 'ready'>,
+    /** Resolves when there is a key, or when the user goes on without. */
+    private readonly askForKeyring: () => Promise<void>,
   ) {}
 
   get current(): StoredSession | null {
@@ -39,7 +41,13 @@ export class StoredSessionKeeper {
     this.session = session;
     this.save();
     // Once for each sign-in: the system may ask the user for a password every time.
-    if (isSignIn && !this.keyring.isEncryptionAvailable()) void this.keyring.ready().then(() => this.save());
+    if (isSignIn && !this.keyring.isEncryptionAvailable()) void this.saveWithKey();
+  }
+
+  private async saveWithKey(): Promise<void> {
+    await this.keyring.ready();
+    if (!this.keyring.isEncryptionAvailable()) await this.askForKeyring();
+    this.save();
   }
 
   private save(): void {
