@@ -90,6 +90,18 @@ it('shows an album in a window of its own, picture by picture', async () => {
   await expect.poll(() => widthOf('вторая.png')).toBe(120);
   await viewer.getByRole('button', { name: 'Увеличить масштаб' }).click();
   await viewer.getByText('125%').waitFor();
+
+  const saveTo = async (path: string) => {
+    application.play({ answerSaveDialog: path });
+    await viewer.getByAltText('вторая.png').click({ button: 'right' });
+    await viewer.getByRole('menuitem', { name: 'Сохранить в галерею' }).click();
+  };
+  const saved = join(installation.folder, 'вторая.png');
+  await saveTo(saved);
+  await viewer.getByText('Изображение сохранено').waitFor();
+  expect(readFileSync(saved).subarray(1, 4).toString()).toBe('PNG');
+  await saveTo(join(saved, 'no folder'));
+  await viewer.getByText('Не удалось сохранить изображение').waitFor();
   await viewer.keyboard.press('Escape');
   await waitUntil('the viewer is hidden', async () => !(await application.report()).windows[1]);
 });
@@ -114,25 +126,41 @@ it('plays a video at the second try when the service did not answer the first', 
 
 const messages = () => page.getByLabel('Сообщения', { exact: true });
 
-const send = async (name: string, caption: string) => {
+const send = async (names: string[], caption: string, arrange = async () => {}) => {
   const [chooser] = await Promise.all([
     page.waitForEvent('filechooser'),
     page.getByRole('button', { name: 'Прикрепить файлы' }).click(),
   ]);
-  await chooser.setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('записка') });
+  const buffer = Buffer.from('записка');
+  await chooser.setFiles(names.map((name) => ({ name, mimeType: 'text/plain', buffer })));
+  await arrange();
   await page.getByLabel('Подпись').fill(caption);
   await page.getByLabel('Подпись').press('Enter');
 };
 
 it('sends a file at the second try, and none in the name of whoever signs in next', async () => {
   service.faults?.add({ method: 'POST', path: '/attachments$', status: 503 });
-  await send('план.txt', 'План на завтра');
+  await send(['список.txt', 'план.txt'], 'План на завтра', async () => {
+    await page.getByRole('button', { name: 'Изменить порядок: план.txt' }).focus();
+    for (const [key, news] of [
+      ['Space', 'На месте файла план.txt'],
+      ['ArrowUp', 'На месте файла список.txt'],
+      ['Space', 'Файл план.txt оставлен'],
+    ] as const) {
+      await page.keyboard.press(key);
+      await page.getByText(news).waitFor({ state: 'attached' });
+    }
+  });
   await page.getByRole('button', { name: 'Повторить план.txt' }).click();
   await page.getByRole('button', { name: 'Скачать план.txt' }).waitFor();
   await expect.poll(() => messages().getByText('План на завтра').count()).toBe(1);
+  const names = await messages()
+    .getByRole('button', { name: /^Скачать .*txt$/ })
+    .evaluateAll((buttons) => buttons.map((button) => button.getAttribute('aria-label')));
+  expect(names).toEqual(['Скачать план.txt', 'Скачать список.txt']);
 
   service.faults?.add({ method: 'POST', path: '/attachments$', delayMs: 5000 });
-  await send('тайна.txt', 'Только от Бориса');
+  await send(['тайна.txt'], 'Только от Бориса');
   await page.getByRole('button', { name: 'Отменить отправку' }).waitFor();
   await signOut(page);
   await signIn(annaEmail);
