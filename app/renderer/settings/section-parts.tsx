@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, useEffect, useId, useRef } from 'react';
 import styles from './section-parts.module.css';
 
 /** What a section is called and what it is for. */
@@ -64,4 +64,14 @@ export function Facts({ facts }: { facts: readonly (readonly [name: string, valu
       ))}
     </dl>
   );
+}
+
+/** Comes into view when it appears: what caused it may be elsewhere on a long page. */
+export function Shown({ at, children }: { at: 'center' | 'nearest'; children: ReactNode }) {
+  const element = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it appears
+  useEffect(() => {
+    element.current?.scrollIntoView({ block: at });
+  }, []);
+  return <div ref={element}>{children}</div>;
 }

@@ -1,6 +1,6 @@
 import { type DisplayNameMode, publicProfileUrl, type Visibility } from '@nadri/api-client';
 import { Link } from 'lucide-react';
-import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { profileAvatarUrl } from '../../content/profile-links';
 import { Button } from '../../ui/button';
@@ -9,7 +9,7 @@ import { Notice } from '../../ui/notice';
 import { Select } from '../../ui/select';
 import { LoadingText } from '../../ui/skeleton';
 import { UserAvatar } from '../../ui/user-avatar';
-import { FieldGrid, Hint, SettingsCard, SettingsSectionHeader } from '../section-parts';
+import { FieldGrid, Hint, SettingsCard, SettingsSectionHeader, Shown } from '../section-parts';
 import { useSettingsServices } from '../settings-services';
 import { isUsernameAllowed, type LoadedProfile, ProfileForm, usernameError } from './profile-form';
 import styles from './profile-settings.module.css';
@@ -82,7 +82,7 @@ export function ProfileSettings({ section, title }: ProfileSettingsProps) {
       </SettingsSectionHeader>
       {loading && <LoadingText>Загрузка профиля</LoadingText>}
       {!loading && error && (
-        <Shown key={error}>
+        <Shown key={error} at="center">
           <Notice
             tone="error"
             title="Не удалось сохранить изменения"
@@ -99,7 +99,7 @@ export function ProfileSettings({ section, title }: ProfileSettingsProps) {
         </Shown>
       )}
       {!loading && saved && (
-        <Shown>
+        <Shown at="center">
           <Notice tone="success" title="Профиль обновлён" />
         </Shown>
       )}
@@ -117,15 +117,6 @@ export function ProfileSettings({ section, title }: ProfileSettingsProps) {
       )}
     </>
   );
-}
-
-/** The button that caused it may be far below. */
-function Shown({ children }: { children: ReactNode }) {
-  const element = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    element.current?.scrollIntoView({ block: 'center' });
-  }, []);
-  return <div ref={element}>{children}</div>;
 }
 
 interface HalfProps {

@@ -4,6 +4,7 @@ import { openCameraStream } from '../../audio/camera';
 import { DeviceErrorAlert } from '../../audio/device-error-alert';
 import { cameraError } from '../../audio/media-errors';
 import { Button } from '../../ui/button';
+import { Shown } from '../section-parts';
 import styles from './sound-settings.module.css';
 
 interface CameraPreviewProps {
@@ -68,7 +69,11 @@ export function CameraPreview({ cameraDeviceId, onCheckDevices }: CameraPreviewP
         </Button>
         <p>Предпросмотр остаётся только на этом устройстве и не публикуется в канал.</p>
       </div>
-      {error && <DeviceErrorAlert error={error} onCheckDevices={onCheckDevices} />}
+      {error && (
+        <Shown at="nearest">
+          <DeviceErrorAlert error={error} onCheckDevices={onCheckDevices} />
+        </Shown>
+      )}
     </div>
   );
 }
