@@ -57,7 +57,7 @@ async function openCommunities(who: 'anna' | 'boris'): Promise<Page> {
 const channel = (page: Page, name: string) =>
   page.getByRole('region', { name: 'Сообщество' }).getByRole('button', { name, exact: true });
 
-it('gives rights with a role at once, and leads out of a channel that somebody deletes', async () => {
+it('gives rights with a role at once, and leads out of what is deleted or closed to somebody', async () => {
   const [anna, boris] = await Promise.all([openCommunities('anna'), openCommunities('boris')]);
   await channel(boris, 'станки').click();
   await boris.getByRole('heading', { name: 'станки' }).waitFor();
@@ -73,7 +73,7 @@ it('gives rights with a role at once, and leads out of a channel that somebody d
   await anna.keyboard.press('Escape');
   await anna.keyboard.press('Escape');
 
-  await channel(anna, 'станки').click({ button: 'right' });
+  await channel(anna, 'станки').press('Shift+F10');
   await anna.getByRole('menuitem', { name: 'Удалить канал' }).click();
   await anna.getByRole('button', { name: 'Удалить', exact: true }).click();
   await boris.getByRole('heading', { name: 'общий', includeHidden: true }).waitFor({ state: 'attached' });
@@ -83,4 +83,11 @@ it('gives rights with a role at once, and leads out of a channel that somebody d
   await boris.getByRole('heading', { name: 'покраска' }).waitFor();
   await channel(anna, 'покраска').waitFor();
   expect(await channel(boris, 'станки').count()).toBe(0);
+
+  await anna.getByRole('button', { name: 'Показать участников' }).click();
+  await anna.getByRole('button', { name: /^Борис Громов/ }).press('Shift+F10');
+  await anna.getByRole('menuitem', { name: 'Заблокировать в сообществе' }).click();
+  await anna.getByLabel('Причина').fill('Шум');
+  await anna.getByRole('button', { name: 'Заблокировать', exact: true }).click();
+  await boris.getByRole('navigation', { name: 'Чаты' }).waitFor();
 });

@@ -268,7 +268,8 @@ export class Communities implements AccountPart {
         ...(isOpen() && { loadError: null }),
       }));
       const ids = (record?: Community) => record?.channels.map(({ id }) => id).join();
-      if (ids(before) !== ids(community)) void this.loadMutes(communityId);
+      const hasMutes = !!this.state.getState().mutes[communityId];
+      if (isOpen() && (!hasMutes || ids(before) !== ids(community))) void this.loadMutes(communityId);
     } catch (error) {
       if (isOpen()) this.state.setState({ loadError: userErrorMessage(error) });
     }
@@ -393,38 +394,38 @@ export class Communities implements AccountPart {
 
   // What is open
 
-  private select(communityId: string | null): void {
-    this.state.setState({ selectedCommunityId: communityId, loadError: null, actionError: null });
-    if (!communityId) return;
+  /** In one step: whoever follows the open channel must not see a community without it. */
+  private select(communityId: string | null, channelId?: string | null): void {
     const { collapsedCategoryIds, records, selectedChannelIds } = this.state.getState();
-    if (!collapsedCategoryIds[communityId]) {
-      const stored = readStoredJson(this.services.storage, collapsedKey(communityId));
-      const ids = Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
-      this.state.setState({
-        collapsedCategoryIds: { ...collapsedCategoryIds, [communityId]: new Set(ids) },
-      });
+    const change = { selectedCommunityId: communityId, loadError: null, actionError: null };
+    if (!communityId) {
+      this.state.setState(change);
+      return;
     }
     const record = records[communityId];
-    if (record) {
-      const channelId = this.channelToShow(record, selectedChannelIds[communityId]);
-      this.state.setState({ selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId } });
-    }
+    const known = selectedChannelIds[communityId];
+    const shown = channelId ?? (record ? this.channelToShow(record, known) : (known ?? null));
+    this.state.setState({
+      ...change,
+      selectedChannelIds: { ...selectedChannelIds, [communityId]: shown },
+      collapsedCategoryIds: collapsedCategoryIds[communityId]
+        ? collapsedCategoryIds
+        : { ...collapsedCategoryIds, [communityId]: this.storedCollapsed(communityId) },
+    });
     void this.refresh(communityId);
+  }
+
+  private storedCollapsed(communityId: string): ReadonlySet<string> {
+    const stored = readStoredJson(this.services.storage, collapsedKey(communityId));
+    return new Set(Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : []);
   }
 
   /** Without a channel the community opens where it was left. */
   open(communityId: string, channelId?: string | null): void {
     const { selectedCommunityId, selectedChannelIds, records, communities } = this.state.getState();
-    const isOtherChannel = !!channelId && selectedChannelIds[communityId] !== channelId;
-    if (isOtherChannel) {
-      // In one step: where one pane has room, a community without a channel closes the pane that was just opened.
-      this.state.setState({
-        selectedCommunityId: communityId,
-        selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId },
-      });
-    }
-    if (selectedCommunityId !== communityId) this.select(communityId);
-    else if (isOtherChannel) {
+    if (selectedCommunityId !== communityId) this.select(communityId, channelId);
+    else if (channelId && selectedChannelIds[communityId] !== channelId) {
+      this.state.setState({ selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId } });
       // A channel that is not in the record yet comes with the next one.
       const isKnown = records[communityId]?.channels.some(({ id }) => id === channelId);
       void (isKnown ? this.loadMembers(communityId, channelId) : this.refresh(communityId));

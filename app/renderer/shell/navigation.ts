@@ -177,6 +177,7 @@ export class Navigation implements AccountPart {
       activeWorkspace: 'community',
       compactPane: channelId ? 'chat' : 'list',
       requestedChannel: { communityId, channelId: channelId ?? null },
+      sidebarSearchOpen: false,
       openDialogs: [],
     });
   };

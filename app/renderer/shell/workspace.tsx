@@ -24,7 +24,7 @@ import { SearchField } from '../ui/search-field';
 import { useEdgeBackGesture } from '../ui/use-edge-back-gesture';
 import type { Invitation } from './invitation';
 import { GroupInvitePreview, InviteDialog } from './invitation-views';
-import type { Navigation } from './navigation';
+import type { Navigation, NavigationState } from './navigation';
 import { NavigationBar } from './navigation-bar';
 import { NavigationContext, useNavigation, useNavigationState } from './navigation-context';
 import type { Account } from './open-account';
@@ -217,16 +217,17 @@ function MessengerPane({ features }: { features: WorkspaceFeatures }) {
   );
 }
 
+/** A window made narrow hides the field, and with it must go the filter. */
+const shownSearchQuery = ({ layout, sidebarSearchOpen, chatSearchQuery }: NavigationState) =>
+  layout === 'wide' || sidebarSearchOpen ? chatSearchQuery : '';
+
 function ChatSidebar({ features }: { features: WorkspaceFeatures }) {
   const { openChat, openDialog } = useNavigation();
   const selectedChatId = useNavigationState((state) =>
     state.groupInvitationShown ? null : state.selectedChatId,
   );
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
-  // A window made narrow hides the field, and with it must go the filter.
-  const query = useNavigationState(({ layout, sidebarSearchOpen, chatSearchQuery }) =>
-    layout === 'wide' || sidebarSearchOpen ? chatSearchQuery : '',
-  );
+  const query = useNavigationState(shownSearchQuery);
   return (
     <nav className={styles.chats} aria-label="Чаты">
       {!isWide && <SearchPanel />}
@@ -248,7 +249,7 @@ function ChatSidebar({ features }: { features: WorkspaceFeatures }) {
 }
 
 function ChannelSidebar({ features: { CommunitySidebar } }: { features: WorkspaceFeatures }) {
-  const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
+  const query = useNavigationState(shownSearchQuery);
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
   if (!CommunitySidebar) return <NoCommunities />;
   return (

@@ -167,8 +167,8 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
       <section className={styles.rules} aria-label="Настройка разрешений">
         {selected ? (
           <RuleForm
-            // Choices belong to one target and to the rule as it was then.
-            key={`${keyOf(selected)} ${stored?.allow} ${stored?.deny}`}
+            // Choices that were not saved belong to one target.
+            key={keyOf(selected)}
             target={selected}
             stored={stored}
             details={value.details}
@@ -217,7 +217,7 @@ function RuleForm({ target, stored, details, members, type, onSave }: RuleFormPr
   const storedRules = Object.fromEntries(
     COMMUNITY_PERMISSIONS.map((permission) => [permission, overrideStateFor(stored, permission)]),
   ) as Record<CommunityPermission, Rule>;
-  const { fields: rules, edit } = useDraft(storedRules);
+  const { fields: rules, edit, reset } = useDraft(storedRules);
   const { busy, error, run } = useAction();
   const isOwn =
     target.type === 'member'
@@ -271,7 +271,7 @@ function RuleForm({ target, stored, details, members, type, onSave }: RuleFormPr
               allow: withRule('allow'),
               deny: withRule('deny'),
             }),
-          )
+          ).then((isSaved) => isSaved && reset())
         }
       >
         Сохранить права

@@ -236,14 +236,18 @@ function Bans({ communityId }: { communityId: string }) {
           userId={userId}
           avatarUrl={absoluteApiUrl(user.avatarUrl) ?? null}
           name={user.displayName}
-          detail={[
-            reason || 'Причина не указана',
-            day.format(new Date(createdAt)),
-            expiresAt ? `до ${moment.format(new Date(expiresAt))}` : 'навсегда',
-            createdBy?.displayName,
-          ]
-            .filter(Boolean)
-            .join(' · ')}
+          detail={
+            <span className={styles.ban}>
+              {[
+                reason || 'Причина не указана',
+                day.format(new Date(createdAt)),
+                expiresAt ? `до ${moment.format(new Date(expiresAt))}` : 'навсегда',
+                createdBy?.displayName,
+              ]
+                .filter(Boolean)
+                .join(' · ')}
+            </span>
+          }
         >
           <Button
             small

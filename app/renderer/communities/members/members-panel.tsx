@@ -104,6 +104,24 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
             Управлять ролями
           </MenuItem>
         )}
+        {place && canModerate && (mayMute || mayMove) && (
+          <>
+            <MenuSeparator />
+            {mayMute && (
+              <MenuItem
+                icon={place.isSilent ? <Mic /> : <MicOff />}
+                onClick={() => void voiceModeration.setMuted(userId, !place.isSilent)}
+              >
+                {place.isSilent ? 'Включить микрофон участника' : 'Выключить микрофон'}
+              </MenuItem>
+            )}
+            {mayMove && (
+              <MenuItem icon={<PhoneOff />} onClick={() => void voiceModeration.disconnect(userId)}>
+                Отключить от голосового канала
+              </MenuItem>
+            )}
+          </>
+        )}
         {isOther && community.ownerId === user.id && (
           <>
             <MenuSeparator />
@@ -121,24 +139,6 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
             <MenuItem danger icon={<Ban />} onClick={() => moderate('ban')}>
               Заблокировать в сообществе
             </MenuItem>
-          </>
-        )}
-        {place && canModerate && (mayMute || mayMove) && (
-          <>
-            <MenuSeparator />
-            {mayMute && (
-              <MenuItem
-                icon={place.isSilent ? <Mic /> : <MicOff />}
-                onClick={() => void voiceModeration.setMuted(userId, !place.isSilent)}
-              >
-                {place.isSilent ? 'Включить микрофон участника' : 'Выключить микрофон'}
-              </MenuItem>
-            )}
-            {mayMove && (
-              <MenuItem icon={<PhoneOff />} onClick={() => void voiceModeration.disconnect(userId)}>
-                Отключить от голосового канала
-              </MenuItem>
-            )}
           </>
         )}
       </>

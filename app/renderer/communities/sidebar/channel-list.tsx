@@ -66,6 +66,19 @@ export function ChannelList({ community, query }: { community: Community; query:
     community.channels.every(({ effectivePermissions }) => effectivePermissions.includes('MANAGE_CHANNELS'));
   const marks = useListDrag({ community, list, canManage, canReorder, moving, setMoving });
 
+  useEffect(() => {
+    if (!moving) return;
+    const leave = ({ target }: MouseEvent) => {
+      if (!(target instanceof Node && list.current?.contains(target))) setMoving(null);
+    };
+    // The click that chose this in the menu is still on its way.
+    const begin = setTimeout(() => window.addEventListener('click', leave, true));
+    return () => {
+      clearTimeout(begin);
+      window.removeEventListener('click', leave, true);
+    };
+  }, [moving]);
+
   const { tell } = communities.voiceModeration;
   const open = useCallback(
     (channel: CommunityChannel) => {
@@ -313,7 +326,7 @@ function useListDrag(props: ListDragProps) {
         else if (drop.kind === 'pinned') void communities.movePinned(communityId, id, drop.targetId);
         else void communities.moveCategory(communityId, id, drop.neighbourId, drop.placement);
       },
-      onTouchEnd: () => current.current.setMoving(null),
+      leaveTouch: () => current.current.setMoving(null),
     });
     return drag.start();
   }, [communities, communityId, list]);

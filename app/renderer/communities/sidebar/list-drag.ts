@@ -10,7 +10,7 @@ const SCROLL_STEP_PX = 9;
 export interface ListDragOptions {
   /** What the drag begins with; null when it can't be moved. */
   draggedAt(element: Element): { dragged: Dragged; name: string } | null;
-  /** A finger scrolls the list unless channels are being moved. */
+  /** Whether a finger moves things now. Otherwise it scrolls the list. */
   takesTouch(): boolean;
   structure(): Parameters<typeof dropTarget>[0];
   pinnedIds(): readonly string[];
@@ -18,8 +18,8 @@ export interface ListDragOptions {
   destinationIds(userId: string): readonly string[];
   onBegin(dragged: Dragged): void;
   onDrop(dragged: Dragged, drop: Drop): void;
-  /** A finger has moved something, or has only tapped. */
-  onTouchEnd(): void;
+  /** A finger has moved something, or the user has only pressed: the list is an ordinary one again. */
+  leaveTouch(): void;
 }
 
 interface Press {
@@ -147,7 +147,7 @@ export class ListDrag {
     }
     this.end();
     if (press.isDragging && press.target) this.options.onDrop(press.dragged, press.target.drop);
-    if (press.isTouch) this.options.onTouchEnd();
+    if (press.isDragging && press.isTouch) this.options.leaveTouch();
   };
 
   private readonly cancel = (): void => this.end();
@@ -161,7 +161,10 @@ export class ListDrag {
   }
 
   private readonly click = (event: MouseEvent): void => {
-    if (!this.swallowsClick) return;
+    if (!this.swallowsClick) {
+      if (!this.options.takesTouch()) return;
+      this.options.leaveTouch();
+    }
     this.swallowsClick = false;
     event.preventDefault();
     event.stopPropagation();
