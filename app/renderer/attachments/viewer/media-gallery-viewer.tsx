@@ -338,7 +338,8 @@ function Picture({ stage, source, alt, ...handlers }: PictureProps) {
       src={source}
       alt={alt}
       draggable={false}
-      decoding="async"
+      // Swiped in as a neighbour, it must not blink.
+      decoding="sync"
       className={styles.picture}
       data-animated={animated}
       data-pannable={stage.canPan}

@@ -246,7 +246,8 @@ export class ViewerGestures {
       return;
     }
     const direction = dx < 0 ? 1 : -1;
-    this.shift(-direction * width, true);
+    // The neighbour stands beyond the window's edge, not only the viewport's.
+    this.shift(-direction * (this.elements?.surface.clientWidth ?? 0), true);
     this.afterSettling(() => {
       this.actions.step(direction);
       this.shift(0, false);
