@@ -63,7 +63,12 @@ it('loads again after a failure, and saves profile and privacy together', async 
   expect(await button('Сохранить').count()).toBe(0);
   await retry.click();
 
-  await page.getByLabel('Имя', { exact: true }).fill('Анюта');
+  const firstName = page.getByLabel('Имя', { exact: true });
+  await firstName.fill('Анюта');
+  await page.setViewportSize({ width: 390, height: 844 });
+  await button('Профиль').waitFor();
+  expect(await firstName.inputValue()).toBe('Анюта');
+  await page.setViewportSize({ width: 1200, height: 800 });
   await section('Приватность').click();
   await choose('Кто может звонить', 'Никто');
   service.faults?.add({ path: '^/users/me$', method: 'PATCH', status: 400 });

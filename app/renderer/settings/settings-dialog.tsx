@@ -1,6 +1,6 @@
 import { APP_VERSION } from '@nadri/shared/configuration';
 import { ChevronLeft, ChevronRight, LogOut } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { SettingsSectionId } from '../core/page-actions';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
@@ -12,6 +12,7 @@ import { ApplicationSettings } from './application/application-settings';
 import { KeybindingSettings } from './keybinding-settings';
 import { LegalSettings } from './legal-settings';
 import { SystemNotificationSettings } from './notification-settings';
+import { ProfileForm } from './profile/profile-form';
 import { ProfileSettings } from './profile/profile-settings';
 import { type SettingsSection, settingsSections } from './sections';
 import styles from './settings-dialog.module.css';
@@ -28,10 +29,12 @@ interface SettingsDialogProps {
 }
 
 export function SettingsDialog({ request, phoneLayout, securityContent, onClose }: SettingsDialogProps) {
-  const { capabilities } = useSettingsServices().platform;
+  const services = useSettingsServices();
+  const { capabilities } = services.platform;
   const [handled, setHandled] = useState<SettingsDialogProps['request']>(null);
   const [section, setSection] = useState<SettingsSectionId>('profile');
   const [phonePage, setPhonePage] = useState<SettingsSectionId | null>(null);
+  const [wasPhoneLayout, setWasPhoneLayout] = useState(phoneLayout);
   const sections = settingsSections.filter(
     ({ id, isOffered }) => (id !== 'security' || securityContent) && (!isOffered || isOffered(capabilities)),
   );
@@ -46,9 +49,22 @@ export function SettingsDialog({ request, phoneLayout, securityContent, onClose 
     setPhonePage(id);
   };
   const current = find(section) ?? sections[0]!;
+  if (phoneLayout !== wasPhoneLayout) {
+    // The user goes on where they were, with what they have typed.
+    setWasPhoneLayout(phoneLayout);
+    if (phoneLayout && request) setPhonePage(current.id);
+  }
+  const shownId = phoneLayout ? phonePage : current.id;
+  const showsProfile = shownId !== null && paneOf(shownId) === 'profile';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each opening begins with a form of its own
+  const profileForm = useMemo(
+    () => (showsProfile ? new ProfileForm(services) : null),
+    [showsProfile, handled, services],
+  );
   const content = (shown: SettingsSection) => (
     <SectionContent
       section={shown}
+      profileForm={profileForm}
       securityContent={securityContent}
       phoneLayout={phoneLayout}
       onOpen={find('keybindings') && open}
@@ -186,20 +202,28 @@ function PhoneSettings({ sections, page, onOpen, onBack, onClose, children }: Ph
 
 interface SectionContentProps {
   section: SettingsSection;
+  profileForm: ProfileForm | null;
   securityContent: ReactNode;
   phoneLayout: boolean;
   onOpen: ((id: SettingsSectionId) => void) | undefined;
   onClose: () => void;
 }
 
-function SectionContent({ section, securityContent, phoneLayout, onOpen, onClose }: SectionContentProps) {
+function SectionContent({
+  section,
+  profileForm,
+  securityContent,
+  phoneLayout,
+  onOpen,
+  onClose,
+}: SectionContentProps) {
   const { logout } = useSettingsServices();
   switch (section.id) {
     case 'profile':
     case 'privacy':
       return (
         <>
-          <ProfileSettings section={section.id} title={section.label} />
+          {profileForm && <ProfileSettings form={profileForm} section={section.id} title={section.label} />}
           {phoneLayout && section.id === 'profile' && (
             <Button
               look="danger"

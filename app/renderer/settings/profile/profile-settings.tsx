@@ -11,7 +11,7 @@ import { LoadingText } from '../../ui/skeleton';
 import { UserAvatar } from '../../ui/user-avatar';
 import { FieldGrid, Hint, SettingsCard, SettingsSectionHeader, Shown } from '../section-parts';
 import { useSettingsServices } from '../settings-services';
-import { isUsernameAllowed, type LoadedProfile, ProfileForm, usernameError } from './profile-form';
+import { isUsernameAllowed, type LoadedProfile, type ProfileForm, usernameError } from './profile-form';
 import styles from './profile-settings.module.css';
 
 const displayNameModes: readonly { value: DisplayNameMode; label: string }[] = [
@@ -57,16 +57,18 @@ const privacyGroups: readonly [legend: string, fields: readonly [PrivacyField, l
 ];
 
 interface ProfileSettingsProps {
+  /** Outlives this element when the window changes its layout. */
+  form: ProfileForm;
   /** Which half of the one form is shown. */
   section: 'profile' | 'privacy';
   title: string;
 }
 
-export function ProfileSettings({ section, title }: ProfileSettingsProps) {
-  const services = useSettingsServices();
-  const [form] = useState(() => new ProfileForm(services));
+export function ProfileSettings({ form, section, title }: ProfileSettingsProps) {
   const { profile, loading, saving, saved, error } = useStore(form.state);
-  useEffect(() => form.load(), [form]);
+  useEffect(() => {
+    if (!form.state.getState().profile) form.load();
+  }, [form]);
 
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
