@@ -1,4 +1,5 @@
 import type { CreatedPlatform } from '@nadri/desktop-platform';
+import type { GlobalInputEvent } from '@nadri/desktop-platform/platform';
 
 /** What the process that started a development run may ask of it. */
 export type DeveloperCommand =
@@ -8,6 +9,8 @@ export type DeveloperCommand =
   | { chooseFromTray: string }
   | { answerSaveDialog: string | null }
   | { clickNotification: number }
+  /** A key or mouse button, anywhere on the desktop. */
+  | { input: GlobalInputEvent }
   /** Answered with a `HeadlessReport`. */
   | 'report';
 
@@ -31,6 +34,7 @@ export function obeyDeveloper({ windows, control }: CreatedPlatform): void {
     else if (command === 'report') process.send?.(report(windows, control));
     else if ('chooseFromTray' in command) control.tray?.choose(command.chooseFromTray);
     else if ('answerSaveDialog' in command) control.saveDialogAnswers.push(command.answerSaveDialog);
+    else if ('input' in command) control.input(command.input);
     else if ('clickNotification' in command) control.notifications[command.clickNotification]?.click();
   });
 }

@@ -1,5 +1,6 @@
 import { Dialog as DialogParts } from '@base-ui/react/dialog';
 import { Mic, MicOff, Minimize2, Phone, PhoneOff } from 'lucide-react';
+import { useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { absoluteApiUrl } from '../core/service-url';
 import { Button } from '../ui/button';
@@ -8,22 +9,33 @@ import { Tooltip } from '../ui/tooltip';
 import { UserAvatar } from '../ui/user-avatar';
 import { CallAudioSettings } from './call-audio-settings';
 import styles from './call-dialog.module.css';
-import { callStatusLabels, isTalking, isTerminal } from './call-state';
+import { callStatusLabels, type DirectCallState, isTalking, isTerminal } from './call-state';
 import { CallTimer } from './call-timer';
 import type { DirectCallController } from './direct-call-controller';
+import type { LiveSessions } from './live-sessions';
+import { SessionTransitionDialog } from './session-transition-dialog';
 
 interface CallDialogProps {
   controller: DirectCallController;
-  isMinimized: boolean;
+  sessions: LiveSessions;
+  open: boolean;
   onMinimize: () => void;
 }
 
-export function CallDialog({ controller, isMinimized, onMinimize }: CallDialogProps) {
-  const status = useStore(controller.state, (state) => state.status);
+export function CallDialog({ controller, sessions, open, onMinimize }: CallDialogProps) {
+  const status = useCall(controller, (state) => state.status);
   const isMinimizable = status === 'outgoing' || isTalking({ status });
+  const content = useRef<HTMLDivElement>(null);
   return (
-    <Dialog open={status !== 'idle' && !isMinimized} onOpenChange={() => isMinimizable && onMinimize()}>
-      <DialogContent className={styles.box ?? ''} showCloseButton={false} forceOverlay>
+    <Dialog open={open} onOpenChange={() => isMinimizable && onMinimize()}>
+      <DialogContent
+        ref={content}
+        className={styles.box ?? ''}
+        showCloseButton={false}
+        forceOverlay
+        // The window comes by itself: a key meant for a message must neither answer nor refuse.
+        initialFocus={content}
+      >
         {isMinimizable && (
           <span className={styles.minimize}>
             <Tooltip text="Свернуть">
@@ -36,18 +48,30 @@ export function CallDialog({ controller, isMinimized, onMinimize }: CallDialogPr
         <Peer controller={controller} />
         {isTalking({ status }) && <CallAudioSettings controller={controller} />}
         {isTerminal({ status }) && <p className={styles.hint}>Окно закроется автоматически</p>}
-        <Actions controller={controller} />
+        <Actions controller={controller} sessions={sessions} />
+        <SessionTransitionDialog coordinator={sessions.coordinator} />
       </DialogContent>
     </Dialog>
   );
 }
 
-function Peer({ controller: { state }, controller }: { controller: DirectCallController }) {
-  const status = useStore(state, (call) => call.status);
-  const message = useStore(state, (call) => call.message);
-  const userId = useStore(state, (call) => call.peerUserId);
-  const name = useStore(state, (call) => call.peerDisplayName) || 'Пользователь Nadri';
-  const avatarUrl = useStore(state, (call) => call.peerAvatarUrl);
+const NO_CALL = Symbol('no call');
+
+/** The last call stays in the window while it fades away. */
+function useCall<Value>({ state }: DirectCallController, selector: (call: DirectCallState) => Value): Value {
+  const value = useStore(state, (call) => (call.status === 'idle' ? NO_CALL : selector(call)));
+  const [last, setLast] = useState(() => selector(state.getState()));
+  if (value === NO_CALL) return last;
+  if (value !== last) setLast(value);
+  return value;
+}
+
+function Peer({ controller }: { controller: DirectCallController }) {
+  const status = useCall(controller, (call) => call.status);
+  const message = useCall(controller, (call) => call.message);
+  const userId = useCall(controller, (call) => call.peerUserId);
+  const name = useCall(controller, (call) => call.peerDisplayName) || 'Пользователь Nadri';
+  const avatarUrl = useCall(controller, (call) => call.peerAvatarUrl);
   return (
     <div className={styles.peer} data-status={status}>
       <span className={styles.halo}>
@@ -103,8 +127,9 @@ export function HangUpButton({ label, onClick }: HangUpButtonProps) {
   );
 }
 
-function Actions({ controller }: { controller: DirectCallController }) {
-  const status = useStore(controller.state, (state) => state.status);
+function Actions({ controller, sessions }: Pick<CallDialogProps, 'controller' | 'sessions'>) {
+  const status = useCall(controller, (state) => state.status);
+  const isSwitching = useStore(sessions.coordinator.state, ({ phase }) => phase !== 'idle');
   if (status === 'incoming') {
     return (
       <div className={styles.actions}>
@@ -113,7 +138,8 @@ function Actions({ controller }: { controller: DirectCallController }) {
           look="icon"
           className={`${styles.round} ${styles.accept}`}
           aria-label="Принять звонок"
-          onClick={() => void controller.accept()}
+          disabled={isSwitching}
+          onClick={() => void sessions.acceptIncomingCall()}
         >
           <Phone aria-hidden="true" />
         </Button>

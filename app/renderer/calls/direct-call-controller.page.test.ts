@@ -51,15 +51,13 @@ class Surroundings {
         confirmCallMedia: send('media'),
         resumeCall: async () => this.resumed,
         waitUntilConnected: async () => {},
+        setUrgent() {},
       },
       callsApi: { getIceServers: async () => ({ iceServers: [] }) },
       telemetry: { startTrace: () => trace, finishTrace() {}, record() {} },
       platform: {
         getInputSettings: () => ({ microphoneActivationMode: 'automatic' }),
         onInputSettingsChanged: unsubscribe,
-        onPushToTalkStart: unsubscribe,
-        onPushToTalkEnd: unsubscribe,
-        onMicrophoneToggle: unsubscribe,
       },
       media: {
         microphone: () => {
@@ -238,4 +236,36 @@ it('lets the user be heard only while the key is held, unless muted', async () =
   // A key that was held while the connection broke off may have been let go unseen.
   world.peerOptions?.onUnstable();
   expect(world.isHeard).toBe(false);
+});
+
+it('does not ring for ever while the service is away', async () => {
+  await world.tell('call:incoming', incoming);
+  await world.tell('disconnect', { reason: 'transport close' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(world.state.status).toBe('idle');
+  await world.tell('call:incoming', incoming);
+  expect(world.state.status).toBe('incoming');
+
+  // The service never hears of the answer.
+  await world.controller.accept();
+  expect(world.microphones).toEqual([{ isOpen: true }]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(world.state).toMatchObject({ status: 'failed', message: 'Аудиозвонок не состоялся' });
+  expect(world.microphones).toEqual([{ isOpen: false }]);
+});
+
+it('makes room for a voice channel only when the service has confirmed the end', async () => {
+  await world.connect();
+  const ended = world.controller.endForVoiceChannelTransition();
+  expect(world.controller.sessionActivity()).toBe('none');
+  await world.tell('call:ended', { callId: CALL, reason: 'ended', result: 'completed' });
+  await ended;
+
+  await world.tell('disconnect', { reason: 'transport close' });
+  await vi.advanceTimersByTimeAsync(4_000);
+  await world.tell('call:incoming', incoming);
+  const unconfirmed = world.controller.endForVoiceChannelTransition().catch((error) => error.message);
+  expect(world.sent.at(-1)?.[0]).toBe('reject');
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(await unconfirmed).toBe('Не удалось дождаться завершения звонка на сервере');
 });

@@ -19,6 +19,7 @@ import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
 import {
   type DirectCallState,
+  type DirectCallStatus,
   idleCallState,
   isTalking,
   isTerminal,
@@ -26,10 +27,13 @@ import {
   resultMessage,
   resultOf,
 } from './call-state';
+import type { SessionActivity } from './session-transition';
 
 const TERMINAL_DISPLAY_MS = 4_000;
 const START_ANSWER_MS = 10_000;
 const END_ANSWER_MS = 5_000;
+/** A service that does not come back in this time has no call any more. */
+const LONGEST_ABSENCE_MS = reconnectPolicy.maxDurationMs;
 
 const NO_MICROPHONE =
   'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.';
@@ -39,6 +43,19 @@ export interface CallStartTarget {
   readonly userId: string;
   readonly displayName: string;
   readonly avatarUrl?: string | null | undefined;
+}
+
+/** For the log: what a decision about the call was based on. */
+export interface CallTransitionDiagnostics {
+  readonly status: DirectCallStatus;
+  readonly callId: string | null;
+  readonly desired: 'idle' | 'active';
+  readonly signaling: 'absent' | 'connecting' | 'connected' | 'reconnecting';
+  readonly media: 'absent' | 'connecting' | 'connected' | 'reconnecting';
+  readonly peerConnection: boolean;
+  readonly reconnectActive: boolean;
+  readonly conflictReason: string | null;
+  readonly activity: SessionActivity;
 }
 
 type Connection = Pick<CallConnection, keyof CallConnection>;
@@ -71,23 +88,16 @@ export interface DirectCallServices {
     | 'confirmCallMedia'
     | 'resumeCall'
     | 'waitUntilConnected'
+    | 'setUrgent'
   >;
   readonly callsApi: Pick<CallsClient, 'getIceServers'>;
   readonly telemetry: Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
-  readonly platform: Pick<
-    PlatformAdapter,
-    | 'getInputSettings'
-    | 'onInputSettingsChanged'
-    | 'onPushToTalkStart'
-    | 'onPushToTalkEnd'
-    | 'onMicrophoneToggle'
-  >;
+  readonly platform: Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged'>;
   readonly media?: CallMedia;
 }
 
 /** Everything that belongs to one call. Whoever has waited looks at `isOver` before going on. */
 class RunningCall {
-  isOver = false;
   /** Names the call until the service has named it. */
   requestId: string | null = null;
   /** The other side has answered, or this one has, and the service knows. */
@@ -99,6 +109,7 @@ class RunningCall {
   connection: Connection | null = null;
   playback: Playback | null = null;
   readonly recovery = new ReconnectLoop();
+  private readonly end = new AbortController();
   answerTimer: ReturnType<typeof setTimeout> | undefined;
   graceTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -107,8 +118,22 @@ class RunningCall {
     readonly trace: ConnectionTrace,
   ) {}
 
+  get ended(): AbortSignal {
+    return this.end.signal;
+  }
+
+  get isOver(): boolean {
+    return this.ended.aborted;
+  }
+
+  /** Only the latest expectation counts. */
+  expectAnswer(limitMs: number, giveUp: () => void): void {
+    clearTimeout(this.answerTimer);
+    this.answerTimer = setTimeout(giveUp, limitMs);
+  }
+
   close(): void {
-    this.isOver = true;
+    this.end.abort();
     this.recovery.cancel();
     clearTimeout(this.answerTimer);
     clearTimeout(this.graceTimer);
@@ -125,6 +150,7 @@ export class DirectCallController implements AccountPart {
   private terminalTimer: ReturnType<typeof setTimeout> | undefined;
   /** Calls that were given up before the service had named them. */
   private readonly abandonedRequests = new Set<string>();
+  private readonly endWaiters = new Map<string, (result: CallResult) => void>();
   private readonly media: CallMedia;
 
   constructor(private readonly services: DirectCallServices) {
@@ -152,9 +178,6 @@ export class DirectCallController implements AccountPart {
         closing: leave,
       }),
       platform.onInputSettingsChanged(takeMode),
-      platform.onPushToTalkStart(() => this.setPushToTalkPressed(true)),
-      platform.onPushToTalkEnd(() => this.setPushToTalkPressed(false)),
-      platform.onMicrophoneToggle(() => this.toggleMute()),
       subscribeAudioSettings(({ allowGameMode }) => {
         if (!allowGameMode && this.state.getState().gameMode) this.setGameMode(false);
       }),
@@ -176,7 +199,7 @@ export class DirectCallController implements AccountPart {
     const call = new RunningCall(true, telemetry.startTrace('direct_call', 'outgoing'));
     const requestId = crypto.randomUUID();
     call.requestId = requestId;
-    this.call = call;
+    this.begin(call);
     this.record({ event_name: 'user_connection_initiated', new_state: 'outgoing' });
     this.update({
       ...this.idleState(),
@@ -194,10 +217,7 @@ export class DirectCallController implements AccountPart {
       new_state: 'outgoing',
       stage_duration_ms: call.trace.stageDuration(),
     });
-    call.answerTimer = setTimeout(
-      () => this.failLocally(call, new Error('call start timeout')),
-      START_ANSWER_MS,
-    );
+    call.expectAnswer(START_ANSWER_MS, () => this.failLocally(call, new Error('call start timeout')));
   }
 
   async accept(): Promise<void> {
@@ -220,6 +240,7 @@ export class DirectCallController implements AccountPart {
     if (call.isOver) return;
     call.hasSentAccept = true;
     this.services.realtime.acceptCall(callId, call.trace.snapshot());
+    call.expectAnswer(LONGEST_ABSENCE_MS, () => this.failLocally(call, new Error('call accept timeout')));
   }
 
   reject(): void {
@@ -231,11 +252,11 @@ export class DirectCallController implements AccountPart {
     this.finalize('ended', 'declined', 'rejected');
   }
 
-  end(): void {
+  end(reason?: string): void {
     const { call } = this;
     if (!call || call.isOver) return;
     const { callId, mediaConnected } = this.state.getState();
-    if (callId) this.services.realtime.endCall(callId, undefined, call.trace.snapshot());
+    if (callId) this.services.realtime.endCall(callId, reason, call.trace.snapshot());
     this.finalize('ended', mediaConnected ? 'completed' : 'cancelled', 'ended');
   }
 
@@ -245,7 +266,7 @@ export class DirectCallController implements AccountPart {
 
   setMuted(muted: boolean): void {
     const state = this.state.getState();
-    if (!isTalking(state) || state.muted === muted) return;
+    if ((!isTalking(state) && state.status !== 'outgoing') || state.muted === muted) return;
     this.update({ muted });
     this.applyMicrophoneState();
   }
@@ -267,6 +288,72 @@ export class DirectCallController implements AccountPart {
     const gameMode = wanted && getAudioSettings().allowGameMode;
     this.call?.playback?.setGameMode(gameMode);
     this.update({ gameMode });
+  }
+
+  // Before the user goes into a voice channel
+
+  sessionActivity(): SessionActivity {
+    const { call } = this;
+    // A closed call holds nothing, and one without a name is not known to anybody else yet.
+    return call && !call.isOver && this.state.getState().callId ? 'conflict' : 'none';
+  }
+
+  transitionDiagnostics(): CallTransitionDiagnostics {
+    const { status, callId } = this.state.getState();
+    const call = this.call?.isOver ? null : this.call;
+    const activity = this.sessionActivity();
+    const signaling = !call
+      ? 'absent'
+      : !this.services.realtime.connected
+        ? 'reconnecting'
+        : callId
+          ? 'connected'
+          : 'connecting';
+    const media = !call?.preparation
+      ? 'absent'
+      : call.recovery.active
+        ? 'reconnecting'
+        : call.connection?.isConnected
+          ? 'connected'
+          : 'connecting';
+    return {
+      status,
+      callId: callId ?? null,
+      desired: call ? 'active' : 'idle',
+      signaling,
+      media,
+      peerConnection: !!call?.connection,
+      reconnectActive: call?.recovery.active ?? false,
+      conflictReason: activity === 'conflict' ? `active_${status}:${signaling}:${media}` : null,
+      activity,
+    };
+  }
+
+  /** Resolves once the service has confirmed the end of the call. */
+  async endForVoiceChannelTransition(timeoutMs = END_ANSWER_MS): Promise<void> {
+    const { status, callId } = this.state.getState();
+    if (!this.call || this.call.isOver) return;
+    const confirmation = callId ? this.waitForEnd(callId, timeoutMs) : null;
+    if (status === 'incoming') this.reject();
+    else this.end();
+    const result = (await confirmation) ?? 'cancelled';
+    if (!['completed', 'cancelled', 'declined'].includes(result)) {
+      throw new Error('Не удалось корректно завершить звонок');
+    }
+  }
+
+  private waitForEnd(callId: string, timeoutMs: number): Promise<CallResult> {
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.endWaiters.delete(callId);
+        reject(new Error('Не удалось дождаться завершения звонка на сервере'));
+      }, timeoutMs);
+      this.endWaiters.set(callId, (result) => {
+        clearTimeout(timer);
+        this.endWaiters.delete(callId);
+        resolve(result);
+      });
+    });
   }
 
   // What the service tells
@@ -306,7 +393,7 @@ export class DirectCallController implements AccountPart {
       realtime.rejectCall(event.callId);
       return;
     }
-    this.call = new RunningCall(false, telemetry.startTrace('direct_call', 'incoming', trace));
+    this.begin(new RunningCall(false, telemetry.startTrace('direct_call', 'incoming', trace)));
     this.record({ event_name: 'incoming_call_received', new_state: 'incoming', call_id: event.callId });
     const { chatId, peerUserId, peerDisplayName, peerAvatarUrl } = event;
     this.update({
@@ -330,6 +417,7 @@ export class DirectCallController implements AccountPart {
       return;
     }
     call.isAnswered = true;
+    clearTimeout(call.answerTimer);
     this.update({ status: 'connecting', message: undefined });
     if (call.isCaller) {
       this.record({ event_name: 'call_accepted', previous_state: 'outgoing', new_state: 'connecting' });
@@ -377,6 +465,7 @@ export class DirectCallController implements AccountPart {
     // The two have talked: so says the history, too.
     if (isFailure && mediaConnected) this.finalize('ended', 'interrupted', reason);
     else this.finalize(isFailure ? 'failed' : 'ended', told, reason);
+    this.endWaiters.get(callId)?.(told);
   }
 
   private dismiss(reason: string): void {
@@ -396,7 +485,12 @@ export class DirectCallController implements AccountPart {
 
   private async openMedia(call: RunningCall): Promise<void> {
     this.record({ event_name: 'media_connection_started', new_state: 'connecting' });
-    call.iceServers ??= (await this.services.callsApi.getIceServers()).iceServers;
+    if (!call.iceServers) {
+      const { realtime, callsApi } = this.services;
+      // Who answers in a moment without a connection is not to lose the call.
+      await realtime.waitUntilConnected(call.ended, LONGEST_ABSENCE_MS);
+      call.iceServers = (await callsApi.getIceServers()).iceServers;
+    }
     if (call.isOver) return;
     const changeIfCurrent = (change: Partial<DirectCallState>) => {
       if (!call.isOver) this.update(change);
@@ -516,8 +610,11 @@ export class DirectCallController implements AccountPart {
 
   private onNetworkLost(): void {
     const { call } = this;
-    // What rings goes on ringing: the service is asked as soon as it is back.
-    if (!call?.isAnswered || call.isOver) return;
+    if (!call || call.isOver) return;
+    if (!call.isAnswered) {
+      this.ringWithoutService(call);
+      return;
+    }
     this.record({
       event_name: 'signaling_disconnected',
       level: 'warn',
@@ -525,6 +622,16 @@ export class DirectCallController implements AccountPart {
       outcome: 'interrupted',
     });
     this.recover(call);
+  }
+
+  /** What rings goes on ringing, but not for ever: the service is asked as soon as it is back. */
+  private ringWithoutService(call: RunningCall): void {
+    if (call.hasSentAccept || !this.state.getState().callId) return;
+    call.expectAnswer(LONGEST_ABSENCE_MS, () => {
+      if (call.isCaller) this.failLocally(call, new Error('service is away'));
+      // It rings again when the service still knows of it.
+      else this.clear();
+    });
   }
 
   /** The call may have ended while nobody could tell. */
@@ -535,14 +642,14 @@ export class DirectCallController implements AccountPart {
     const { realtime } = this.services;
     // Without an answer the next connection asks again.
     const answer = await realtime.resumeCall(callId).catch(() => null);
-    if (!answer || answer.active || call.isOver) return;
+    if (!answer || call.isOver) return;
+    if (answer.active) {
+      if (!call.isAnswered && !call.hasSentAccept) clearTimeout(call.answerTimer);
+      return;
+    }
     // Makes the service tell how the call has ended.
     realtime.endCall(callId);
-    clearTimeout(call.answerTimer);
-    call.answerTimer = setTimeout(
-      () => this.failLocally(call, new Error('call is gone'), false),
-      END_ANSWER_MS,
-    );
+    call.expectAnswer(END_ANSWER_MS, () => this.failLocally(call, new Error('call is gone'), false));
   }
 
   private recover(call: RunningCall): void {
@@ -579,7 +686,7 @@ export class DirectCallController implements AccountPart {
         if (call.isCaller) await connection.offer(true);
         if (!(await connection.waitUntilConnected(reconnectPolicy.webRtcTimeoutMs, signal))) return false;
       }
-      if (signal.aborted) return false;
+      if (signal.aborted || !this.services.realtime.connected) return false;
       this.showConnected();
       this.record({
         event_name: 'reconnect_attempt_succeeded',
@@ -602,7 +709,17 @@ export class DirectCallController implements AccountPart {
     }
   }
 
-  // The end
+  // Beginning and end
+
+  private begin(call: RunningCall): void {
+    this.call = call;
+    this.services.realtime.setUrgent(true);
+  }
+
+  private close(call: RunningCall): void {
+    call.close();
+    this.services.realtime.setUrgent(false);
+  }
 
   private failLocally(
     call: RunningCall,
@@ -650,7 +767,7 @@ export class DirectCallController implements AccountPart {
             ? 'cancelled'
             : 'success',
     });
-    call.close();
+    this.close(call);
     this.update({
       status,
       result,
@@ -676,7 +793,7 @@ export class DirectCallController implements AccountPart {
   private clear(): void {
     clearTimeout(this.terminalTimer);
     if (this.call) {
-      this.call.close();
+      this.close(this.call);
       this.services.telemetry.finishTrace(this.call.trace);
       this.call = null;
     }
@@ -685,7 +802,7 @@ export class DirectCallController implements AccountPart {
 
   /** The user goes: the other one must not wait. What rings here may still be answered elsewhere. */
   private leave(): void {
-    if (this.state.getState().status !== 'incoming') this.end();
+    if (this.state.getState().status !== 'incoming') this.end('application_shutdown');
   }
 
   private currentCall(callId: string): RunningCall | null {

@@ -83,6 +83,9 @@ export function resolveActiveSessionKind(state: {
   return ACTIVE_CALL_STATUSES.includes(state.directCallStatus) ? 'direct-call' : null;
 }
 
+/** Whether a session still holds the microphone: "cleanup" ends by itself. */
+export type SessionActivity = 'conflict' | 'cleanup' | 'none';
+
 interface Diagnosable {
   transitionDiagnostics(): unknown;
 }
@@ -90,14 +93,14 @@ interface Diagnosable {
 export function logTransitionDecision(
   scenario: SessionTransitionScenario,
   directCall: Diagnosable,
-  voiceChannel: Diagnosable,
+  voiceChannel: Diagnosable | undefined,
   coordinator: { readonly diagnostics: unknown },
   decision: Record<string, unknown>,
 ): void {
   const record = {
     scenario,
     directCall: directCall.transitionDiagnostics(),
-    voiceChannel: voiceChannel.transitionDiagnostics(),
+    voiceChannel: voiceChannel?.transitionDiagnostics() ?? null,
     transitionCoordinator: coordinator.diagnostics,
     decision,
   };

@@ -27,6 +27,9 @@ const CONNECTION_OPTIONS = {
   forceNew: true,
 };
 
+/** Instead of `reconnectionDelayMax` while somebody is talking. */
+const URGENT_RECONNECTION_DELAY_MS = 1_000;
+
 interface Result {
   ok: boolean;
   error?: string;
@@ -105,6 +108,12 @@ export class RealtimeClient {
     logConnectivity('socket:reconnect-attempt', { source: 'manual' });
     // Ends a pause between automatic attempts, which connect() alone would wait for.
     this.socket.disconnect().connect();
+  }
+
+  /** Messages can wait for a lost connection; who is talking gives up after 20 seconds. */
+  setUrgent(isUrgent: boolean): void {
+    const longest = isUrgent ? URGENT_RECONNECTION_DELAY_MS : CONNECTION_OPTIONS.reconnectionDelayMax;
+    this.socket?.io.reconnectionDelayMax(longest);
   }
 
   /** Lets everybody say goodbye, before the session or the connection ends. */

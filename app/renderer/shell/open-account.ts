@@ -116,10 +116,12 @@ export function openAccount(
     openInvite: invitation.open,
   });
   const calls = new AccountCalls({
+    userId,
     callsApi: services.callsApi,
     realtime,
     platform,
     telemetry: connectionTelemetry,
+    showError: navigation.showError,
   });
 
   const parts: AccountPart[] = [

@@ -68,7 +68,7 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       openInvite: invitation.open,
       openChannel: navigation.openChannel,
       openSettings: navigation.openSettings,
-      startCall: (chatId, person) => calls.direct.startCall({ chatId, ...person }),
+      startCall: (chatId, person) => void calls.sessions.startDirectCall({ chatId, ...person }),
     }),
     [navigation, invitation, calls],
   );

@@ -151,6 +151,12 @@ export class RunningApplication {
     this.child.send(command);
   }
 
+  /** The user presses a key, or lets it go, whatever window has the focus. */
+  pressKey(keycode: number, type: 'keydown' | 'keyup'): void {
+    const modifiers = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false };
+    this.play({ input: { type, keycode, button: 0, ...modifiers } });
+  }
+
   async report(): Promise<HeadlessReport> {
     const answer = once(this.child, 'message');
     this.play('report');

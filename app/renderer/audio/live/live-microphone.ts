@@ -77,12 +77,12 @@ export class LiveMicrophone {
     this.chain = null;
   }
 
-  private async build(release?: () => void): Promise<MicrophoneChain> {
+  private async build(settings = getAudioSettings(), release?: () => void): Promise<MicrophoneChain> {
     const { onSuppression } = this.options;
     // The listeners may be called before the chain is there.
     let chain: MicrophoneChain | undefined;
     chain = await MicrophoneChain.open({
-      settings: getAudioSettings(),
+      settings,
       withoutRnnoise: this.fallbackReason !== undefined,
       ...(release && { release }),
       onMetrics: (metrics) => {
@@ -132,11 +132,17 @@ export class LiveMicrophone {
       const { chain } = this;
       if (!chain || this.isClosed) return;
       try {
-        await this.install(await this.build(() => chain.stopCapture()));
+        await this.install(await this.build(getAudioSettings(), () => chain.stopCapture()));
         if (message && !this.isClosed) this.options.onMessage(message);
       } catch (error) {
+        // The earlier microphone may have had to make room.
+        if (!chain.isLive) await this.reopen(chain).catch(() => {});
         if (!this.isClosed) this.options.onFailure(error);
       }
     });
+  }
+
+  private async reopen({ settings }: MicrophoneChain): Promise<void> {
+    if (!this.isClosed) await this.install(await this.build(settings));
   }
 }

@@ -26,6 +26,7 @@ export class MicrophoneChain {
     private readonly capture: MediaStream,
     private readonly enhancer: RnnoiseEnhancer | null,
     private readonly gate: MicrophoneSensitivityGate,
+    readonly settings: AudioSettings,
     /** Why the noise is left to the system although it should not be. */
     readonly fallbackReason: string | null,
   ) {}
@@ -60,7 +61,7 @@ export class MicrophoneChain {
         settings.microphoneSensitivityDbfs,
       );
       capture.getAudioTracks()[0]?.addEventListener('ended', listeners.onEnded);
-      return new MicrophoneChain(capture, enhancer, gate, fallbackReason);
+      return new MicrophoneChain(capture, enhancer, gate, settings, fallbackReason);
     } catch (error) {
       void enhancer?.close();
       stopTracks(capture);

@@ -17,6 +17,7 @@ interface ActiveSound {
   audio?: HTMLAudioElement;
   objectUrl?: string;
   timer?: ReturnType<typeof setTimeout>;
+  unsubscribe?: () => void;
 }
 
 type SoundData = (name: SystemSoundName) => Promise<Uint8Array<ArrayBuffer>>;
@@ -27,13 +28,7 @@ export class SystemSoundPlayer {
   private readonly preloaded = new Map<SystemSoundName, Promise<Uint8Array<ArrayBuffer>>>();
   private nextToken = 1;
 
-  constructor(private readonly getData: SoundData) {
-    subscribeAudioSettings(() => {
-      for (const { audio } of this.active.values()) {
-        if (audio) this.applyOutputSettings(audio).catch(() => {});
-      }
-    });
-  }
+  constructor(private readonly getData: SoundData) {}
 
   preload(name: SystemSoundName): Promise<Uint8Array<ArrayBuffer>> {
     const known = this.preloaded.get(name);
@@ -66,7 +61,10 @@ export class SystemSoundPlayer {
         URL.revokeObjectURL(objectUrl);
         return this.stop(channel, sound.token);
       }
-      Object.assign(sound, { audio, objectUrl });
+      const unsubscribe = subscribeAudioSettings(() => {
+        this.applyOutputSettings(audio).catch(() => {});
+      });
+      Object.assign(sound, { audio, objectUrl, unsubscribe });
       await audio.play();
       if (this.active.get(channel) !== sound || durationMs === undefined) return;
       sound.timer = setTimeout(() => this.stop(channel, sound.token), durationMs);
@@ -85,6 +83,7 @@ export class SystemSoundPlayer {
     if (!sound || (token !== undefined && token !== sound.token)) return;
     this.active.delete(channel);
     clearTimeout(sound.timer);
+    sound.unsubscribe?.();
     if (sound.audio) {
       sound.audio.pause();
       sound.audio.currentTime = 0;

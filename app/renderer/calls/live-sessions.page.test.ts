@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { type DirectCallState, idleCallState } from './call-state';
+import type { DirectCallController } from './direct-call-controller';
+import { LiveSessions } from './live-sessions';
+import type { SessionActivity } from './session-transition';
+
+const target = { chatId: 'chat', userId: 'boris', displayName: 'Борис' };
+
+/** A call and a voice channel that do at once what they are asked. */
+class Surroundings {
+  readonly done: string[] = [];
+  readonly shown: string[] = [];
+  isMeetingOpen = false;
+  otherVoiceSessionIds: string[] = [];
+  activity: SessionActivity = 'none';
+  voiceChanged = () => {};
+  readonly keys: Record<string, () => void> = {};
+  readonly call = createStore<DirectCallState>(() => idleCallState);
+  readonly sessions: LiveSessions;
+  readonly stop: () => void;
+
+  constructor() {
+    const { done, call, keys } = this;
+    const self = this;
+    const controller = {
+      state: call,
+      startCall: () => done.push('call'),
+      accept: async () => done.push('accept'),
+      toggleMute: () => done.push('mute call'),
+      setPushToTalkPressed: (pressed: boolean) => done.push(`talk in call ${pressed}`),
+      sessionActivity: () => (call.getState().status === 'idle' ? 'none' : 'conflict'),
+      transitionDiagnostics: () => ({ conflictReason: null }),
+      endForVoiceChannelTransition: async () => {
+        if (call.getState().status !== 'idle') done.push('hang up');
+      },
+    };
+    const voice = {
+      status: 'connected',
+      get isJoined() {
+        return self.activity === 'conflict';
+      },
+      get isFullyDisconnected() {
+        return self.activity === 'none';
+      },
+      sessionActivity: () => this.activity,
+      transitionDiagnostics: () => null,
+      subscribe: (listener: () => void) => {
+        this.voiceChanged = listener;
+        return () => {};
+      },
+      connect: async (channelId: string, others: readonly string[]) => {
+        done.push(`join ${channelId} ${others}`.trim());
+      },
+      disconnect: async () => {
+        done.push('leave');
+        this.activity = 'none';
+      },
+      setPushToTalkPressed: (pressed: boolean) => done.push(`talk in channel ${pressed}`),
+      toggleMicrophone: () => done.push('mute channel'),
+    };
+    const key = (name: string) => (listener: () => void) => {
+      keys[name] = listener;
+      return () => {};
+    };
+    this.sessions = new LiveSessions(controller as unknown as DirectCallController, {
+      userId: 'anna',
+      voice,
+      realtime: {
+        on: () => {},
+        off: () => {},
+        voiceSnapshot: async () => ({ channels: [], otherVoiceSessionIds: this.otherVoiceSessionIds }),
+      },
+      platform: {
+        onPushToTalkStart: key('press'),
+        onPushToTalkEnd: key('release'),
+        onMicrophoneToggle: key('toggle'),
+      },
+      isMeetingOpen: () => this.isMeetingOpen,
+      showError: (text) => this.shown.push(text),
+    });
+    this.stop = this.sessions.start();
+  }
+
+  get question() {
+    const { phase, scenario } = this.sessions.coordinator.state.getState();
+    return phase === 'confirming' ? scenario : null;
+  }
+
+  ring(callId: string | null): void {
+    this.call.setState(callId ? { status: 'incoming', callId } : idleCallState, true as never);
+  }
+}
+
+let world: Surroundings;
+beforeEach(() => {
+  localStorage.clear();
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  world = new Surroundings();
+});
+afterEach(() => {
+  world.stop();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+it('leaves the voice channel before it answers a call, and asks only as long as the user wants', async () => {
+  world.activity = 'conflict';
+  world.ring('one');
+  const answered = world.sessions.acceptIncomingCall();
+  expect(world.question).toBe('accept_call_from_voice_channel');
+  await world.sessions.startDirectCall(target);
+  await world.sessions.coordinator.confirm(true);
+  await answered;
+  expect(world.done).toEqual(['leave', 'accept']);
+
+  world.activity = 'conflict';
+  await world.sessions.acceptIncomingCall();
+  expect(world.done).toEqual(['leave', 'accept', 'leave', 'accept']);
+});
+
+it('takes back a question that has answered itself', async () => {
+  world.activity = 'conflict';
+  world.ring('one');
+  const answered = world.sessions.acceptIncomingCall();
+  world.ring(null);
+  await answered;
+  expect([world.question, world.done]).toEqual([null, []]);
+
+  const started = world.sessions.startDirectCall(target);
+  expect(world.question).toBe('start_call_from_voice_channel');
+  world.activity = 'none';
+  world.voiceChanged();
+  await started;
+  expect(world.done).toEqual(['call']);
+  expect(localStorage).toHaveLength(0);
+});
+
+it('ends the call before it joins a voice channel, once for two clicks', async () => {
+  world.otherVoiceSessionIds = ['tablet'];
+  world.call.setState({ status: 'connected', callId: 'one' });
+  const joined = [world.sessions.joinVoiceChannel('room'), world.sessions.joinVoiceChannel('room')];
+  await vi.waitFor(() => expect(world.question).toBe('transfer_voice_device'));
+  void world.sessions.coordinator.confirm(false);
+  await vi.waitFor(() => expect(world.question).toBe('join_voice_channel_from_call'));
+  void world.sessions.coordinator.confirm(false);
+  await Promise.all(joined);
+  expect(world.done).toEqual(['hang up', 'join room tablet']);
+});
+
+it('tells what stands in the way', async () => {
+  world.isMeetingOpen = true;
+  await world.sessions.startDirectCall(target);
+  expect(world.shown).toEqual(['Сначала закройте встречу, чтобы начать другой звонок']);
+  world.isMeetingOpen = false;
+
+  // The channel does not let go.
+  vi.useFakeTimers();
+  world.activity = 'cleanup';
+  const started = world.sessions.startDirectCall(target);
+  await vi.advanceTimersByTimeAsync(6_000);
+  await started;
+  expect([world.shown.length, world.done]).toEqual([2, []]);
+});
+
+it('drops a switch that the account is left in', async () => {
+  vi.useFakeTimers();
+  world.activity = 'cleanup';
+  const started = world.sessions.startDirectCall(target);
+  world.stop();
+  await started;
+  world.activity = 'none';
+  await vi.advanceTimersByTimeAsync(100);
+  expect(world.done).toEqual([]);
+  expect(world.sessions.coordinator.busy).toBe(false);
+});
+
+it('gives the release of a key to the session that got the press', () => {
+  world.keys['press']?.();
+  world.call.setState({ status: 'connected', callId: 'one' });
+  world.keys['press']?.();
+  world.activity = 'conflict';
+  world.keys['press']?.();
+  world.keys['toggle']?.();
+  world.keys['release']?.();
+  world.keys['release']?.();
+  expect(world.done).toEqual([
+    'talk in call true',
+    'mute channel',
+    'talk in call false',
+    'talk in channel false',
+  ]);
+});

@@ -1,0 +1,260 @@
+import type { AccountPart } from '../core/account-part';
+import type { RealtimeClient } from '../core/realtime-client';
+import { subscribeRealtime } from '../core/realtime-subscription';
+import { userErrorMessage } from '../core/user-error-message';
+import type { PlatformAdapter } from '../platform/platform-adapter';
+import { isTerminal } from './call-state';
+import type { CallStartTarget, DirectCallController } from './direct-call-controller';
+import { type MicrophoneControls, PushToTalkRouter } from './push-to-talk-router';
+import {
+  logTransitionDecision,
+  type RememberedScenario,
+  readTransitionPreferences,
+  rememberTransitionChoice,
+  resolveActiveSessionKind,
+  type SessionActivity,
+  waitUntil,
+} from './session-transition';
+import { SessionTransitionCoordinator } from './session-transition-coordinator';
+
+const LEAVING_LIMIT_MS = 5_000;
+
+/** What calls need to know of the voice channel that the user may be in. */
+export interface VoiceSession extends MicrophoneControls {
+  readonly status: string;
+  /** The user wants to be in a channel, whether or not the connection is there. */
+  readonly isJoined: boolean;
+  readonly isFullyDisconnected: boolean;
+  sessionActivity(): SessionActivity;
+  transitionDiagnostics(): unknown;
+  /** Calls the listener whenever one of the answers above may be another. */
+  subscribe(listener: () => void): () => void;
+  /** Takes the place of the account's voice sessions on other devices. */
+  connect(channelId: string, otherVoiceSessionIds: readonly string[]): Promise<void>;
+  disconnect(): Promise<void>;
+}
+
+export interface LiveSessionsServices {
+  readonly userId: string;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'voiceSnapshot'>;
+  readonly platform: Pick<PlatformAdapter, 'onPushToTalkStart' | 'onPushToTalkEnd' | 'onMicrophoneToggle'>;
+  /** Missing where there are no voice channels. */
+  readonly voice?: VoiceSession | undefined;
+  isMeetingOpen?(): boolean;
+  /** Tells the user what could not be done. */
+  showError(text: string): void;
+}
+
+type DirectCall = Pick<
+  DirectCallController,
+  | 'state'
+  | 'startCall'
+  | 'accept'
+  | 'toggleMute'
+  | 'setPushToTalkPressed'
+  | 'sessionActivity'
+  | 'transitionDiagnostics'
+  | 'endForVoiceChannelTransition'
+>;
+
+/** What has become of a switch that the user is being asked about. */
+type Outlook = 'pointless' | 'free' | 'conflict';
+
+/** The user is in one call or in one voice channel, never in both. */
+export class LiveSessions implements AccountPart {
+  readonly coordinator = new SessionTransitionCoordinator();
+  private readonly router: PushToTalkRouter;
+  private outlook: () => Outlook = () => 'pointless';
+  private isJoining = false;
+  /** Changes when the account is left: what had begun before must not go on. */
+  private visit = {};
+
+  constructor(
+    private readonly call: DirectCall,
+    private readonly services: LiveSessionsServices,
+  ) {
+    const { voice } = services;
+    this.router = new PushToTalkRouter(
+      () =>
+        resolveActiveSessionKind({
+          voiceJoined: voice?.isJoined ?? false,
+          directCallStatus: call.state.getState().status,
+        }),
+      {
+        'direct-call': {
+          setPushToTalkPressed: (pressed) => call.setPushToTalkPressed(pressed),
+          toggleMicrophone: () => call.toggleMute(),
+        },
+        'voice-channel': {
+          setPushToTalkPressed: (pressed) => voice?.setPushToTalkPressed(pressed),
+          toggleMicrophone: () => voice?.toggleMicrophone(),
+        },
+      },
+    );
+  }
+
+  start(): () => void {
+    const { realtime, platform, voice } = this.services;
+    const reconsider = () => this.reconsider();
+    const stops = [
+      platform.onPushToTalkStart(() => this.router.pushToTalkStart()),
+      platform.onPushToTalkEnd(() => this.router.pushToTalkEnd()),
+      platform.onMicrophoneToggle(() => this.router.microphoneToggle()),
+      this.call.state.subscribe(reconsider),
+      voice?.subscribe(reconsider),
+      subscribeRealtime(realtime, { closing: () => this.coordinator.cancelAll() }),
+    ];
+    return () => {
+      for (const stop of stops) stop?.();
+      this.visit = {};
+      this.coordinator.cancelAll();
+      this.router.reset();
+    };
+  }
+
+  async acceptIncomingCall(): Promise<void> {
+    if (this.isInMeeting('Сначала закройте встречу, чтобы принять звонок')) return;
+    const { callId } = this.call.state.getState();
+    const isStillRinging = () => {
+      const state = this.call.state.getState();
+      return state.status === 'incoming' && state.callId === callId;
+    };
+    if (!callId || !isStillRinging()) return;
+    await this.leaveVoiceFor(
+      'accept_call_from_voice_channel',
+      // The call goes on by itself, and may first have to ask for the microphone.
+      () => isStillRinging() && void this.call.accept(),
+      isStillRinging,
+    );
+  }
+
+  async startDirectCall(target: CallStartTarget): Promise<void> {
+    if (this.isInMeeting('Сначала закройте встречу, чтобы начать другой звонок')) return;
+    await this.leaveVoiceFor('start_call_from_voice_channel', () => {
+      const state = this.call.state.getState();
+      if (state.status !== 'idle' && !isTerminal(state)) throw new Error('Другой звонок уже активен');
+      this.call.startCall(target);
+    });
+  }
+
+  /** `afterwards` runs once the user is in the channel. */
+  async joinVoiceChannel(channelId: string, afterwards?: () => Promise<void>): Promise<void> {
+    if (this.isJoining || this.coordinator.busy) return;
+    if (this.isInMeeting('Сначала закройте встречу, чтобы войти в голосовой канал')) return;
+    this.isJoining = true;
+    try {
+      await this.join(channelId, afterwards);
+    } catch (error) {
+      this.services.showError(userErrorMessage(error));
+    } finally {
+      this.isJoining = false;
+    }
+  }
+
+  private async join(channelId: string, afterwards?: () => Promise<void>): Promise<void> {
+    const { call, coordinator, visit } = this;
+    const { realtime, voice } = this.services;
+    if (!voice) return;
+    const { otherVoiceSessionIds = [] } = await realtime.voiceSnapshot();
+    if (visit !== this.visit || coordinator.busy) return;
+    if (otherVoiceSessionIds.length > 0) {
+      this.outlook = () => 'conflict';
+      const isConfirmed = await coordinator.request({
+        scenario: 'transfer_voice_device',
+        confirm: true,
+        run: async () => {},
+      });
+      if (!isConfirmed || visit !== this.visit) return;
+    }
+    const { callId } = call.state.getState();
+    const { conflictReason } = call.transitionDiagnostics();
+    const hasConflictingDirectCall = call.sessionActivity() === 'conflict';
+    await this.switch(
+      'join_voice_channel_from_call',
+      hasConflictingDirectCall,
+      { hasConflictingDirectCall, conflictReason },
+      () => {
+        if (callId && call.state.getState().callId !== callId) return 'pointless';
+        return call.sessionActivity() === 'conflict' ? 'conflict' : 'free';
+      },
+      async (signal) => {
+        await call.endForVoiceChannelTransition();
+        if (!signal.aborted) await voice.connect(channelId, otherVoiceSessionIds);
+        if (!signal.aborted) await afterwards?.();
+      },
+    );
+  }
+
+  private async leaveVoiceFor(
+    scenario: RememberedScenario,
+    call: () => void,
+    isWanted = () => true,
+  ): Promise<void> {
+    const { voice } = this.services;
+    const isInVoice = () => voice?.sessionActivity() === 'conflict';
+    const hasConflictingVoiceChannel = isInVoice();
+    try {
+      await this.switch(
+        scenario,
+        hasConflictingVoiceChannel,
+        {
+          hasConflictingVoiceChannel,
+          conflictReason: hasConflictingVoiceChannel ? `voice_channel_${voice?.status}` : null,
+        },
+        () => (!isWanted() ? 'pointless' : isInVoice() ? 'conflict' : 'free'),
+        async (signal) => {
+          if (voice) await leaveVoiceChannel(voice, signal);
+          if (!signal.aborted) call();
+        },
+      );
+    } catch (error) {
+      this.services.showError(userErrorMessage(error));
+    }
+  }
+
+  private async switch(
+    scenario: RememberedScenario,
+    isConflicting: boolean,
+    decision: object,
+    outlook: () => Outlook,
+    run: (signal: AbortSignal) => Promise<void>,
+  ): Promise<void> {
+    const { coordinator, call } = this;
+    const { userId, voice } = this.services;
+    if (coordinator.busy) return;
+    const warningSuppressed = readTransitionPreferences(userId)[scenario];
+    const willPrompt = isConflicting && !warningSuppressed;
+    logTransitionDecision(scenario, call, voice, coordinator, { ...decision, warningSuppressed, willPrompt });
+    this.outlook = outlook;
+    await coordinator.request({
+      scenario,
+      confirm: willPrompt,
+      onConfirmed: (remember) => remember && rememberTransitionChoice(userId, scenario),
+      run,
+    });
+  }
+
+  /** A question that has answered itself is not asked any longer. */
+  private reconsider(): void {
+    if (this.coordinator.state.getState().phase !== 'confirming') return;
+    const outlook = this.outlook();
+    if (outlook === 'pointless') this.coordinator.cancelPending();
+    else if (outlook === 'free') void this.coordinator.confirm(false);
+  }
+
+  private isInMeeting(text: string): boolean {
+    const isOpen = this.services.isMeetingOpen?.() ?? false;
+    if (isOpen) this.services.showError(text);
+    return isOpen;
+  }
+}
+
+async function leaveVoiceChannel(voice: VoiceSession, signal: AbortSignal): Promise<void> {
+  const activity = voice.sessionActivity();
+  if (activity === 'none') return;
+  if (activity === 'conflict') await voice.disconnect();
+  else await waitUntil(() => voice.isFullyDisconnected, signal, LEAVING_LIMIT_MS);
+  if (!signal.aborted && !voice.isFullyDisconnected) {
+    throw new Error('Не удалось полностью покинуть голосовой канал');
+  }
+}

@@ -1,0 +1,92 @@
+import { createStore } from 'zustand/vanilla';
+import { IDLE_TRANSITION_STATE, type SessionTransitionScenario } from './session-transition';
+
+export interface SessionTransitionState {
+  readonly phase: 'idle' | 'confirming' | 'running';
+  readonly scenario?: SessionTransitionScenario;
+  /** The user was asked first. */
+  readonly prompted: boolean;
+}
+
+export interface SessionTransitionRequest {
+  readonly scenario: SessionTransitionScenario;
+  /** Whether the user is asked first. */
+  readonly confirm: boolean;
+  run(signal: AbortSignal): Promise<void>;
+  onConfirmed?(remember: boolean): void;
+}
+
+interface ActiveRequest {
+  readonly request: SessionTransitionRequest;
+  readonly cancellation: AbortController;
+  resolve(isDone: boolean): void;
+  reject(error: unknown): void;
+}
+
+/** Switches from one live session to another: one switch at a time, and a second one is refused. */
+export class SessionTransitionCoordinator {
+  readonly state = createStore<SessionTransitionState>(() => IDLE_TRANSITION_STATE);
+  private active: ActiveRequest | null = null;
+
+  get busy(): boolean {
+    return this.active !== null;
+  }
+
+  get diagnostics(): SessionTransitionState {
+    return this.state.getState();
+  }
+
+  /** Tells whether the switch was made; rejects with what made it fail. */
+  request(request: SessionTransitionRequest): Promise<boolean> {
+    if (this.active) return Promise.resolve(false);
+    return new Promise((resolve, reject) => {
+      const active = { request, cancellation: new AbortController(), resolve, reject };
+      this.active = active;
+      if (request.confirm) this.enter('confirming', request);
+      else void this.run(active);
+    });
+  }
+
+  /** Resolves when the switch has ended, however it ended. */
+  async confirm(remember: boolean): Promise<void> {
+    const { active } = this;
+    if (!active || this.state.getState().phase !== 'confirming') return;
+    active.request.onConfirmed?.(remember);
+    await this.run(active);
+  }
+
+  cancelPending(): void {
+    if (this.state.getState().phase !== 'confirming') return;
+    this.active?.resolve(false);
+    this.rest();
+  }
+
+  /** A switch that runs already stops where it next looks, and only then another one may begin. */
+  cancelAll(): void {
+    this.cancelPending();
+    this.active?.cancellation.abort();
+    this.active?.resolve(false);
+  }
+
+  private async run(active: ActiveRequest): Promise<void> {
+    const { request, cancellation } = active;
+    this.enter('running', request);
+    try {
+      await request.run(cancellation.signal);
+      active.resolve(true);
+    } catch (error) {
+      active.reject(error);
+    } finally {
+      this.rest();
+    }
+  }
+
+  private enter(phase: 'confirming' | 'running', { scenario, confirm }: SessionTransitionRequest): void {
+    this.state.setState({ phase, scenario, prompted: confirm });
+  }
+
+  private rest(): void {
+    this.active = null;
+    this.state.setState(IDLE_TRANSITION_STATE, true);
+  }
+}
