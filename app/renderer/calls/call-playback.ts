@@ -1,11 +1,5 @@
 import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
-import { stopTracks } from '../audio/live/load-worklet';
-import {
-  configureLimiter,
-  configureVoiceFilters,
-  rampGameModeFilters,
-  type VoiceFilters,
-} from '../audio/live/voice-filters';
+import { VoiceGraph } from '../audio/live/voice-graph';
 import { attachOutputSink } from '../audio/output-device';
 
 const PROBE_INTERVAL_MS = 100;
@@ -31,31 +25,16 @@ export class CallPlayback {
   private readonly plain = new Audio();
   private readonly processed = new Audio();
   private readonly analyser = new AnalyserNode(this.context, { fftSize: 2048 });
-  private readonly gain = new GainNode(this.context, { gain: 0 });
-  private readonly destination = this.context.createMediaStreamDestination();
-  private readonly filters: VoiceFilters = {
-    highpass: this.context.createBiquadFilter(),
-    lowShelf: this.context.createBiquadFilter(),
-    presence: this.context.createBiquadFilter(),
-  };
+  private readonly graph: VoiceGraph;
   private readonly undo: (() => void)[];
   private source: MediaStreamAudioSourceNode | null = null;
   private probe: ReturnType<typeof setInterval> | undefined;
   private isProcessed = false;
 
   constructor(gameMode: boolean) {
-    const { highpass, lowShelf, presence } = this.filters;
-    configureVoiceFilters(this.filters, gameMode);
-    const limiter = this.context.createDynamicsCompressor();
-    configureLimiter(limiter);
-    this.analyser
-      .connect(highpass)
-      .connect(lowShelf)
-      .connect(presence)
-      .connect(this.gain)
-      .connect(limiter)
-      .connect(this.destination);
-    this.processed.srcObject = this.destination.stream;
+    this.graph = new VoiceGraph(this.context, gameMode);
+    this.analyser.connect(this.graph.input);
+    this.processed.srcObject = this.graph.stream;
     this.undo = [
       attachOutputSink(this.plain),
       attachOutputSink(this.processed),
@@ -85,7 +64,7 @@ export class CallPlayback {
   }
 
   setGameMode(gameMode: boolean): void {
-    rampGameModeFilters(this.filters, gameMode, this.context);
+    this.graph.setGameMode(gameMode);
   }
 
   close(): void {
@@ -96,7 +75,7 @@ export class CallPlayback {
       element.srcObject = null;
     }
     this.source?.disconnect();
-    stopTracks(this.destination.stream);
+    this.graph.close();
     void this.context.close().catch(() => {});
   }
 
@@ -117,7 +96,6 @@ export class CallPlayback {
     this.plain.volume = Math.min(1, volume);
     this.plain.muted = this.isProcessed || volume === 0;
     this.processed.muted = !this.isProcessed || volume === 0;
-    const gain = this.isProcessed ? remoteVolumeGain(volume) : 0;
-    this.gain.gain.setValueAtTime(gain, this.context.currentTime);
+    this.graph.setGain(this.isProcessed ? remoteVolumeGain(volume) : 0);
   }
 }
