@@ -199,6 +199,24 @@ test('a missed call counts, is announced, and is read with the whole chat', asyn
   expect(service.chatsApi.markChatAsRead).toHaveBeenCalledWith('a', undefined);
 });
 
+test('a call stays the latest thing in a protected chat until somebody writes', async () => {
+  const { tell, list } = await play(listed('a', 'e2ee_required'));
+  tell('call:history_updated', {
+    id: 'call',
+    chatId: 'a',
+    callerId: userId,
+    calleeId: 'other',
+    status: 'unanswered',
+    startedAt: timeOf(5),
+    endedAt: timeOf(6),
+  });
+  await list.refresh();
+  list.setLocalHistory('a', 'ready', { lastMessagePreview: 'Старое', lastMessageAt: timeOf(4) });
+  expect(list.find('a')?.lastMessagePreview).toBe('Нет ответа');
+  list.setLocalHistory('a', 'ready', { lastMessagePreview: 'Новое', lastMessageAt: timeOf(7) });
+  expect(list.find('a')?.lastMessagePreview).toBe('Новое');
+});
+
 test('after the sign-out nothing that still arrives is announced', async () => {
   const { service, tell, shown, stop } = await play(listed('a', 'e2ee_required'));
   let answer = (_: unknown) => {};

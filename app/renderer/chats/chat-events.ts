@@ -246,6 +246,7 @@ export class ChatEvents implements AccountPart {
     const isUnread = isMissedIncomingCall(record, userId) && !isVisible(chatId);
     const preview = callHistoryLabel(record, userId);
     if (!list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
+    list.noteCall(chatId, { lastMessagePreview: preview, lastMessageAt: startedAt });
     if (isUnread) notifier.missedCall(call, list.find(chatId)?.title);
   }
 

@@ -1,4 +1,5 @@
 import type { Chat, ChatsClient, MessagesClient } from '@nadri/api-client';
+import { callHistoryLabel } from '@nadri/shared/calls/call-record';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Message } from '../../content/message';
 import { messagePreviewText } from '../../content/message-preview';
@@ -66,7 +67,7 @@ export interface ConversationServices {
   >;
   readonly list: Pick<
     AccountChatList,
-    'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'refresh'
+    'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'noteCall' | 'refresh'
   >;
   readonly legacyHistory: { readonly purged: boolean };
   readonly unsent: UnsentMessages;
@@ -456,6 +457,13 @@ export abstract class ConversationHistory {
     if (merged === this.calls) return;
     this.calls = merged;
     this.publish();
+    const last = merged.at(-1);
+    if (!last?.call) return;
+    const { list, user } = this.services;
+    list.noteCall(this.chatId, {
+      lastMessagePreview: callHistoryLabel(last.call, user.id),
+      lastMessageAt: last.createdAt,
+    });
   }
 
   edited(messageId: string, fields: Partial<Message>): void {

@@ -53,6 +53,8 @@ export class AccountChatList implements ChatList {
 
   private readonly runs = new HistoryLoadCoalescer<void>();
   private readonly localPreviews = new Map<string, LocalPreview>();
+  /** The newest call of each chat, which the service's list does not tell of a protected one. */
+  private readonly callPreviews = new Map<string, LocalPreview>();
   /** What events and actions told while the list was being read is newer than the answer. */
   private readonly changedWhileLoading = new Set<string>();
   private readonly removedWhileLoading = new Set<string>();
@@ -133,9 +135,13 @@ export class AccountChatList implements ChatList {
   private withWhatIsReadable(chat: Chat): Chat {
     const mode = this.state.getState().chatCryptoModes[chat.id];
     if (mode === 'legacy_plain') return chat;
-    const local = this.localPreviews.get(chat.id);
-    if (local) return { ...chat, ...local };
-    return { ...chat, lastMessagePreview: null };
+    return { ...chat, ...(this.newestPreview(chat.id) ?? { lastMessagePreview: null }) };
+  }
+
+  private newestPreview(chatId: string): LocalPreview | undefined {
+    const message = this.localPreviews.get(chatId);
+    const call = this.callPreviews.get(chatId);
+    return call && (!message || message.lastMessageAt < call.lastMessageAt) ? call : message;
   }
 
   private async readLocalPreviews(): Promise<void> {
@@ -159,7 +165,7 @@ export class AccountChatList implements ChatList {
     }
     this.setLocalHistoryStates(states);
     this.change((chat) => {
-      const local = previews[chat.id] && this.localPreviews.get(chat.id);
+      const local = previews[chat.id] && this.newestPreview(chat.id);
       return local ? { ...chat, ...local } : chat;
     });
   }
@@ -260,9 +266,14 @@ export class AccountChatList implements ChatList {
     if (preview === undefined) return;
     if (preview) this.localPreviews.set(chatId, preview);
     else this.localPreviews.delete(chatId);
-    this.change((chat) =>
-      chat.id === chatId ? { ...chat, ...(preview ?? { lastMessagePreview: null }) } : chat,
-    );
+    this.change((chat) => (chat.id === chatId ? this.withWhatIsReadable(chat) : chat));
+  }
+
+  noteCall(chatId: string, preview: LocalPreview): void {
+    const known = this.callPreviews.get(chatId);
+    if (known && known.lastMessageAt > preview.lastMessageAt) return;
+    this.callPreviews.set(chatId, preview);
+    this.change((chat) => (chat.id === chatId ? this.withWhatIsReadable(chat) : chat));
   }
 
   setRead(chatId: string): void {
