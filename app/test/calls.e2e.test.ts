@@ -11,12 +11,23 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, signOut, waitUntil, workspaceMenu } from './support/application';
+import {
+  Installation,
+  keepRecoverySet,
+  type RunningApplication,
+  signOut,
+  waitUntil,
+  workspaceMenu,
+} from './support/application';
+import { playRoom } from './support/room-playback';
+
+const F5 = 63;
 
 const installations = [new Installation(), new Installation()];
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
 let service: LocalService;
 let people: People<'anna' | 'boris'>;
+let application: RunningApplication;
 let anna: Page;
 let boris: Page;
 
@@ -24,10 +35,13 @@ beforeAll(async () => {
   service = await startLocalService({ dataFolder, port: 0, faults: true });
   people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
   await people.anna('POST', '/chats/direct/enroll', { participantUserId: people.ids.boris });
-  [anna, boris] = (await Promise.all([
+  const [first, second] = await Promise.all([
     open(installations[0]!, 'anna'),
     open(installations[1]!, 'boris'),
-  ])) as [Page, Page];
+  ]);
+  application = first;
+  anna = first.page;
+  boris = second.page;
   await anna
     .getByRole('button', { name: /^Борис/ })
     .first()
@@ -65,14 +79,14 @@ const WATCH_MEDIA = `
   localStorage.setItem('nadri.audio-settings.v1', JSON.stringify({ noiseSuppression: 'off' }));
 `;
 
-async function open(installation: Installation, name: 'anna' | 'boris'): Promise<Page> {
+async function open(installation: Installation, name: 'anna' | 'boris'): Promise<RunningApplication> {
   const application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   const { page } = application;
   await page.addInitScript(WATCH_MEDIA);
   await application.reload();
   await signIn(page, name);
   await keepRecoverySet(page);
-  return page;
+  return application;
 }
 
 /** Waits until whatever the user can hear is louder than silence. */
@@ -96,6 +110,37 @@ async function expectSound(page: Page): Promise<void> {
     return loudest;
   })()`);
   expect(loudest).toBeGreaterThan(0.01);
+}
+
+/** The engine's microphone beeps every second. */
+async function expectSilence(page: Page): Promise<void> {
+  const isSilent = page.evaluate(`(async () => {
+    const context = new AudioContext();
+    const analyser = context.createAnalyser();
+    const samples = new Float32Array(analyser.fftSize);
+    for (const player of players) {
+      if (player.srcObject) context.createMediaStreamSource(player.srcObject).connect(analyser);
+    }
+    let loudest = 0;
+    for (const end = Date.now() + 1500; Date.now() < end; ) {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      analyser.getFloatTimeDomainData(samples);
+      loudest = Math.max(loudest, ...samples);
+    }
+    await context.close();
+    return loudest < 0.01;
+  })()`);
+  expect(await isSilent).toBe(true);
+}
+
+/** The answer lets that part of what the page sends and receives get lost. Only later calls are concerned. */
+async function mediaLoss(page: Page): Promise<(percent: number) => Promise<unknown>> {
+  const devTools = await page.context().newCDPSession(page);
+  const conditions = { offline: false, latency: 1, downloadThroughput: -1, uploadThroughput: -1 };
+  const lose = (packetLoss: number) =>
+    devTools.send('Network.emulateNetworkConditions', { ...conditions, packetLoss });
+  await lose(0);
+  return lose;
 }
 
 const openMicrophones = (page: Page): Promise<number> =>
@@ -137,6 +182,45 @@ it('lets two people hear each other, also after the service was away, until one 
   await expectEnd([
     [anna, 'Аудиозвонок завершён'],
     [boris, 'Аудиозвонок завершён'],
+  ]);
+});
+
+it('lets the user be heard only while the key is held, whatever window has the focus', async () => {
+  await talk();
+  await application.api('setKeybinding', 'push-to-talk', { kind: 'keyboard', keycode: F5, modifiers: [] });
+  await application.api('setMicrophoneActivationMode', 'push-to-talk');
+  await expectSilence(boris);
+  application.pressKey(F5, 'keydown');
+  await expectSound(boris);
+  application.pressKey(F5, 'keyup');
+  await expectSilence(boris);
+  await application.api('setMicrophoneActivationMode', 'automatic');
+  await button(boris, 'Завершить звонок').click();
+  await expectEnd([[anna, 'Аудиозвонок завершён']]);
+});
+
+it('finds a new way for the sound when the old one is lost', async () => {
+  const lose = await mediaLoss(anna);
+  await talk();
+  await lose(100);
+  await Promise.all([anna, boris].map((page) => callWindow(page).getByText('Соединение…').waitFor()));
+  await lose(0);
+  await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
+  await Promise.all([anna, boris].map(expectSound));
+  await button(boris, 'Завершить звонок').click();
+  await expectEnd([[anna, 'Аудиозвонок завершён']]);
+});
+
+it('makes a participant of a room louder as soon as something is heard', async () => {
+  expect(await playRoom(anna)).toEqual([
+    'remote_track_subscribed',
+    'remote_track_native_started',
+    'remote_track_enhanced_signal_timeout',
+    'remote_track_fallback_started',
+    'speaks',
+    'remote_track_enhanced_started',
+    'back to 80 %',
+    'remote_track_cleanup',
   ]);
 });
 

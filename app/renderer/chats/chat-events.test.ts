@@ -207,6 +207,7 @@ test('a call stays the latest thing in a protected chat until somebody writes', 
     callerId: userId,
     calleeId: 'other',
     status: 'unanswered',
+    mediaConnected: false,
     startedAt: timeOf(5),
     endedAt: timeOf(6),
   });
