@@ -30,7 +30,7 @@ export function AccountResetDialog() {
           {isReady ? <LossForm busy={busy} onClose={close} /> : <PasswordForm busy={busy} />}
           <ActionError>{actionError}</ActionError>
           {actionError && proofExpired && (
-            <Button wide disabled={busy} onClick={() => trust.restartAccountReset()}>
+            <Button wide aria-disabled={busy} onClick={() => trust.restartAccountReset()}>
               Подтвердить пароль заново после истечения запроса
             </Button>
           )}

@@ -267,7 +267,13 @@ function Details({ contact }: { contact: ContactState }) {
   return (
     <details className={styles.details} open={isOpen} onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>QR-код и подробности</summary>
-      {isOpen && payload && <QrCode text={payload} label="QR для независимой сверки кода" />}
+      {isOpen && payload && (
+        <QrCode
+          text={payload}
+          label="QR для независимой сверки кода"
+          fallback={<p>QR недоступен. Сравните код вручную.</p>}
+        />
+      )}
       <p>
         Сверка помогает обнаружить подмену ключей, но не удостоверяет личность человека. Несверенный код не
         означает, что шифрование выключено. Сравнивайте код через канал, которому доверяете.

@@ -55,6 +55,10 @@ it.each([
   contactStates.mockImplementation(read);
   await verify();
   expect(state()).toMatchObject({ notice, comparedBinding: '', actionBusy: false, refreshing: false });
+  // The device's own work makes the list load again.
+  contactsChanged();
+  await vi.waitFor(() => expect(state().refreshing).toBe(false));
+  expect(state().notice).toBe(notice);
 });
 
 it('a tick holds only for the keys that were compared', async () => {

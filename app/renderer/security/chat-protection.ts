@@ -64,6 +64,9 @@ export class ChatProtection {
   /** Rises when what a load under way will answer is out of date. */
   private generation = 0;
 
+  /** Of everybody: what a notice tells of belongs to them. */
+  private keys = '';
+
   constructor(private readonly services: ChatProtectionServices) {}
 
   start(): () => void {
@@ -78,7 +81,7 @@ export class ChatProtection {
       }),
       onContactsChanged(() => {
         this.generation += 1;
-        this.change({ contacts: [], comparedBinding: '', riskBinding: '', notice: '' });
+        this.change({ contacts: [], comparedBinding: '', riskBinding: '' });
         void this.load(true);
       }),
     ];
@@ -149,6 +152,9 @@ export class ChatProtection {
       const contacts = await protectedChats.contactStates(chatId, () => !this.isOver);
       if (!isWanted()) return false;
       this.change({ contacts, loadError: '' });
+      const keys = JSON.stringify(contacts.map(({ targetUserId, payload }) => [targetUserId, payload]));
+      if (keys !== this.keys) this.change({ notice: '' });
+      this.keys = keys;
       this.dropOldBindings(contacts);
       return true;
     } catch {

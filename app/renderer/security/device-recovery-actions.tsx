@@ -15,8 +15,14 @@ const COMPLETION_MS = 1500;
 const LIST_CHANGED =
   'На другом устройстве уже создан новый список. Нажмите «Сформировать 10 кодов» ещё раз, только если хотите заменить его.';
 
+export interface DeviceRecoveryActionsProps {
+  transport: QrLoginTransport;
+  /** Another device has the history now. */
+  onConnected: () => void;
+}
+
 /** Two ways into the account that are prepared on a trusted device: a code to scan, and codes to keep. */
-export function DeviceRecoveryActions({ transport }: { transport: QrLoginTransport }) {
+export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecoveryActionsProps) {
   const [invitation, setInvitation] = useState<QrInvitation | null>(null);
   const [codesOpen, setCodesOpen] = useState(false);
   const [codes, setCodes] = useState<string[] | null>(null);
@@ -25,6 +31,7 @@ export function DeviceRecoveryActions({ transport }: { transport: QrLoginTranspo
   useBlockingDialog(!!invitation || codesOpen);
 
   async function run(work: () => Promise<void>) {
+    if (busy) return;
     setBusy(true);
     setMessage('');
     try {
@@ -52,6 +59,7 @@ export function DeviceRecoveryActions({ transport }: { transport: QrLoginTranspo
           if (!isOver) {
             setInvitation(null);
             setMessage('Приложение подключено. Передача истории завершена.');
+            onConnected();
           }
         }
       } catch {
@@ -67,13 +75,13 @@ export function DeviceRecoveryActions({ transport }: { transport: QrLoginTranspo
       clearInterval(checks);
       clearTimeout(expiry);
     };
-  }, [invitation, transport]);
+  }, [invitation, transport, onConnected]);
 
   return (
     <>
       <Button
         small
-        disabled={busy}
+        aria-disabled={busy}
         onClick={() => run(async () => setInvitation((await transport.createQrInvitation()).invitation))}
       >
         <QrIcon size={15} aria-hidden="true" />
@@ -81,7 +89,7 @@ export function DeviceRecoveryActions({ transport }: { transport: QrLoginTranspo
       </Button>
       <Button
         small
-        disabled={busy}
+        aria-disabled={busy}
         onClick={() =>
           run(async () => {
             setCodes((await transport.emergencyCodes()).codes);
@@ -97,7 +105,6 @@ export function DeviceRecoveryActions({ transport }: { transport: QrLoginTranspo
         invitation={invitation}
         message={message}
         onClose={() =>
-          !busy &&
           run(async () => {
             await transport.cancelQrInvitation();
             setInvitation(null);
@@ -121,6 +128,7 @@ export function DeviceRecoveryActions({ transport }: { transport: QrLoginTranspo
             run={run}
             onMessage={setMessage}
             onRenew={() => {
+              if (busy) return;
               setCodes(null);
               setMessage('Для нового списка введите сохранённый NADRI1.');
             }}
@@ -196,7 +204,7 @@ function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreat
             <div className={styles.row}>
               <Button
                 look="primary"
-                disabled={busy}
+                aria-disabled={busy}
                 onClick={() =>
                   run(async () => {
                     await platform.copyText(codes.join('\n'));
@@ -207,7 +215,7 @@ function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreat
                 <Copy size={17} aria-hidden="true" />
                 Скопировать 10 кодов
               </Button>
-              <Button disabled={busy} onClick={onRenew}>
+              <Button aria-disabled={busy} onClick={onRenew}>
                 Сформировать новый список
               </Button>
             </div>

@@ -218,3 +218,14 @@ it('opens the connection by itself only once, and leaves nothing behind when the
   expect(state()).toMatchObject({ recoveryInput: '', busy: false, needsTrust: false });
   expect(historyChanged).not.toHaveBeenCalled();
 });
+
+it('opens a connection that was under way at its request, not at the choice of methods', async () => {
+  askFor(request({}), false);
+  services.transport.initialize.mockResolvedValue({ transferPending: true });
+  const shown = new Set<string | undefined>();
+  trust.state.subscribe(({ connectOpen, outgoingRequest }) => {
+    if (connectOpen) shown.add(outgoingRequest?.id);
+  });
+  await start();
+  expect([...shown]).toEqual(['request']);
+});

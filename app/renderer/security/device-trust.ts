@@ -191,6 +191,8 @@ export class DeviceTrust implements AccountPart {
   private initialized = false;
   private deviceNamed = false;
   private resetPrompted = false;
+  /** The connection opens with the request that was under way before, once it has been read. */
+  private opensOwnRequest = false;
   private lastIncomingId = '';
   /** The ended request that the user has turned away from. */
   private putAsideId = '';
@@ -233,6 +235,7 @@ export class DeviceTrust implements AccountPart {
       for (const stop of stops) stop();
       this.initialized = false;
       this.resetPrompted = false;
+      this.opensOwnRequest = false;
       this.lastIncomingId = '';
       this.putAsideId = '';
     };
@@ -346,6 +349,8 @@ export class DeviceTrust implements AccountPart {
     if (requestId) {
       apply({ outgoingViaQr: !!transfer.qr });
       const goesOn = await this.followOwnRequest(requestId, deviceTrusted, isCurrent);
+      if (!goesOn && this.opensOwnRequest) apply({ connectOpen: true });
+      this.opensOwnRequest = false;
       if (!goesOn || isOver()) return;
     } else {
       apply({ outgoingRequest: null });
@@ -403,13 +408,17 @@ export class DeviceTrust implements AccountPart {
       const { created, code, transferPending } = await this.passTransport.initialize();
       if (!isCurrent()) return undefined;
       if (created) this.change({ recoverySet: String(code) });
-      if (transferPending) place = 'outside';
+      if (transferPending) {
+        place = 'outside';
+        this.opensOwnRequest = true;
+        this.change({ needsTrust: true });
+      }
     } catch (error) {
       if (!errorText(error).includes('Trusted device approval required')) throw error;
       if (!isCurrent()) return undefined;
       place = 'outside';
+      this.change({ connectOpen: true, needsTrust: true });
     }
-    if (place === 'outside') this.change({ connectOpen: true, needsTrust: true });
     this.initialized = true;
     return place;
   }
@@ -619,7 +628,7 @@ export class DeviceTrust implements AccountPart {
   // Restore
 
   typeRecovery(recoveryInput: string): void {
-    this.change({ recoveryInput });
+    this.change({ recoveryInput, actionError: '' });
   }
 
   askToRestore(restoreConfirmOpen: boolean): void {

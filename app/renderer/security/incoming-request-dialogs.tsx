@@ -49,7 +49,7 @@ export function IncomingRequestDialog() {
           )}
           <ActionError>{actionError}</ActionError>
           <DialogFooter>
-            <Button look="quiet" disabled={busy} onClick={() => trust.declineRequest()}>
+            <Button look="quiet" aria-disabled={busy} onClick={() => trust.declineRequest()}>
               Отклонить запрос
             </Button>
             <Button

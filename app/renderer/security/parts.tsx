@@ -41,7 +41,7 @@ export function ComparedCode({ label, code, copyLabel, isBusy, onCopy }: Compare
       <output aria-labelledby={id} className={styles.code}>
         {code}
       </output>
-      <Button small disabled={isBusy} onClick={onCopy}>
+      <Button small aria-disabled={isBusy} onClick={onCopy}>
         <Copy size={15} aria-hidden="true" />
         {copyLabel}
       </Button>

@@ -68,11 +68,11 @@ function RecoverySet() {
           {recoverySet}
         </section>
         <div className={styles.row}>
-          <Button small disabled={busy} onClick={() => trust.copy(recoverySet, 'Набор скопирован.')}>
+          <Button small aria-disabled={busy} onClick={() => trust.copy(recoverySet, 'Набор скопирован.')}>
             <Copy size={15} aria-hidden="true" />
             Скопировать
           </Button>
-          <Button small disabled={busy} onClick={() => trust.saveRecoverySet(download)}>
+          <Button small aria-disabled={busy} onClick={() => trust.saveRecoverySet(download)}>
             <Download size={15} aria-hidden="true" />
             Сохранить в файл
           </Button>

@@ -6,7 +6,7 @@ import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { Notice } from '../ui/notice';
 import { LoadingText } from '../ui/skeleton';
-import { DeviceRecoveryActions } from './device-recovery-actions';
+import { DeviceRecoveryActions, type DeviceRecoveryActionsProps } from './device-recovery-actions';
 import { ActionError, useLastShown } from './parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './security-settings.module.css';
@@ -122,20 +122,18 @@ export function SecuritySettings({ onRecover, onLogoutAll }: SecuritySettingsPro
           Обновить список
         </Button>
       </section>
-      <RecoverySection transport={transport} onRecover={onRecover} />
+      <RecoverySection transport={transport} onRecover={onRecover} onConnected={load} />
       <LogoutSection onLogoutAll={onLogoutAll} />
       <RevokeDialog device={revoked} onRevoke={revoke} onClose={() => setRevoked(null)} />
     </div>
   );
 }
 
-function RecoverySection({
-  transport,
-  onRecover,
-}: {
-  transport: ReturnType<ReturnType<typeof useSecurity>['createTransport']>;
+interface RecoverySectionProps extends DeviceRecoveryActionsProps {
   onRecover: () => void;
-}) {
+}
+
+function RecoverySection({ transport, onRecover, onConnected }: RecoverySectionProps) {
   const backupWarning = useTrust((state) => state.backupWarning);
   const waitingMessages = useTrust((state) => state.waitingMessages);
   const transferNote = useTrust((state) => state.transferNote);
@@ -156,7 +154,7 @@ function RecoverySection({
         <Button small onClick={onRecover}>
           Подключение устройства и восстановление
         </Button>
-        <DeviceRecoveryActions transport={transport} />
+        <DeviceRecoveryActions transport={transport} onConnected={onConnected} />
       </div>
     </section>
   );
