@@ -186,7 +186,7 @@ export class DeviceTrust implements AccountPart {
   readonly state = createStore<DeviceTrustState>(() => initialState);
   private life: Life = { isOver: true };
   private passRunning = false;
-  /** Rises with each action that succeeds: what a pass has read before is out of date then. */
+  /** Rises with each action that may have changed something: what a pass has read before is out of date then. */
   private actions = 0;
   private initialized = false;
   private deviceNamed = false;
@@ -522,7 +522,9 @@ export class DeviceTrust implements AccountPart {
         transferNote: waiting.length ? HANDOVER_PARTIAL : '',
       });
     } catch (error) {
-      apply({ transferNote: errorText(error).includes('SECURITY_') ? HANDOVER_STOPPED : HANDOVER_LATER });
+      if (errorText(error).includes('SECURITY_')) apply({ transferNote: HANDOVER_STOPPED });
+      // What is laid ready stays so.
+      else if (!this.state.getState().transferCode) apply({ transferNote: HANDOVER_LATER });
     }
   }
 
@@ -552,8 +554,10 @@ export class DeviceTrust implements AccountPart {
     }
     if (life.isOver) return;
     this.change({ busy: false });
+    if (!this.state.getState().actionError) return;
     // What failed may have reached the service all the same.
-    if (this.state.getState().actionError) void this.maintainTrust();
+    this.actions += 1;
+    void this.maintainTrust();
   }
 
   /** The text of an error may hold more than a log should. */
