@@ -183,6 +183,40 @@ describe('rights', () => {
       async (client, community) =>
         client.put(`${community.path}/members/${vera.id}/roles/${await community.role([])}`),
     ],
+    [
+      'take a role away',
+      'MANAGE_ROLES',
+      async (client, community) =>
+        client.delete(`${community.path}/members/${vera.id}/roles/${await community.role([], vera)}`),
+    ],
+    [
+      'delete a role',
+      'MANAGE_ROLES',
+      async (client, community) => client.delete(`${community.path}/roles/${await community.role([])}`),
+    ],
+    [
+      'order the roles',
+      'MANAGE_ROLES',
+      async (client, community) =>
+        client.patch(`${community.path}/roles/reorder`, { roleIds: [await community.role([])] }),
+    ],
+    [
+      'read the rules of a category',
+      'MANAGE_CHANNELS',
+      async (client, community) =>
+        client.get(`${community.path}/categories/${await community.category('А')}/permission-overrides`),
+    ],
+    [
+      'set a rule of a category',
+      'MANAGE_CHANNELS',
+      async (client, community) =>
+        community.rule(`categories/${await community.category('А')}`, 'member', vera.id, {}, client),
+    ],
+    [
+      'give a channel the rules of its category',
+      'MANAGE_CHANNELS',
+      (client, { path, voice }) => client.post(`${path}/channels/${voice.id}/permission-overrides/sync`),
+    ],
     ['read the bans', 'MANAGE_MEMBERS', (client, { path }) => client.get(`${path}/bans`)],
     ['ban', 'MANAGE_MEMBERS', (client, { path }) => client.put(`${path}/bans/${vera.id}`, {})],
     [
@@ -192,6 +226,14 @@ describe('rights', () => {
         await anna.delete(`${community.path}/bans/${vera.id}`);
         await community.join(vera);
         return client.post(`${community.path}/members/${vera.id}/kick`, { reason: null });
+      },
+    ],
+    [
+      'let somebody back',
+      'MANAGE_MEMBERS',
+      async (client, { path }) => {
+        await anna.put(`${path}/bans/${vera.id}`, {});
+        return client.delete(`${path}/bans/${vera.id}`);
       },
     ],
     ['invite', 'CREATE_INVITES', (client, { path }) => client.post(`${path}/invites`, {})],
@@ -272,6 +314,18 @@ describe('rights', () => {
     await community.rule(place, 'member', vera.id, { allow: ['VIEW_CHANNEL'] });
     expect(await vera.next('chat:updated')).toEqual({ chatId: secret.chatId });
     expect((await vera.get('/communities')).body.communities.at(-1).unreadCount).toBe(0);
+  });
+
+  it('leaves channels closed when the category that closed them is deleted', async () => {
+    const community = await Community.create(vera);
+    const categoryId = await community.category('Закрытое');
+    await community.rule(`categories/${categoryId}`, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    const plain = await community.channel('тайный', { categoryId });
+    const ruled = await community.channel('архив', { categoryId });
+    await community.rule(`channels/${ruled.id}`, 'role', community.everyone, { deny: ['SEND_MESSAGES'] });
+    await anna.delete(`${community.path}/categories/${categoryId}`);
+    expect(names((await community.read()).channels)).toEqual(['общий', 'Голосовой', 'тайный', 'архив']);
+    for (const { chatId } of [plain, ruled]) expect((await vera.get(`/chats/${chatId}`)).status).toBe(404);
   });
 
   it('puts channel rules over category rules over roles, and the own rule last', async () => {

@@ -46,6 +46,30 @@ export function registerStructureRoutes(
     }
   };
 
+  /** A channel that a category has closed stays closed without it. What the channel itself rules goes first. */
+  const keepCategoryRules = (rights: CommunityRights, communityId: string, categoryId: string) => {
+    for (const channelId of channelsIn(rights, categoryId)) {
+      const own = rights.rulesOf(channelId);
+      const denied = own.reduce((mask, { deny }) => mask | deny, 0);
+      for (const { targetType, targetId, ...rule } of rights.rulesOf(categoryId)) {
+        const same = own.find((one) => one.targetType === targetType && one.targetId === targetId);
+        const allow = (same?.allow ?? 0) | (rule.allow & ~denied);
+        const deny = (same?.deny ?? 0) | (rule.deny & ~(same?.allow ?? 0));
+        database.run(
+          `INSERT OR REPLACE INTO permissionRules
+             (id, communityId, channelId, targetType, targetId, allow, deny) VALUES (?, ?, ?, ?, ?, ?, ?)`,
+          same?.id ?? randomUUID(),
+          communityId,
+          channelId,
+          targetType,
+          targetId,
+          allow,
+          deny,
+        );
+      }
+    }
+  };
+
   const categories = '/communities/:communityId/categories';
   http.post(categories, async (request) => {
     const { userId, community, rights } = directory.requireMember(request);
@@ -78,6 +102,7 @@ export function registerStructureRoutes(
     const { userId, community, rights, category } = directory.requireCategory(request);
     rights.require(userId, 'MANAGE_CHANNELS');
     directory.change(community.id, () => {
+      keepCategoryRules(rights, community.id, category.id);
       place(null, [...channelsIn(rights, null), ...channelsIn(rights, category.id)]);
       database.run('DELETE FROM communityCategories WHERE id = ?', category.id);
       placeCategories([...rights.categories.keys()].filter((id) => id !== category.id));
