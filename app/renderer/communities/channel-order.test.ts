@@ -93,3 +93,11 @@ it.each([
   const target = dropTarget(community, ['p'], sections, { kind: 'channel', id }, 50, y);
   expect(target?.drop ?? null).toEqual(expected && { kind: 'channel', place: expected });
 });
+
+it('somebody in a voice channel can be dropped only on a channel that they may join', () => {
+  const drop = (y: number) =>
+    dropTarget(community, [], sections, { kind: 'person', id: 'vera' }, 50, y, ['b'])?.drop ?? null;
+  expect(drop(110)).toEqual({ kind: 'person', channelId: 'b' });
+  expect(drop(90)).toBeNull();
+  expect(drop(70)).toBeNull();
+});

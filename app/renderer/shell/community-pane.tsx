@@ -20,6 +20,9 @@ const NOBODY: readonly CommunityMember[] = [];
 export function CommunityPane() {
   const community = useCommunitiesState(openCommunityOf);
   const channel = useCommunitiesState(openChannelOf);
+  const hasChosen = useCommunitiesState(({ selectedCommunityId }) => selectedCommunityId !== null);
+  // The sidebar tells that the community is loading, or why it could not be loaded.
+  if (hasChosen && !community) return null;
   if (!community || !channel) {
     return (
       <EmptyState icon={<AudioLines />} title={community ? 'Выберите канал' : 'Выберите сообщество'}>

@@ -7,6 +7,7 @@ import { Field } from '../../ui/field';
 import { Select } from '../../ui/select';
 import { sortedCategories } from '../channel-order';
 import { useCommunities } from '../communities-context';
+import { channelRowId } from '../sidebar/channel-row';
 import { useAction } from '../use-action';
 import { useDraft } from '../use-draft';
 import styles from './administration.module.css';
@@ -28,6 +29,8 @@ interface ChannelFormProps {
   onName: (name: string) => void;
   onSave: () => Promise<unknown>;
   onClose: () => void;
+  /** Has the focus afterwards, wherever it has moved to. */
+  channelId?: string;
   /** More fields under the name. */
   children?: ReactNode;
   /** Under the form. */
@@ -42,6 +45,7 @@ function ChannelForm({
   onName,
   onSave,
   onClose,
+  channelId,
   children,
   rights,
 }: ChannelFormProps) {
@@ -55,6 +59,7 @@ function ChannelForm({
       <DialogContent
         className={rights ? (styles.wide ?? '') : ''}
         mobilePresentation={rights ? 'full-height' : 'form'}
+        finalFocus={() => (channelId && document.getElementById(channelRowId(channelId))) || true}
       >
         <div className={styles.scroll}>
           <DialogHeader title={title}>{hint}</DialogHeader>
@@ -155,6 +160,7 @@ export function RenameChannelDialog({ community, dialog, onClose }: CommunityDia
       saveLabel="Сохранить"
       name={fields.name}
       onName={(name) => edit({ name })}
+      channelId={channel.id}
       onSave={() => communities.updateChannel(channel, { name: fields.name.trim() })}
       onClose={onClose}
     />
@@ -182,6 +188,7 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
       saveLabel="Сохранить"
       name={fields.name}
       onName={(name) => edit({ name })}
+      channelId={channel.id}
       onSave={save}
       onClose={onClose}
       rights={
