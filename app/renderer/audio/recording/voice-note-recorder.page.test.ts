@@ -71,6 +71,8 @@ test('a recording can be listened to, is sent once, and leaves no open microphon
   recorder.finish();
   recorder.finish();
   expect(send).toHaveBeenCalledTimes(1);
+  // What the user has sent goes out, whatever screen is open meanwhile.
+  recorder.leave();
   PlayedRecorder.all[1]?.deliver();
   expect(send).toHaveBeenCalledTimes(2);
   expect(recorder.state.getState().phase).toBe('idle');

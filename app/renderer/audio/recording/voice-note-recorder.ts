@@ -96,7 +96,12 @@ export class VoiceNoteRecorder {
     }
   }
 
-  /** Ends everything without a trace, also when the screen is left. */
+  /** The screen is left: what is not sent yet is dropped. */
+  leave(): void {
+    if (!this.sendsWhenStopped) this.cancel();
+  }
+
+  /** Ends everything without a trace. */
   cancel(): void {
     this.attempt += 1;
     this.sendsWhenStopped = false;

@@ -22,7 +22,7 @@ export function useVoiceNoteRecorder(composer: Composer): VoiceNoteRecorder {
       ),
     [composer],
   );
-  useEffect(() => () => recorder.cancel(), [recorder]);
+  useEffect(() => () => recorder.leave(), [recorder]);
   return recorder;
 }
 
