@@ -13,7 +13,7 @@ function message(text: string, fields: Partial<OutboxItem> = {}): OutboxItem {
   return {
     id: crypto.randomUUID(),
     clientEventId: crypto.randomUUID(),
-    route: `chat:${CHAT}`,
+    route: `chat:${fields.chatId ?? CHAT}`,
     chatId: CHAT,
     text,
     sourceText: text,
@@ -162,6 +162,23 @@ test('a first message and the one behind it get the same chat, also when the cha
   expect(store.outbox.items.map(({ chatId }) => chatId)).toEqual([CHAT, CHAT]);
   isReady = true;
   await window.queue.online();
+  await settle();
+  expect(window.sent).toEqual(['привет', 'как дела']);
+});
+
+test('what is written while a first message goes out waits for it, though the chat exists already', async () => {
+  let answer = () => {};
+  window.send = async ({ text }, onChatCreated) => {
+    if (text !== 'привет') return;
+    await onChatCreated(CHAT);
+    await new Promise<void>((resolve) => (answer = resolve));
+  };
+  void window.queue.enqueue(toPartner('привет'));
+  await settle();
+  void window.queue.enqueue(toPartner('как дела'));
+  await settle();
+  expect(window.sent).toEqual([]);
+  answer();
   await settle();
   expect(window.sent).toEqual(['привет', 'как дела']);
 });

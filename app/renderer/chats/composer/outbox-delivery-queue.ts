@@ -74,7 +74,8 @@ const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
 /** The service answers some chats late; more than these at a time would take the connections of everything else. */
 const CHATS_AT_A_TIME = 4;
 
-const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
+/** A first message gets its chat on the way, which one written meanwhile doesn't know yet. */
+const chatKeys = ({ chatId, route }: OutboxItem): string[] => (chatId ? [`chat:${chatId}`, route] : [route]);
 
 const byOrder = (first: QueuedItem, second: QueuedItem): number =>
   Number(second.durable) - Number(first.durable) || (first.order ?? 0) - (second.order ?? 0);
@@ -330,11 +331,12 @@ export class OutboxDeliveryQueue {
 
   private candidate(): QueuedItem | undefined {
     const underWay = [...this.delivering.keys()].flatMap((id) => this.items.get(id) ?? []);
-    const blocked = new Set(underWay.map(chatKey));
+    const blocked = new Set(underWay.flatMap(chatKeys));
     const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
     return durable.sort(byOrder).find((item) => {
-      if (item.state === 'error' || this.held.has(item.id)) blocked.add(chatKey(item));
-      return !blocked.has(chatKey(item));
+      const keys = chatKeys(item);
+      if (item.state === 'error' || this.held.has(item.id)) for (const key of keys) blocked.add(key);
+      return !keys.some((key) => blocked.has(key));
     });
   }
 
