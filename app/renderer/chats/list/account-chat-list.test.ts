@@ -145,3 +145,12 @@ test('a failed pin takes back the pin and nothing else', async () => {
   await list.togglePinned('a');
   expect(shown()[0]?.pinnedAt).toBe('service');
 });
+
+test('an old call does not stand for newer messages that this device cannot read', async () => {
+  const { list, shown } = openList([chat('a', { cryptoMode: 'e2ee_required' })]);
+  await list.refresh();
+  list.noteCall('a', { lastMessagePreview: 'call', lastMessageAt: '2025-12-01T00:00:00.000Z' });
+  expect(shown()[0]).toMatchObject({ lastMessagePreview: null, lastMessageAt: '2026-01-01T00:00:00.000Z' });
+  list.noteCall('a', { lastMessagePreview: 'call', lastMessageAt: '2026-01-01T00:00:00.000Z' });
+  expect(shown()[0]).toMatchObject({ lastMessagePreview: 'call' });
+});

@@ -135,13 +135,16 @@ export class AccountChatList implements ChatList {
   private withWhatIsReadable(chat: Chat): Chat {
     const mode = this.state.getState().chatCryptoModes[chat.id];
     if (mode === 'legacy_plain') return chat;
-    return { ...chat, ...(this.newestPreview(chat.id) ?? { lastMessagePreview: null }) };
+    return { ...chat, ...(this.newestPreview(chat) ?? { lastMessagePreview: null }) };
   }
 
-  private newestPreview(chatId: string): LocalPreview | undefined {
-    const message = this.localPreviews.get(chatId);
-    const call = this.callPreviews.get(chatId);
-    return call && (!message || message.lastMessageAt < call.lastMessageAt) ? call : message;
+  private newestPreview({ id, lastMessageAt }: Chat): LocalPreview | undefined {
+    const message = this.localPreviews.get(id);
+    const call = this.callPreviews.get(id);
+    // Messages that this device can't read are newer than a call all the same.
+    const isEmpty = this.state.getState().localHistoryStates[id] === 'empty';
+    const newest = message?.lastMessageAt ?? (isEmpty ? null : lastMessageAt);
+    return call && (!newest || newest <= call.lastMessageAt) ? call : message;
   }
 
   private async readLocalPreviews(): Promise<void> {
@@ -165,7 +168,7 @@ export class AccountChatList implements ChatList {
     }
     this.setLocalHistoryStates(states);
     this.change((chat) => {
-      const local = previews[chat.id] && this.newestPreview(chat.id);
+      const local = previews[chat.id] && this.newestPreview(chat);
       return local ? { ...chat, ...local } : chat;
     });
   }
