@@ -229,3 +229,16 @@ it('opens a connection that was under way at its request, not at the choice of m
   await start();
   expect([...shown]).toEqual(['request']);
 });
+
+it('a request that the service has taken is no failure, though its answer got lost', async () => {
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });
+  await start();
+  services.transport.createTransfer.mockImplementation(async () => {
+    askFor(request({}), false);
+    throw new TypeError('Failed to fetch');
+  });
+  await trust.sendRequest();
+  expect(state().actionError).not.toBe('');
+  await vi.advanceTimersByTimeAsync(10);
+  expect(state()).toMatchObject({ outgoingRequest: { id: 'request' }, actionError: '' });
+});

@@ -468,7 +468,11 @@ export class DeviceTrust implements AccountPart {
     }
     if (request && this.putAsideId !== request.id) {
       const outgoingCode = await transport.fingerprint(request);
-      if (isCurrent()) this.change({ outgoingRequest: request, outgoingCode });
+      // One that was not known here has arrived, and only the answer got lost.
+      const isNew = !isRequestOver(request) && this.state.getState().outgoingRequest?.id !== request.id;
+      if (isCurrent()) {
+        this.change({ outgoingRequest: request, outgoingCode, ...(isNew && { actionError: '' }) });
+      }
     }
     if (deviceTrusted) {
       // The device that hands the history over seals it for this key.
