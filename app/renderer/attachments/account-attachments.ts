@@ -82,5 +82,6 @@ export class AccountAttachments implements AccountPart, MediaServices {
     this.uploads.cancelAll();
     this.videos.clear();
     this.blobs.clear();
+    clearLinkPreviewCache();
   }
 }

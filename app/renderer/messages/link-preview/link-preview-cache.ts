@@ -1,4 +1,4 @@
-import type { LinkPreview } from '@nadri/api-client';
+import { ApiError, type LinkPreview } from '@nadri/api-client';
 
 /** Scrolling makes a message's card anew again and again: in vain it asks only after a while. */
 const FAILURE_MS = 5 * 60_000;
@@ -22,7 +22,8 @@ class LinkPreviewCache {
       previews.set(url, preview);
       return preview;
     } catch (error) {
-      this.failures.set(url, performance.now());
+      // Without a connection nobody knows whether there is one.
+      if (error instanceof ApiError) this.failures.set(url, performance.now());
       throw error;
     }
   }

@@ -1,4 +1,4 @@
-import type { LinkPreview } from '@nadri/api-client';
+import { ApiError, type LinkPreview } from '@nadri/api-client';
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
@@ -49,14 +49,17 @@ test('a card of a plain chat is asked for once and opens the link', async () => 
   expect(getLinkPreview).not.toHaveBeenCalled();
 });
 
-test('a card that could not be made is not asked for at each scroll', async () => {
-  const failure = vi.fn(async () => Promise.reject(new Error('offline')));
+test.each([
+  ['could not be made is not asked for at each scroll', new ApiError('No preview', 404), 1],
+  ['was asked for without a connection is asked for again', new TypeError('Failed to fetch'), 2],
+])('a card that %s', async (_, error, requests) => {
+  const failure = vi.fn(async () => Promise.reject(error));
   const first = show({}, undefined, failure);
   await vi.waitFor(() => expect(first.container.textContent).toBe(''));
   await vi.waitFor(() => expect(first.container.querySelector('[aria-hidden]')).toBeNull());
   first.unmount();
   show({}, undefined, failure);
-  expect(failure).toHaveBeenCalledTimes(1);
+  expect(failure).toHaveBeenCalledTimes(requests);
 });
 
 test('a protected message shows only what it brought, and only for its own link', () => {
