@@ -128,15 +128,15 @@ export class Transfers {
     return answer;
   }
 
-  /** A request by a scanned code that never reached the service must not stand in the way of another road. */
-  async #discardOldRequest(me: DeviceIdentity, isOtherRoad: boolean): Promise<void> {
+  /** A request by a scanned code that never reached the service must not keep the user from connecting another way. */
+  async #discardOldRequest(me: DeviceIdentity, isOtherWay: boolean): Promise<void> {
     const { pending, restored, qr } = await this.devices.transferState();
     if (!pending || restored) return;
     const known = await this.findTransfer(pending.id);
     if (known) this.assertOwnTransfer(known, pending, me);
     const isOver = known
       ? known.status === 'declined' || known.status === 'expired'
-      : (qr && isOtherRoad) || Date.parse(pending.expiresAt) <= Date.now();
+      : (qr && isOtherWay) || Date.parse(pending.expiresAt) <= Date.now();
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 
