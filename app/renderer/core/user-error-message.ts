@@ -64,6 +64,10 @@ const SHOWN_AS_THEY_ARE = new Set([
 const CLAIMED_BY_OTHER_DEVICE =
   /^Crypto API POST \/crypto\/chats\/[0-9a-f-]{36}\/enrollment\/claim 409: Another trusted device is preparing this chat$/;
 
+/** The other one in the chat, or another device of the user, is just preparing its protection. */
+export const isClaimedElsewhere = (error: unknown): boolean =>
+  error instanceof Error && CLAIMED_BY_OTHER_DEVICE.test(error.message);
+
 function isPostponedMicrophone(error: unknown): error is DOMException {
   return (
     error instanceof DOMException &&

@@ -163,6 +163,29 @@ test('texts to old and new chats go out side by side', async () => {
   }
 });
 
+test('two people whose first messages cross find both in one chat', async () => {
+  const ira = await world.register('Ира');
+  const there = new Desk(ira);
+  const write = (from: Desk, userId: string, text: string) => {
+    const composer = from.writing.composers.composer({ person: { userId, displayName: 'Она' } });
+    composer.change({ text });
+    return composer.submit();
+  };
+  await Promise.all([write(desk, ira.userId, 'ты первая'), write(there, anna.userId, 'нет, ты')]);
+  await vi.waitFor(
+    () => {
+      for (const one of [desk, there]) one.reconnect();
+      expect([desk.waiting, there.waiting]).toEqual([[], []]);
+    },
+    { timeout: 60_000, interval: 500 },
+  );
+  const { chatId } = there.writing.outbox.state.getState().items[0]!;
+  const texts = await anna.read(chatId!);
+  expect([...texts].sort()).toEqual(['нет, ты', 'ты первая']);
+  expect(await ira.read(chatId!)).toEqual(texts);
+  there.close();
+});
+
 test('a first message survives a death in the middle, and the next words go on in its chat', async () => {
   const dima = await world.register('Дима');
   const person = { userId: dima.userId, displayName: 'Дима' };

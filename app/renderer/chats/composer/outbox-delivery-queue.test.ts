@@ -286,6 +286,13 @@ test.each<[string, unknown, boolean]>([
   ],
   ['a conflict', new ApiError('timeout', 409), false],
   ['a broken protection, whatever else is said', new Error('SECURITY_X timeout'), false],
+  [
+    'a chat that the other one is preparing this moment',
+    new Error(
+      `Crypto API POST /crypto/chats/${CHAT}/enrollment/claim 409: Another trusted device is preparing this chat`,
+    ),
+    true,
+  ],
   ['something unknown', new Error('странно'), false],
 ])('%s', (_, error, expected) => {
   expect(isRetryable(error, true)).toBe(expected);

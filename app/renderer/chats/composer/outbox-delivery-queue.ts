@@ -1,7 +1,7 @@
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { sendFailureCode, sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
-import { genericActionFailureText } from '../../core/user-error-message';
+import { genericActionFailureText, isClaimedElsewhere } from '../../core/user-error-message';
 import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 
@@ -56,6 +56,7 @@ const PASSING_TROUBLE = /network|fetch|load failed|timeout|502|503|504|DirectEnr
 export function isRetryable(error: unknown, isOnline: boolean): boolean {
   const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
   if (`${name} ${message}`.includes('SECURITY_')) return false;
+  if (isClaimedElsewhere(error)) return true;
   const http = sendHttpFailure(error);
   if (http && [400, 409].includes(http.status) && !http.admissionPending) return false;
   if (!isOnline || isGroupMaterialPending(error)) return true;

@@ -33,7 +33,7 @@ export interface OutboxServices {
     ProtectedChats,
     'beginDirect' | 'resumeEnrollment' | 'send' | 'unsentMessages' | 'cancelPending' | 'localHistory'
   >;
-  readonly modes: Pick<ChatModes, 'cryptoMode'>;
+  readonly modes: ChatModes;
   /** Ends the draft that the message was. */
   releaseDraft(item: OutboxItem): Promise<void>;
   /** Gives a message that was taken back to its chat's draft, if that is empty. */
@@ -75,11 +75,19 @@ export class Outbox implements AccountPart {
       );
     };
     const timers = [setInterval(() => this.queue.wake(), WAKE_MS), setInterval(online, ONLINE_MS)];
-    const stopWatching = this.services.signals.onReturn(online);
+    const stops = [
+      this.services.signals.onReturn(online),
+      // What has waited for its chat's keys goes out as soon as they are there.
+      this.services.modes.state.subscribe(({ chatCryptoModes }, { chatCryptoModes: before }) => {
+        const isReady = ({ chatId = '', state }: QueuedItem) =>
+          state === 'error' && before[chatId] !== chatCryptoModes[chatId];
+        if (chatCryptoModes !== before && this.state.getState().items.some(isReady)) online();
+      }),
+    ];
     online();
     return () => {
       for (const timer of timers) clearInterval(timer);
-      stopWatching();
+      for (const stop of stops) stop();
       this.queue.stop();
     };
   }
