@@ -63,8 +63,15 @@ export class CallConnection {
   }
 
   async replaceTrack(track: MediaStreamTrack): Promise<void> {
-    const sender = this.peer.getSenders().find((one) => one.track?.kind === 'audio');
-    await sender?.replaceTrack(track);
+    const { peer } = this;
+    const sender = peer.getSenders().find((one) => one.track?.kind === 'audio');
+    try {
+      await sender?.replaceTrack(track);
+    } catch (error) {
+      if (peer === this.peer) throw error;
+    }
+    // The connection was built anew meanwhile, with the track that is on its way out.
+    if (peer !== this.peer) await this.replaceTrack(track);
   }
 
   /** Begins anew; whoever waits for the old connection is told that it has failed. */

@@ -269,3 +269,16 @@ it('makes room for a voice channel only when the service has confirmed the end',
   await vi.advanceTimersByTimeAsync(5_000);
   expect(await unconfirmed).toBe('Не удалось дождаться завершения звонка на сервере');
 });
+
+it('goes on talking when an answer comes that is not needed any more', async () => {
+  await world.connect();
+  world.peerOptions?.onSignalFailed(new Error('Called in wrong state: stable'));
+  expect(world.state.status).toBe('connected');
+});
+
+it('lets the user into a voice channel when the ringing call was answered on another device', async () => {
+  await world.tell('call:incoming', incoming);
+  const ended = world.controller.endForVoiceChannelTransition();
+  await world.tell('call:ended', { callId: CALL, dismissed: true, reason: 'answered_elsewhere' });
+  await ended;
+});

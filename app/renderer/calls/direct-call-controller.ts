@@ -454,6 +454,7 @@ export class DirectCallController implements AccountPart {
     const state = this.state.getState();
     if (!this.call || !callId || callId !== state.callId) return;
     if (dismissed) {
+      this.endWaiters.get(callId)?.('cancelled');
       this.dismiss(reason);
       return;
     }
@@ -539,8 +540,8 @@ export class DirectCallController implements AccountPart {
       },
       onSignalFailed: (error) => {
         console.warn('[calls] a description was refused', error);
-        // A recovery tries again by itself.
-        if (!call.recovery.active) this.failLocally(call, error);
+        // A recovery tries again by itself, and what connects the two already needs no further answer.
+        if (!call.recovery.active && !call.connection?.isConnected) this.failLocally(call, error);
       },
     });
     return call.connection;
