@@ -328,6 +328,21 @@ describe('rights', () => {
     for (const { chatId } of [plain, ruled]) expect((await vera.get(`/chats/${chatId}`)).status).toBe(404);
   });
 
+  it('leaves channels in a category that denies their managing', async () => {
+    const community = await Community.create(boris);
+    const role = await community.role(['MANAGE_CHANNELS'], boris);
+    const categoryId = await community.category('Правление');
+    const channel = await community.channel('планы', { categoryId });
+    await community.rule(`categories/${categoryId}`, 'role', role, { deny: ['MANAGE_CHANNELS'] });
+    const layout = {
+      categoryIds: [categoryId],
+      channelGroups: [{ categoryId: null, channelIds: [community.text.id, community.voice.id, channel.id] }],
+    };
+    const move = (client: TestClient) => client.patch(`${community.path}/channels/reorder`, layout);
+    expect((await move(boris)).status).toBe(403);
+    expect((await move(anna)).status).toBe(200);
+  });
+
   it('puts channel rules over category rules over roles, and the own rule last', async () => {
     const community = await Community.create(boris);
     const categoryId = await community.category('Новости');

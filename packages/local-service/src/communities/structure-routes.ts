@@ -155,6 +155,13 @@ export function registerStructureRoutes(
       groups.every(({ categoryId }) => categoryId === null || rights.categories.has(categoryId));
     const isOutdated = expected !== undefined && expected !== community.updatedAt;
     if (!order || !namesAllCategories || isOutdated) throw conflict('The community has changed meanwhile');
+    // Out of its category a channel loses the rules that it has there.
+    for (const [categoryId, channelIds] of order) {
+      for (const id of channelIds) {
+        const channel = rights.channels.get(id) as ChannelRow;
+        if (channel.categoryId !== categoryId) rights.require(userId, 'MANAGE_CHANNELS', channel);
+      }
+    }
     directory.change(community.id, () => {
       placeCategories(categoryIds);
       for (const [categoryId, channelIds] of order) place(categoryId, channelIds);
