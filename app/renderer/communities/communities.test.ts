@@ -241,3 +241,38 @@ it('goes on to the next community when the user leaves one', async () => {
   expect(onOpenCommunityGone).not.toHaveBeenCalled();
   expect(state().selectedCommunityId).toBe('city');
 });
+
+it('goes on telling of a community that could not be read, though the list could', async () => {
+  service.failing = 'getCommunity';
+  const list = service.hold('getCommunities');
+  communities.reload();
+  await settle();
+  list();
+  await settle();
+  expect(state().loadError).not.toBeNull();
+  communities.open('city');
+  expect(state().loadError).toBeNull();
+  await settle();
+  service.failing = null;
+  communities.reload();
+  await settle();
+  expect(state().loadError).toBeNull();
+});
+
+it('counts what came just before the user went to another community', async () => {
+  service.tell('message:new', { chatId: 'chat-photos' } as never);
+  communities.open('city');
+  service.stored = [
+    { ...community('club', 'general', 'photos'), unreadCount: 1 },
+    community('city', 'square'),
+  ];
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(state().communities.find(({ id }) => id === 'club')?.unreadCount).toBe(1);
+});
+
+it('reads the mutes again that another device may have changed during an outage', async () => {
+  service.tell('disconnect', { reason: 'transport close' });
+  service.tell('realtime:ready', {});
+  await settle();
+  expect(service.requests.filter((name) => name === 'getChannelNotificationSettings')).toHaveLength(2);
+});

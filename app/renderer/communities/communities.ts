@@ -142,7 +142,8 @@ export class Communities implements AccountPart {
   private readonly leaving = new Set<string>();
   private pause: ReturnType<typeof setTimeout> | null = null;
   private isListDue = false;
-  private isRecordDue = false;
+  private readonly dueRecords = new Set<string>();
+  private readonly loadErrors: { list: string | null; record: string | null } = { list: null, record: null };
 
   constructor(private readonly services: CommunitiesServices) {
     this.api = services.communitiesApi;
@@ -190,7 +191,11 @@ export class Communities implements AccountPart {
       'voice:participants': ({ channelId, participants }) =>
         this.state.setState(({ voice }) => ({ voice: { ...voice, [channelId]: participants } })),
       'voice:moderation:error': ({ error }) => this.voiceModeration.tell(userErrorMessage(new Error(error))),
-      disconnect: () => this.state.setState({ voice: {} }),
+      disconnect: () => {
+        this.state.setState({ voice: {} });
+        // Another device may change them before this one is back.
+        this.channelMutes.clear();
+      },
       'realtime:ready': () => {
         this.reload();
         void readVoice();
@@ -217,13 +222,20 @@ export class Communities implements AccountPart {
   private async loadList(): Promise<void> {
     try {
       const { communities } = await this.api.getCommunities();
-      this.state.setState({ communities, loaded: true, loadError: null });
+      this.state.setState({ communities, loaded: true });
+      this.setLoadError('list', null);
       const { selectedCommunityId } = this.state.getState();
       if (this.list.isOutdated || communities.some(({ id }) => id === selectedCommunityId)) return;
       this.select(communities[0]?.id ?? null);
     } catch (error) {
-      this.state.setState({ loadError: userErrorMessage(error) });
+      this.setLoadError('list', userErrorMessage(error));
     }
+  }
+
+  /** One of the two loads must not hide that the other has failed. */
+  private setLoadError(what: 'list' | 'record', error: string | null): void {
+    this.loadErrors[what] = error;
+    this.state.setState({ loadError: this.loadErrors.list ?? this.loadErrors.record });
   }
 
   /** Reads a community, its roles and the members of its open channel again. */
@@ -265,13 +277,13 @@ export class Communities implements AccountPart {
         communities: state.communities.map((one) =>
           one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
         ),
-        ...(isOpen() && { loadError: null }),
       }));
+      if (isOpen()) this.setLoadError('record', null);
       const ids = (record?: Community) => record?.channels.map(({ id }) => id).join();
-      const hasMutes = !!this.state.getState().mutes[communityId];
+      const hasMutes = this.channelMutes.has(communityId) && this.state.getState().mutes[communityId];
       if (isOpen() && (!hasMutes || ids(before) !== ids(community))) void this.loadMutes(communityId);
     } catch (error) {
-      if (isOpen()) this.state.setState({ loadError: userErrorMessage(error) });
+      if (isOpen()) this.setLoadError('record', userErrorMessage(error));
     }
   }
 
@@ -334,18 +346,18 @@ export class Communities implements AccountPart {
   // What the service tells
 
   private chatChanged(chatId: string): void {
-    const channel = openCommunityOf(this.state.getState())?.channels.find((one) => one.chatId === chatId);
+    const community = openCommunityOf(this.state.getState());
+    const channel = community?.channels.find((one) => one.chatId === chatId);
     // What is read as it comes changes no count.
     if (channel?.unreadCount === 0 && this.services.isBeingRead(chatId)) return;
-    if (channel) this.isRecordDue = true;
+    if (community && channel) this.dueRecords.add(community.id);
     else this.isListDue = true;
     this.pause ??= setTimeout(() => {
       this.pause = null;
-      const { selectedCommunityId } = this.state.getState();
       if (this.isListDue) void this.list.run();
-      if (this.isRecordDue && selectedCommunityId) void this.recordLoad(selectedCommunityId).run();
+      for (const communityId of this.dueRecords) void this.recordLoad(communityId).run();
       this.isListDue = false;
-      this.isRecordDue = false;
+      this.dueRecords.clear();
     }, CHAT_EVENT_PAUSE_MS);
   }
 
@@ -376,6 +388,8 @@ export class Communities implements AccountPart {
 
   private drop(communityId: string): void {
     this.changed(communityId);
+    this.channelMutes.delete(communityId);
+    this.dueRecords.delete(communityId);
     this.state.setState((state) => ({
       communities: state.communities.filter(({ id }) => id !== communityId),
       records: without(state.records, communityId),
@@ -397,7 +411,12 @@ export class Communities implements AccountPart {
   /** In one step: whoever follows the open channel must not see a community without it. */
   private select(communityId: string | null, channelId?: string | null): void {
     const { collapsedCategoryIds, records, selectedChannelIds } = this.state.getState();
-    const change = { selectedCommunityId: communityId, loadError: null, actionError: null };
+    this.loadErrors.record = null;
+    const change = {
+      selectedCommunityId: communityId,
+      loadError: this.loadErrors.list,
+      actionError: null,
+    };
     if (!communityId) {
       this.state.setState(change);
       return;

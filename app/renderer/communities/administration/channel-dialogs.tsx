@@ -6,6 +6,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dial
 import { Field } from '../../ui/field';
 import { Select } from '../../ui/select';
 import { sortedCategories } from '../channel-order';
+import { openChannelOf } from '../communities';
 import { useCommunities } from '../communities-context';
 import { channelRowId } from '../sidebar/channel-row';
 import { useAction } from '../use-action';
@@ -115,9 +116,12 @@ export function NewChannelDialog({ community, dialog, onClose }: CommunityDialog
   const { openChannel } = usePageActions();
   const [fields, setFields] = useState({ name: '', type: dialog.type, categoryId: dialog.categoryId });
   const create = async () => {
-    const isThere = () => communities.state.getState().selectedCommunityId === community.id;
+    const shownChannel = () => openChannelOf(communities.state.getState())?.id;
+    const before = shownChannel();
     const channelId = await communities.createChannel(community.id, fields);
-    if (isThere()) openChannel(community.id, channelId);
+    // Who has gone elsewhere meanwhile stays there.
+    const isThere = communities.state.getState().selectedCommunityId === community.id;
+    if (isThere && shownChannel() === before) openChannel(community.id, channelId);
   };
   return (
     <ChannelForm

@@ -110,7 +110,8 @@ export function RolesPanel({ communityId, policy, reload }: RolesPanelProps) {
           role={edited}
           isEditable={edited ? isEditable(edited) : canManage}
           reload={reload}
-          onClose={() => setEditedId(null)}
+          // A request that ends late must not close a newer dialog.
+          onClose={() => setEditedId((now) => (now === editedId ? null : now))}
         />
       )}
     </>

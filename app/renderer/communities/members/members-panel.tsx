@@ -187,7 +187,12 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
         </ListMenu>
       )}
       {moderation && (
-        <ModerationDialog community={community} moderation={moderation} onClose={() => setModeration(null)} />
+        <ModerationDialog
+          community={community}
+          moderation={moderation}
+          // A request that ends late must not close a newer dialog.
+          onClose={() => setModeration((now) => (now === moderation ? null : now))}
+        />
       )}
       {roleMember && (
         <MemberRolesDialog communityId={community.id} member={roleMember} onClose={() => setRolesOf(null)} />

@@ -19,6 +19,8 @@ import styles from './community-sidebar.module.css';
 export function CommunitySidebar({ query }: { query: string }) {
   const communityId = useCommunitiesState(({ selectedCommunityId }) => selectedCommunityId);
   const [open, setOpen] = useState<{ dialog: CommunityDialog; communityId: string | null } | null>(null);
+  // What was open over another community does not come back with it.
+  if (open && open.dialog.kind !== 'create-community' && open.communityId !== communityId) setOpen(null);
   const dialog =
     open && (open.dialog.kind === 'create-community' || open.communityId === communityId)
       ? open.dialog
@@ -38,7 +40,8 @@ export function CommunitySidebar({ query }: { query: string }) {
           <VoiceError />
         </section>
       </div>
-      <CommunityDialogs dialog={dialog} onClose={() => setOpen(null)} />
+      {/* A request that ends late closes the dialog that it came from, not a newer one. */}
+      <CommunityDialogs dialog={dialog} onClose={() => setOpen((now) => (now === open ? null : now))} />
     </OpenDialogContext>
   );
 }

@@ -1,0 +1,100 @@
+import type { CommunitiesClient, Community } from '@nadri/api-client';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { SignedInContext } from '../../core/account-context';
+import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import { Communities } from '../communities';
+import { CommunitiesContext } from '../communities-context';
+import { CommunitySidebar } from './community-sidebar';
+
+const community = (id: string) =>
+  ({
+    id,
+    name: id,
+    updatedAt: 'then',
+    categories: [],
+    channels: [],
+    currentMember: { effectivePermissions: ['MANAGE_CHANNELS'] },
+  }) as unknown as Community;
+
+let finishSaving = () => {};
+
+beforeEach(async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+async function openSidebar(): Promise<Communities> {
+  const answers: Record<string, (id: string) => unknown> = {
+    getCommunities: () => ({ communities: [community('club'), community('city')] }),
+    getCommunity: (id) => ({ community: community(id) }),
+    getPinnedChannels: () => ({ channelIds: [] }),
+    getRoles: () => ({ roles: [] }),
+    getNotificationSettings: () => ({ settings: { muted: false } }),
+    createCategory: () =>
+      new Promise<void>((resolve) => {
+        finishSaving = resolve;
+      }),
+  };
+  const communities = new Communities({
+    userId: 'anna',
+    communitiesApi: new Proxy({} as CommunitiesClient, {
+      get: (_, name: string) => async (id: string) => answers[name]?.(id),
+    }),
+    realtime: { connected: false, on() {}, off() {} } as never,
+    storage: { getItem: () => null, setItem() {}, removeItem() {} },
+    isMessengerChat: () => false,
+    isBeingRead: () => false,
+    opensChannelByItself: () => true,
+    onOpenCommunityGone() {},
+  });
+  communities.start();
+  render(
+    <SignedInContext value={{ user: { id: 'anna' } } as never}>
+      <PageActionsContext value={{} as PageActions}>
+        <CommunitiesContext value={communities}>
+          <CommunitySidebar query="" />
+        </CommunitiesContext>
+      </PageActionsContext>
+    </SignedInContext>,
+  );
+  await screen.findByRole('button', { name: 'Создать категорию' });
+  return communities;
+}
+
+const openCategoryDialog = async () => {
+  fireEvent.click(screen.getByRole('button', { name: 'Создать категорию' }));
+  return screen.findByRole('textbox');
+};
+
+it('keeps a newer dialog open when the request of an earlier one ends', async () => {
+  await openSidebar();
+  fireEvent.change(await openCategoryDialog(), { target: { value: 'Работа' } });
+  fireEvent.submit(screen.getByRole('textbox').closest('form') as HTMLFormElement);
+  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Escape' });
+  await vi.waitFor(() => expect(screen.queryByRole('textbox')).toBeNull());
+
+  fireEvent.change(await openCategoryDialog(), { target: { value: 'Отдых' } });
+  await act(async () => finishSaving());
+  await act(async () => new Promise((resolve) => setTimeout(resolve)));
+  expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('Отдых');
+});
+
+it('does not bring a dialog back with the community that it was about', async () => {
+  const communities = await openSidebar();
+  await openCategoryDialog();
+  await act(async () => communities.open('city'));
+  await act(async () => communities.open('club'));
+  expect(screen.queryByRole('textbox')).toBeNull();
+});
