@@ -60,6 +60,7 @@ class Surroundings {
         onInputSettingsChanged: unsubscribe,
       },
       media: {
+        prepare() {},
         microphone: () => {
           const microphone = { isOpen: false };
           this.microphones.push(microphone);

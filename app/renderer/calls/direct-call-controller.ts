@@ -3,7 +3,7 @@ import type { CallResult } from '@nadri/shared/calls/call-record';
 import type { MicrophoneActivationMode } from '@nadri/shared/input/keybindings';
 import { createStore } from 'zustand/vanilla';
 import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
-import { LiveMicrophone } from '../audio/live/live-microphone';
+import { LiveMicrophone, prepareMicrophone } from '../audio/live/live-microphone';
 import { MicrophonePostponedError } from '../audio/microphone';
 import type { AccountPart } from '../core/account-part';
 import type { ConnectionTelemetry, TelemetryFields } from '../core/connection-telemetry';
@@ -18,6 +18,7 @@ import type { PlatformAdapter } from '../platform/platform-adapter';
 import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
 import {
+  callStatusLabels,
   type DirectCallState,
   type DirectCallStatus,
   idleCallState,
@@ -63,12 +64,15 @@ type Microphone = Pick<LiveMicrophone, 'open' | 'stream' | 'setEnabled' | 'close
 type Playback = Pick<CallPlayback, 'play' | 'setGameMode' | 'close'>;
 
 export interface CallMedia {
+  /** Called as soon as it rings. */
+  prepare(): void;
   microphone(...options: ConstructorParameters<typeof LiveMicrophone>): Microphone;
   connection(...options: ConstructorParameters<typeof CallConnection>): Connection;
   playback(gameMode: boolean): Playback;
 }
 
 const pageMedia: CallMedia = {
+  prepare: prepareMicrophone,
   microphone: (options) => new LiveMicrophone(options),
   connection: (options) => new CallConnection(options),
   playback: (gameMode) => new CallPlayback(gameMode),
@@ -382,7 +386,7 @@ export class DirectCallController implements AccountPart {
     if (!call || call.isOver || call.requestId !== requestId) return;
     call.requestId = null;
     const result = reason === 'busy' ? 'busy' : 'connection_failed';
-    this.finalize('failed', result, undefined, refusalTexts[reason]);
+    this.finalize('failed', result, undefined, refusalTexts[reason] ?? callStatusLabels.failed);
   }
 
   private onIncoming({ trace, ...event }: IncomingCallEvent): void {
@@ -715,6 +719,7 @@ export class DirectCallController implements AccountPart {
   private begin(call: RunningCall): void {
     this.call = call;
     this.services.realtime.setUrgent(true);
+    this.media.prepare();
   }
 
   private close(call: RunningCall): void {

@@ -24,6 +24,13 @@ const CAPTURE_SETTINGS = [
   'autoGainControl',
 ] as const satisfies (keyof AudioSettings)[];
 
+/** So that who answers a call is heard sooner. Opens nothing. */
+export function prepareMicrophone(): void {
+  if (getAudioSettings().noiseSuppression === 'off') return;
+  // A failure shows when the microphone is opened.
+  import('./rnnoise-enhancer').then(({ loadRnnoise }) => loadRnnoise()).catch(() => {});
+}
+
 /** The user's microphone while others hear it. Follows the settings, and goes on when a device or the suppression fails. */
 export class LiveMicrophone {
   private chain: MicrophoneChain | null = null;

@@ -38,6 +38,23 @@ export interface RnnoiseEnhancer {
   close(): Promise<void>;
 }
 
+let module: Promise<ArrayBuffer> | null = null;
+
+/** It is large: whoever will need it soon may ask early. */
+export function loadRnnoise(): Promise<ArrayBuffer> {
+  module ??= fetchRnnoise().catch((error) => {
+    module = null;
+    throw error;
+  });
+  return module;
+}
+
+async function fetchRnnoise(): Promise<ArrayBuffer> {
+  const response = await fetch(rnnoiseUrl);
+  if (!response.ok) throw new Error(`RNNoise WASM returned HTTP ${response.status}`);
+  return response.arrayBuffer();
+}
+
 /** `onFatal` may be called again and again once the enhancer has failed. */
 export async function createRnnoiseEnhancer(
   input: MediaStream,
@@ -68,8 +85,7 @@ export async function createRnnoiseEnhancer(
       throw new Error(`RNNoise requires 48 kHz audio; AudioContext opened at ${context.sampleRate} Hz`);
     }
     await loadWorklet(context, rnnoiseWorkletSource);
-    const response = await fetch(rnnoiseUrl);
-    if (!response.ok) throw new Error(`RNNoise WASM returned HTTP ${response.status}`);
+    const wasmBinary = await loadRnnoise();
     node = new AudioWorkletNode(context, 'nadri-rnnoise', {
       numberOfInputs: 1,
       numberOfOutputs: 1,
@@ -77,7 +93,7 @@ export async function createRnnoiseEnhancer(
       channelCount: 1,
       channelCountMode: 'explicit',
       channelInterpretation: 'speakers',
-      processorOptions: { wasmBinary: await response.arrayBuffer() },
+      processorOptions: { wasmBinary },
     });
     const destination = new MediaStreamAudioDestinationNode(context, {
       channelCount: 1,
