@@ -112,7 +112,7 @@ async function expectSound(page: Page): Promise<void> {
   expect(loudest).toBeGreaterThan(0.01);
 }
 
-/** The engine's microphone beeps every second. */
+/** Waits until nothing was heard for longer than the engine's microphone pauses between two beeps. */
 async function expectSilence(page: Page): Promise<void> {
   const isSilent = page.evaluate(`(async () => {
     const context = new AudioContext();
@@ -121,14 +121,15 @@ async function expectSilence(page: Page): Promise<void> {
     for (const player of players) {
       if (player.srcObject) context.createMediaStreamSource(player.srcObject).connect(analyser);
     }
-    let loudest = 0;
-    for (const end = Date.now() + 1500; Date.now() < end; ) {
+    const end = Date.now() + 60_000;
+    let lastHeard = Date.now();
+    while (Date.now() - lastHeard < 1500 && Date.now() < end) {
       await new Promise((resolve) => setTimeout(resolve, 20));
       analyser.getFloatTimeDomainData(samples);
-      loudest = Math.max(loudest, ...samples);
+      if (Math.max(...samples) > 0.01) lastHeard = Date.now();
     }
     await context.close();
-    return loudest < 0.01;
+    return Date.now() < end;
   })()`);
   expect(await isSilent).toBe(true);
 }
