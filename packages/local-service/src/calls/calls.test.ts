@@ -113,6 +113,19 @@ it('keeps events for a side whose connection is down', async () => {
   expect(await boris.next('call:ended')).toMatchObject({ result: 'connection_failed' });
 });
 
+it('ends with the sign-in that takes part in it', async () => {
+  const phone = await new TestClient(service.origin, boris.email).login();
+  await phone.connect();
+  const callId = await call();
+  phone.emit('call:accept', { callId, trace });
+  await anna.next('call:accepted');
+  phone.emit('call:media-connected', { callId, trace });
+  await anna.next('call:media-confirmed');
+  await phone.post('/auth/logout-session');
+  expect(await anna.next('call:ended')).toMatchObject({ callId, reason: 'ended', result: 'completed' });
+  phone.disconnect();
+});
+
 it('says why a call can not be made', async () => {
   const attempt = async (payload: object) => {
     anna.emit('call:start', { requestId: randomUUID(), chatId, targetUserId: boris.id, ...payload });

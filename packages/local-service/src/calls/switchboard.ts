@@ -199,10 +199,16 @@ export class Switchboard {
   }
 
   disconnected(connection: Connection): void {
-    if (this.service.realtime.isSessionConnected(connection.sessionId)) return;
-    for (const call of this.#calls.values()) {
+    const { realtime, sessions } = this.service;
+    if (realtime.isSessionConnected(connection.sessionId)) return;
+    for (const call of [...this.#calls.values()]) {
       const leg = this.#legOf(call, connection);
       if (!leg) continue;
+      if (!sessions.isOpen(connection.sessionId)) {
+        // Signed out, perhaps from another device: nobody comes back.
+        this.#finish(call, call.callee ? 'ended' : 'cancelled', this.#hungUp(call));
+        continue;
+      }
       clearTimeout(leg.absence);
       leg.absence = setTimeout(() => this.#finish(call, 'disconnected', this.#broken(call)), ABSENCE_TIME);
     }
