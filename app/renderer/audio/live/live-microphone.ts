@@ -124,6 +124,8 @@ export class LiveMicrophone {
     chain.setEnabled(this.isEnabled);
     chain.setThreshold(getAudioSettings().microphoneSensitivityDbfs);
     void previous?.close();
+    // It may have been unplugged while its processing was loading.
+    if (!chain.isLive) this.restart();
     const fallbackReason = chain.fallbackReason ?? this.fallbackReason;
     if (chain.isSuppressing) onSuppression({ active: true });
     else onSuppression(fallbackReason === undefined ? undefined : { active: false, fallbackReason });
