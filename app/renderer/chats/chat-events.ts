@@ -19,6 +19,7 @@ import { HistoryLoadCoalescer } from './conversation/history-load-coalescer';
 import type { AccountChatList } from './list/account-chat-list';
 import { isChatMuted } from './list/chat-summary';
 import type { MessageNotifier } from './message-notifier';
+import type { ReadPositions } from './read-positions';
 
 const MAX_REMEMBERED = 2_000;
 
@@ -50,6 +51,7 @@ export interface ChatEventsServices {
   };
   readonly notifier: MessageNotifier;
   readonly legacyHistory: { readonly purged: boolean };
+  readonly readPositions: Pick<ReadPositions, 'raise'>;
   isVisible(chatId: string): boolean;
   /** Whoever is answering the message has to know. */
   messageDeleted(chatId: string, messageId: string): void;
@@ -90,8 +92,13 @@ export class ChatEvents implements AccountPart {
       'message:unpinned': plain(({ chatId, messageId }) => conversations.peek(chatId)?.unpinned(messageId)),
       'message:delivered': ({ chatId, messageIds }) => conversations.peek(chatId)?.delivered(messageIds),
       'chat:read': ({ chatId, userId, lastReadAt }) => {
-        if (userId === this.services.userId) list.setRead(chatId);
-        else conversations.peek(chatId)?.readByOther(lastReadAt);
+        if (userId === this.services.userId) {
+          list.setRead(chatId);
+          return;
+        }
+        if (list.state.getState().chatCryptoModes[chatId] !== 'legacy_plain')
+          this.services.readPositions.raise(chatId, lastReadAt);
+        conversations.peek(chatId)?.readByOther(lastReadAt);
       },
       'call:history_updated': (event) => this.call(event),
       'mention:new': (event) => this.mention(event),

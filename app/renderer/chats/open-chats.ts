@@ -23,6 +23,7 @@ import { AccountChatList } from './list/account-chat-list';
 import { ChatMaterials } from './materials/chat-materials';
 import { MessageNotifier } from './message-notifier';
 import { MessageSound } from './message-sound';
+import { ReadPositions } from './read-positions';
 import { ReadReceipts } from './read-receipts';
 import { VisibleChat } from './visible-chat';
 
@@ -68,6 +69,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     report: (chatListMutationError) => list.state.setState({ chatListMutationError }),
   });
   const list = new AccountChatList({ chatsApi, protectedChats, legacyHistory, now: Date.now });
+  const readPositions = new ReadPositions(guardedLocalStorage, userId);
   const receipts = new ReadReceipts({ chatsApi, list });
   const conversationServices: ConversationServices = {
     user: { id: userId, displayName: user.displayName || user.name || user.email, avatarUrl: user.avatarUrl },
@@ -77,6 +79,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     protectedChats,
     list,
     legacyHistory,
+    readPositions,
     unsent: {
       merge: (chatId, messages) => mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId), userId),
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
@@ -135,6 +138,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     conversations,
     notifier,
     legacyHistory,
+    readPositions,
     isVisible,
     messageDeleted: (chatId, messageId) => writing.composers.messageDeleted(chatId, messageId),
   });
@@ -199,6 +203,9 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
         for (const stop of stops.reverse()) stop();
       };
     },
-    forget: () => writing.forget(),
+    async forget() {
+      readPositions.forget();
+      await writing.forget();
+    },
   };
 }

@@ -11,6 +11,7 @@ import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { AccountChatList } from '../list/account-chat-list';
+import type { ReadPositions } from '../read-positions';
 import { CallHistoryStore } from './call-history-store';
 import { type ConversationState, emptyConversation, type HistoryGap } from './conversation';
 import { HistoryLoadCoalescer } from './history-load-coalescer';
@@ -70,6 +71,7 @@ export interface ConversationServices {
     'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'noteCall' | 'refresh'
   >;
   readonly legacyHistory: { readonly purged: boolean };
+  readonly readPositions: Pick<ReadPositions, 'get'>;
   readonly unsent: UnsentMessages;
   /** Tells the others what the user has seen last: a message or a call. */
   markRead(chatId: string, id: string, isCall: boolean): Promise<void>;
@@ -111,6 +113,7 @@ export abstract class ConversationHistory {
     const { user, baseUrl, list, messagesApi } = services;
     this.callHistory = new CallHistoryStore(chatId, messagesApi);
     this.protectedMessages = new ProtectedMessages({ chatId, baseUrl, user });
+    this.protectedMessages.readByOther(services.readPositions.get(chatId));
     const cryptoMode = list.state.getState().chatCryptoModes[chatId] ?? null;
     const state = createStore<ConversationState>(() => ({ ...emptyConversation, cryptoMode }));
     const subscribe = state.subscribe;

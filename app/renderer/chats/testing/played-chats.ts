@@ -5,6 +5,7 @@ import type { ChatHistory } from '../../e2ee/history';
 import { AccountConversation } from '../conversation/account-conversation';
 import type { ConversationServices } from '../conversation/conversation-history';
 import { AccountChatList } from '../list/account-chat-list';
+import { ReadPositions } from '../read-positions';
 
 export const userId = 'me';
 export const timeOf = (minute: number) => new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString();
@@ -122,6 +123,14 @@ export class PlayedService {
     now: () => 0,
   });
 
+  readonly stored = new Map<string, string>();
+  readonly storage = {
+    getItem: (key: string) => this.stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void this.stored.set(key, value),
+    removeItem: (key: string) => void this.stored.delete(key),
+  };
+  readonly readPositions = new ReadPositions(this.storage, userId);
+
   readonly services = {
     user: { id: userId, displayName: 'Анна' },
     baseUrl: 'http://service',
@@ -130,6 +139,7 @@ export class PlayedService {
     protectedChats: this.protectedChats,
     list: this.list,
     legacyHistory: { purged: false },
+    readPositions: this.readPositions,
     unsent: {
       merge: (_chatId: string, messages: unknown) => messages,
       beginHistoryLoad: () => () => {},
