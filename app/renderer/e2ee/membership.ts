@@ -19,7 +19,7 @@ import type { Groups } from './groups';
 import type { Rosters } from './rosters';
 import { apiFailureStatus, errorText } from './transport-errors';
 
-interface KeyPackage {
+export interface KeyPackage {
   id: string;
   bytes: string;
 }

@@ -1,5 +1,6 @@
 import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
+import { enrollmentOwnKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import { type DeviceRoster, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
@@ -11,9 +12,9 @@ import { isConflict } from './conflicts';
 import { joinFlight } from './coordination';
 import type { DeviceLink } from './device-link';
 import type { GroupLog } from './group-log';
-import { type GroupFollower, Membership } from './membership';
+import { type GroupFollower, type KeyPackage, Membership } from './membership';
 import { contactSyncConflict } from './self-delivery';
-import { errorText } from './transport-errors';
+import { apiFailureStatus, errorText } from './transport-errors';
 import { reconnectingText } from './welcomes';
 
 /** A chat's draft as the service keeps it: encrypted for the account's own devices. */
@@ -170,12 +171,21 @@ export class SelfGroup implements GroupFollower {
     if (extra) {
       await this.#tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
     } else {
-      const { id, bytes } = await this.membership.consumeKeyPackage(this.chatId, missing!);
+      const { id, bytes } = await this.#claimKeyPackage(missing!);
       const offer = { targetDeviceId: missing!, keyPackage: bytes, keyPackageId: id };
       await this.#tryCommit(roster, state, { membershipAction: 'add', ...offer });
     }
     await this.#applyEvents(roster, pause);
     return false;
+  }
+
+  async #claimKeyPackage(deviceId: string): Promise<KeyPackage> {
+    try {
+      return await this.membership.consumeKeyPackage(this.chatId, deviceId);
+    } catch (error) {
+      if (apiFailureStatus(error) !== 404) throw error;
+      throw new Error(enrollmentOwnKeyWaiting);
+    }
   }
 
   /** Answers whether the service has taken the commit. */

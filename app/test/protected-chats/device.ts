@@ -48,8 +48,8 @@ export function textsOf(history: ChatHistory): string[] {
   return history.filter(({ deletedAt }) => !deletedAt).map(({ textSource }) => textSource);
 }
 
-/** Lets another device of the account in without giving it the history. */
-export async function approveDevice(trusted: Device, sibling: Device): Promise<void> {
+/** Lets another device of the account in without giving it the history. It has not gone on since it asked. */
+export async function acceptDevice(trusted: Device, sibling: Device): Promise<void> {
   const { id: deviceId, publicKey } = await sibling.transport.identity();
   const request = {
     id: randomUUID(),
@@ -71,6 +71,11 @@ export async function approveDevice(trusted: Device, sibling: Device): Promise<v
     signature: await trusted.transport.sign(text),
   };
   await trusted.transport.request('POST', `/crypto/transfers/${request.id}/decision`, decision, true);
+}
+
+/** Lets another device of the account in without giving it the history. */
+export async function approveDevice(trusted: Device, sibling: Device): Promise<void> {
+  await acceptDevice(trusted, sibling);
   await sibling.transport.registerFirstDevice();
   await sibling.transport.ensureKeyPackage();
 }

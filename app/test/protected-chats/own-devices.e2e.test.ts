@@ -1,6 +1,9 @@
+import { enrollmentOwnKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
+import { acceptDevice } from './device';
 import type { Installation } from './installation';
+import { protect, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -57,4 +60,17 @@ test('a contact verified on one device is verified on the other', async () => {
   expect((await stateOf(computer)).status).toBe('verified');
   await laptop.selfGroup.syncSelf();
   expect((await stateOf(laptop)).status).toBe('verified');
+});
+
+test('a new device that has brought no keys yet holds up no backup of the others', async () => {
+  await protect(computer);
+  const tablet = await signIn(world, computer);
+  await acceptDevice(computer, tablet);
+  await expect(computer.selfGroup.syncSelf()).rejects.toThrow(enrollmentOwnKeyWaiting);
+  await expect(trustOf(computer).flush()).resolves.toMatchObject({ version: expect.any(Number) });
+
+  await tablet.transport.registerFirstDevice();
+  await tablet.transport.ensureKeyPackage();
+  await computer.selfGroup.syncSelf();
+  await expect(tablet.selfGroup.syncSelf()).resolves.toBeUndefined();
 });
