@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { DeviceUpkeep, IdleRefresh } from './background-work';
+import { IdleRefresh } from './background-work';
 import { ChatHistoryCache } from './chat-history-cache';
 import { LatestValueQueue } from './latest-value-queue';
 import { chatHistoryCacheLimits } from './list/chat-summary';
@@ -66,38 +66,33 @@ function playSignals() {
   return { page, signals };
 }
 
-test('the device joins chats in passes that never overlap, and stops with the account', async () => {
+test('the refresh behind the scenes comes in passes that never overlap, and stops with the account', async () => {
   const { page, signals } = playSignals();
   page.online = false;
-  let join = (_: string[]) => {};
-  const protectedChats = {
-    registerFirstDevice: vi.fn(async () => ({})),
-    ensureKeyPackage: vi.fn(async () => {}),
-    joinWelcomes: vi.fn(
-      () =>
-        new Promise<string[]>((resolve) => {
-          join = resolve;
-        }),
-    ),
-  };
-  const joined = vi.fn(async () => {});
-  const stop = new DeviceUpkeep({ signals, protectedChats: protectedChats as never, joined }).start();
-  expect(protectedChats.registerFirstDevice).not.toHaveBeenCalled();
+  let finish = () => {};
+  const first = vi.fn(
+    () =>
+      new Promise<void>((resolve) => {
+        finish = resolve;
+      }),
+  );
+  const last = vi.fn(async () => {});
+  const stop = new IdleRefresh({ signals, quiet: async () => {}, steps: [first, last] }).start();
+  expect(first).not.toHaveBeenCalled();
   page.online = true;
   page.tell();
   page.tell();
-  await vi.waitFor(() => expect(protectedChats.joinWelcomes).toHaveBeenCalled());
-  expect(protectedChats.registerFirstDevice).toHaveBeenCalledTimes(1);
-  join(['a']);
-  await vi.waitFor(() => expect(joined).toHaveBeenCalledWith(['a']));
+  await vi.waitFor(() => expect(first).toHaveBeenCalled());
+  finish();
+  await vi.waitFor(() => expect(last).toHaveBeenCalledTimes(1));
 
   await new Promise((resolve) => setTimeout(resolve));
   page.tell();
-  await vi.waitFor(() => expect(protectedChats.joinWelcomes).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(first).toHaveBeenCalledTimes(2));
   stop();
-  join(['b']);
+  finish();
   await new Promise((resolve) => setTimeout(resolve));
-  expect(joined).toHaveBeenCalledTimes(1);
+  expect(last).toHaveBeenCalledTimes(1);
 });
 
 test('the refresh behind the scenes ends where the window is hidden', async () => {

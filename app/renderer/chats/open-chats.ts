@@ -8,7 +8,7 @@ import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { SelfGroupTransport } from '../e2ee/self-group-transport';
 import type { CryptoRuntime } from '../e2ee/transport-services';
 import type { PlatformAdapter } from '../platform/platform-adapter';
-import { DeviceUpkeep, IdleRefresh } from './background-work';
+import { IdleRefresh } from './background-work';
 import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import type { Chats } from './chats';
@@ -146,14 +146,6 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   const refreshVisible = async () => {
     if (visibleChat.id) await conversations.get(visibleChat.id).refresh();
   };
-  const upkeep = new DeviceUpkeep({
-    signals: pageSignals,
-    protectedChats,
-    async joined(chatIds) {
-      await list.refresh();
-      await Promise.all(chatIds.map((chatId) => conversations.peek(chatId)?.refresh()));
-    },
-  });
   const idleRefresh = new IdleRefresh({
     signals: pageSignals,
     quiet: (isOver) => waitForCryptoQuiet(userId, isOver),
@@ -175,7 +167,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   });
   list.onRemoved((chatId) => conversations.delete(chatId));
 
-  const parts: AccountPart[] = [legacyHistory, events, writing, sound, visibleChat, upkeep, idleRefresh];
+  const parts: AccountPart[] = [legacyHistory, events, writing, sound, visibleChat, idleRefresh];
   return {
     list,
     conversation: (chatId) => conversations.get(chatId),

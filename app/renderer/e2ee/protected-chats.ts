@@ -2,9 +2,6 @@ import type { CryptoTransport } from './crypto-transport';
 
 const OPERATIONS = [
   // This device
-  'registerFirstDevice',
-  'ensureKeyPackage',
-  'joinWelcomes',
   'bindPushInstallation',
   // Reading
   'isProtectedHere',

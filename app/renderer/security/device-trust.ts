@@ -379,14 +379,14 @@ export class DeviceTrust implements AccountPart {
 
     await quiet();
     if (isOver()) return;
-    const groups = await transport.maintainGroups(quiet);
-    await quiet();
-    if (isOver()) return;
+    // New chats first: the keys of the others may take long.
     const { joined, waiting } = await transport.joinAvailableWelcomes();
+    if (isOver()) return;
+    if (joined.length) historyChanged();
+    const groups = await transport.maintainGroups(quiet);
     if (isOver()) return;
     const messages = [...groups.waiting, ...waiting].map(({ message }) => message);
     this.change({ waitingMessages: [...new Set(messages)] });
-    if (joined.length) historyChanged();
 
     await this.handOver(accepted, apply);
     await quiet();
