@@ -7,7 +7,9 @@ import { rnnoiseAsset } from './scripts/rnnoise-asset.ts';
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
 /** Where whole applications start, ten times as slowly on a busy machine. */
 const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
-const patience = 'scripts/test-patience.ts';
+const setup = 'scripts/test-setup.ts';
+/** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
+const sharedProcess = { isolate: false };
 /** `npm test` runs two halves of the projects side by side. */
 const maxWorkers = '50%';
 
@@ -36,8 +38,9 @@ export default defineConfig({
           include: ['packages/**/*.test.ts', 'app/src/**/*.test.ts', 'app/renderer/**/*.test.ts'],
           exclude: ['**/node_modules/**', '**/dist/**', '**/*.page.test.ts', '**/*.e2e.test.ts'],
           environment: 'node',
-          setupFiles: [patience],
+          setupFiles: [setup],
           maxWorkers,
+          ...sharedProcess,
           ...limits,
         },
       },
@@ -47,8 +50,9 @@ export default defineConfig({
           name: 'page',
           include: ['app/renderer/**/*.page.test.ts', 'app/renderer/**/*.page.test.tsx'],
           environment: 'jsdom',
-          setupFiles: [patience, 'app/renderer/testing/page-patience.ts'],
+          setupFiles: [setup, 'app/renderer/testing/page-patience.ts'],
           maxWorkers,
+          ...sharedProcess,
           ...limits,
         },
       },
@@ -57,7 +61,7 @@ export default defineConfig({
           name: 'devices',
           include: ['app/test/protected-chats/*.e2e.test.ts', 'app/src/e2ee/*.e2e.test.ts'],
           environment: 'node',
-          setupFiles: [patience],
+          setupFiles: [setup],
           maxWorkers,
           ...longLimits,
         },
@@ -67,7 +71,7 @@ export default defineConfig({
           name: 'running',
           include: ['app/test/running-devices/*.e2e.test.ts'],
           environment: 'node',
-          setupFiles: [patience],
+          setupFiles: [setup],
           maxWorkers,
           sequence: { groupOrder: 1 },
           ...longLimits,
@@ -79,7 +83,7 @@ export default defineConfig({
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
           exclude: ['**/node_modules/**', 'app/test/{protected-chats,running-devices}/**', 'app/src/e2ee/**'],
           environment: 'node',
-          setupFiles: [patience],
+          setupFiles: [setup],
           maxWorkers,
           sequence: { groupOrder: 1 },
           ...longLimits,

@@ -1,3 +1,6 @@
+// Before the sheets that refine it.
+import './modal.module.css';
+
 import { AlertDialog as AlertParts } from '@base-ui/react/alert-dialog';
 import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { userErrorMessage } from '../core/user-error-message';
@@ -5,6 +8,7 @@ import styles from './alert-dialog.module.css';
 import { Button } from './button';
 import { MODAL_GESTURE_BOUNDARY } from './gesture-boundary';
 import { usePopupLayer } from './layers';
+import modal from './modal.module.css';
 
 type AlertDialogProps = Omit<AlertParts.Root.Props, 'actionsRef'>;
 
@@ -23,14 +27,18 @@ interface AlertDialogContentProps extends Omit<ComponentProps<typeof AlertParts.
 export function AlertDialogContent({ className, size = 'default', ...popup }: AlertDialogContentProps) {
   return (
     <AlertParts.Portal data-slot="alert-dialog-portal">
-      <AlertParts.Backdrop data-slot="alert-dialog-overlay" forceRender className={styles.overlay} />
+      <AlertParts.Backdrop
+        data-slot="alert-dialog-overlay"
+        forceRender
+        className={`${modal.overlay} ${styles.overlay}`}
+      />
       <AlertParts.Popup
         {...{ [MODAL_GESTURE_BOUNDARY]: '' }}
         data-slot="alert-dialog-content"
         data-size={size}
         data-mobile-presentation="compact"
         aria-modal="true"
-        className={[styles.box, className].filter(Boolean).join(' ')}
+        className={[modal.box, styles.box, className].filter(Boolean).join(' ')}
         {...popup}
       />
     </AlertParts.Portal>
@@ -39,7 +47,7 @@ export function AlertDialogContent({ className, size = 'default', ...popup }: Al
 
 /** The question's buttons, the one that does it last. */
 export function AlertDialogFooter({ children }: { children: ReactNode }) {
-  return <footer className={styles.footer}>{children}</footer>;
+  return <footer className={`${modal.footer} ${styles.footer}`}>{children}</footer>;
 }
 
 interface ConfirmDialogProps {

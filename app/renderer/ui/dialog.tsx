@@ -1,3 +1,6 @@
+// Before the sheets that refine it.
+import './modal.module.css';
+
 import { Dialog as DialogParts } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
@@ -5,6 +8,7 @@ import { Button } from './button';
 import styles from './dialog.module.css';
 import { MODAL_GESTURE_BOUNDARY } from './gesture-boundary';
 import { usePopupLayer } from './layers';
+import modal from './modal.module.css';
 
 type DialogProps = Omit<DialogParts.Root.Props, 'actionsRef' | 'modal'>;
 
@@ -43,14 +47,14 @@ export function DialogContent({
       <DialogParts.Backdrop
         data-slot="dialog-overlay"
         forceRender={forceOverlay}
-        className={[styles.overlay, overlayClassName].filter(Boolean).join(' ')}
+        className={[modal.overlay, styles.overlay, overlayClassName].filter(Boolean).join(' ')}
       />
       <DialogParts.Popup
         {...{ [MODAL_GESTURE_BOUNDARY]: '' }}
         data-slot="dialog-content"
         data-mobile-presentation={mobilePresentation}
         aria-modal="true"
-        className={[styles.box, className].filter(Boolean).join(' ')}
+        className={[modal.box, styles.box, className].filter(Boolean).join(' ')}
         {...popup}
       >
         <div className={styles.body}>{children}</div>
@@ -83,5 +87,5 @@ export function DialogHeader({ title, children }: { title: ReactNode; children?:
 
 /** The dialog's buttons, the main one last. */
 export function DialogFooter({ children }: { children: ReactNode }) {
-  return <footer className={styles.footer}>{children}</footer>;
+  return <footer className={modal.footer}>{children}</footer>;
 }

@@ -36,6 +36,8 @@ export interface Device {
   readonly death: Promise<void>;
   /** Everything that was under way is lost; what is on the disk stays. */
   restart(): void | Promise<void>;
+  /** Ends the watching. Where a start costs little, it is restarted for that, so that only what is on the disk counts. */
+  calm(): void | Promise<void>;
   /** The page's objects for other concerns, such as `RecoveryTransport`. */
   open<T>(type: TransportClass<T>): Remote<T>;
   /** An operation of the protected store. */

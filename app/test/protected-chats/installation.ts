@@ -49,6 +49,10 @@ export class Installation implements Device {
     this.#launch();
   }
 
+  calm(): void {
+    this.restart();
+  }
+
   close(): void {
     this.#store.close();
   }

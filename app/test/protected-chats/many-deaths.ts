@@ -20,7 +20,10 @@ export async function surviveDeaths<T>(
       return 'die after';
     };
     const outcome = await Promise.race([work().then((result) => ({ result })), device.death]);
+    if (outcome) {
+      await device.calm();
+      return { ...outcome, deaths };
+    }
     await device.restart();
-    if (outcome) return { ...outcome, deaths };
   }
 }

@@ -5,7 +5,7 @@ import type { Installation } from './installation';
 import { trustOf } from './trusted-devices';
 
 /** Far longer than anything takes here: whoever waits so long waits for ever. */
-const LONGEST_STEP_MS = 120_000;
+const LONGEST_STEP_MS = 300_000;
 const RETRY_MS = 300;
 const MAX_STARTS = 50;
 

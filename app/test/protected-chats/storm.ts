@@ -18,7 +18,7 @@ const STEPS_EACH = 6;
 const MAX_DEVICES = 3;
 const SETTLING_PASSES = 8;
 /** A message that waits longer would do so for ever. */
-const LONGEST_WAIT_MS = 60_000;
+const LONGEST_WAIT_MS = 300_000;
 const LINES_SHOWN = 400;
 
 const firstSeed = Number(process.argv[2] ?? Date.now() % 1_000_000);

@@ -113,6 +113,12 @@ export class RunningDevice implements Device {
     await this.shareSession();
   }
 
+  async calm(): Promise<void> {
+    this.watch = goOn;
+    // It may have died in something that the work did not wait for.
+    if (this.#life.isOver) await this.restart();
+  }
+
   async close(): Promise<void> {
     this.client.disconnect();
     this.#life.isOver = true;

@@ -1,5 +1,8 @@
 import { vi } from 'vitest';
 
+/** The files of one process share what it has loaded. Each gets its own modules, with their state and its mocks. */
+vi.resetModules();
+
 /** Vitest gives up after a second, which a busy machine easily needs. */
 const timeout = 60_000;
 
