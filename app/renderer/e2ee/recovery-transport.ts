@@ -38,6 +38,7 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
     super(createParts(createChatParts(...place)));
   }
 
+  readonly identity = method(this.parts.link, 'identity');
   readonly initialize = method(this.parts.start, 'initialize');
   readonly maintainGroups = method(this.parts.upkeep, 'maintainGroups');
   readonly ensureKeyPackage = method(this.parts.log.keyPackages, 'ensureKeyPackage');

@@ -17,7 +17,12 @@ const request = (fields: Partial<TransferRequest>): TransferRequest => ({
 
 /** A trusted device with its history, on which there is nothing to do. */
 function quietServices() {
+  let hasStore = false;
   const transport = {
+    identity: vi.fn(async () => {
+      hasStore = true;
+      return { id: 'own', publicKey: '' };
+    }),
     accountResetAvailability: vi.fn(async () => ({ enabled: true })),
     initialize: vi.fn(async (): Promise<object> => ({ created: false })),
     restore: vi.fn(async (_code?: string): Promise<object> => ({})),
@@ -44,7 +49,10 @@ function quietServices() {
     hasTrustedLocalHistory: vi.fn(async () => false),
   };
   const store = {
-    account_reset_status: vi.fn(async (): Promise<object> => ({ pending: null })),
+    account_reset_status: vi.fn(async (): Promise<object> => {
+      if (!hasStore) throw new Error('There is no store yet');
+      return { pending: null };
+    }),
     restore_pending: vi.fn(async (): Promise<object> => ({ pending: null })),
     transfer_pending: vi.fn(async (): Promise<object> => ({ pending: null, restored: null })),
     transfer_discard: vi.fn(async () => ({ discarded: true })),

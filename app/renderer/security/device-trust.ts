@@ -123,6 +123,7 @@ const resetOver: Partial<DeviceTrustState> = {
 
 type TrustTransport = Pick<
   QrLoginTransport,
+  | 'identity'
   | 'accountResetAvailability'
   | 'initialize'
   | 'restore'
@@ -308,6 +309,8 @@ export class DeviceTrust implements AccountPart {
     await quiet();
     if (isOver()) return;
 
+    // On a fresh installation this makes the store of the account, which answers nothing before.
+    await transport.identity();
     const { pending: reset } = await store.account_reset_status();
     if (isOver()) return;
     if (reset?.body) {
