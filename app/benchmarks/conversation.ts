@@ -13,6 +13,9 @@ import { Installation, keepRecoverySet } from '../test/support/application';
 const LONG_CHAT = 'Дневник погоды';
 const OTHER_CHAT = 'Вера Лебедева';
 const FRAMES = 300;
+const SETTLING_MS = 3000;
+const TYPED = 'Завтра обещают дождь, возьми куртку';
+const CHANGES = 'changesWhileTyping';
 
 const folder = mkdtempSync(join(tmpdir(), 'nadri-conversation-'));
 const dataFolder = join(folder, 'service');
@@ -83,6 +86,30 @@ print('scrolling back', await scroll(60));
 console.log(`work for each frame           ${(((await workOfPage()) - before) / FRAMES).toFixed(1)} ms`);
 await open(OTHER_CHAT);
 console.log(`opening it again              ${(await open(LONG_CHAT)).toFixed(0)} ms`);
+
+await page.getByRole('combobox', { name: 'Новое сообщение' }).click();
+await page.keyboard.type('Н');
+await page.waitForTimeout(SETTLING_MS);
+await page.evaluate((key) => {
+  const changed: string[] = [];
+  Object.assign(window, { [key]: changed });
+  const all = { subtree: true, childList: true, attributes: true, characterData: true };
+  const composer = document.activeElement?.closest('[class*="_area_"]');
+  new MutationObserver((changes) => {
+    for (const { target } of changes) {
+      const element = target instanceof Element ? target : target.parentElement;
+      if (!composer?.contains(target)) changed.push(element?.outerHTML.slice(0, 80) ?? '');
+    }
+  }).observe(document.body, all);
+}, CHANGES);
+const beforeTyping = await workOfPage();
+await page.keyboard.type(TYPED, { delay: 50 });
+const typing = ((await workOfPage()) - beforeTyping) / TYPED.length;
+const changed = await page.evaluate((key) => Reflect.get(window, key) as string[], CHANGES);
+console.log(
+  `work for each keystroke       ${typing.toFixed(1)} ms, changes outside the composer: ${changed.length}`,
+);
+for (const element of new Set(changed)) console.log(`  ${element}`);
 
 await installation.remove();
 await service.close();
