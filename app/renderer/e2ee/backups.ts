@@ -12,6 +12,7 @@ import {
 } from '@nadri/shared/e2ee/recovery-crypto';
 import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
+import { pauseAfterConflict } from './conflicts';
 import { runInOrder } from './coordination';
 import type { DeviceLink } from './device-link';
 import type { Devices } from './devices';
@@ -258,7 +259,10 @@ export class Backups {
       if (!prepared) return { unchanged: true };
       const upload = await this.#signBackup(prepared);
       const receipt = await this.#uploadBackup(upload);
-      if (!receipt) continue;
+      if (!receipt) {
+        await pauseAfterConflict(attempt + 1);
+        continue;
+      }
       await this.link.store.recovery_ack({ ...receipt });
       await this.link.store.archive_chunk_clear({ archiveId: upload.mutationId });
       return receipt;

@@ -10,6 +10,8 @@ import type { PlatformAdapter } from '../platform/platform-adapter';
 import { formatTransferCode, normalizeTransferCode } from './transfer-code';
 
 const PASS_MS = 15_000;
+/** While somebody sits before two computers and waits for them to agree. */
+const CONNECTING_PASS_MS = 3000;
 
 const NOTIFICATION = {
   title: 'Nadri',
@@ -187,6 +189,7 @@ export class DeviceTrust implements AccountPart {
   readonly state = createStore<DeviceTrustState>(() => initialState);
   private life: Life = { isOver: true };
   private passRunning = false;
+  private nextPass: ReturnType<typeof setTimeout> | undefined;
   /** Rises with each action that may have changed something: what a pass has read before is out of date then. */
   private actions = 0;
   private initialized = false;
@@ -230,6 +233,7 @@ export class DeviceTrust implements AccountPart {
     return () => {
       life.isOver = true;
       clearInterval(timer);
+      clearTimeout(this.nextPass);
       window.removeEventListener('online', pass);
       // The recovery set and what was typed must not stay behind.
       this.state.setState(initialState, true);
@@ -291,8 +295,17 @@ export class DeviceTrust implements AccountPart {
       if (!life.isOver) console.warn('[device-trust] the pass ends early', this.codeOf(error));
     }
     this.passRunning = false;
+    if (!life.isOver && this.isConnecting()) {
+      clearTimeout(this.nextPass);
+      this.nextPass = setTimeout(() => void this.maintainTrust(), CONNECTING_PASS_MS);
+    }
     // What an action or another sign-in has begun should not wait for the clock.
     if (life !== this.life || actions !== this.actions) void this.maintainTrust();
+  }
+
+  private isConnecting(): boolean {
+    const { outgoingRequest, transferPreparing, transferCode } = this.state.getState();
+    return isRequestActive(outgoingRequest) || transferPreparing || !!transferCode;
   }
 
   private async pass(life: Life, actions: number): Promise<void> {

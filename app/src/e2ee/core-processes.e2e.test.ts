@@ -66,7 +66,13 @@ test('a waiting process that has died is not used', async () => {
   await expect.poll(() => readFile(log, 'utf8').catch(() => '')).not.toBe('');
   const pid = await readFile(log, 'utf8');
   process.kill(Number(pid), 'SIGKILL');
-  await expect.poll(() => isAlive(pid)).toBe(false);
+  // Another one is started as soon as the death has been noticed.
+  await expect
+    .poll(() => {
+      core.prepare();
+      return readFile(log, 'utf8');
+    })
+    .not.toBe(pid);
   expect(await core.invokeBinary({ op: 'sign' })).toEqual({});
 });
 

@@ -38,7 +38,7 @@ test('two people write to each other in a protected chat, with badges, previews 
   await expect.poll(() => badge(boris, chatId)).toBe(0);
 
   const own = anna.open(chatId);
-  await expect.poll(() => own.state.getState().messages.at(-1)?.status).toBe('sent');
+  await expect.poll(() => own.state.getState().messages.at(-1)?.status).toBe('read');
   await boris.write(chatId, 'и тебе');
   await expect.poll(() => anna.texts(chatId)).toEqual(['привет', 'и тебе']);
   await anna.write(chatId, 'как дела?');

@@ -46,11 +46,15 @@ beforeEach(() => {
   vi.stubGlobal('AudioContext', PlayedContext);
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: () => {} } });
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 test('a recording can be listened to, is sent once, and leaves no open microphone', async () => {
   const { stream, track } = makeMicrophone();
   const send = vi.fn();
+  vi.spyOn(performance, 'now').mockReturnValue(0);
   const recorder = new VoiceNoteRecorder(async () => stream, send);
   await recorder.start();
   recorder.stop();
