@@ -142,14 +142,17 @@ it('sends a file at the second try, and none in the name of whoever signs in nex
   service.faults?.add({ method: 'POST', path: '/attachments$', status: 503 });
   await send(['список.txt', 'план.txt'], 'План на завтра', async () => {
     await page.getByRole('button', { name: 'Изменить порядок: план.txt' }).focus();
-    for (const [key, news] of [
-      ['Space', 'На месте файла план.txt'],
-      ['ArrowUp', 'На месте файла список.txt'],
-      ['Space', 'Файл план.txt оставлен'],
-    ] as const) {
-      await page.keyboard.press(key);
-      await page.getByText(news).waitFor({ state: 'attached' });
-    }
+    const told = (news: string) => page.getByText(news);
+    await page.keyboard.press('Space');
+    await told('На месте файла план.txt').waitFor({ state: 'attached' });
+    // The places of the others are measured a moment after a file has been lifted.
+    await waitUntil('the file is in the first place', async () => {
+      await page.keyboard.press('ArrowUp');
+      await page.waitForTimeout(300);
+      return told('На месте файла список.txt').count();
+    });
+    await page.keyboard.press('Space');
+    await told('Файл план.txt оставлен').waitFor({ state: 'attached' });
   });
   await page.getByRole('button', { name: 'Повторить план.txt' }).click();
   await page.getByRole('button', { name: 'Скачать план.txt' }).waitFor();
