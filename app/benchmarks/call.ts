@@ -13,7 +13,7 @@ import {
   signUp,
 } from '../../packages/local-service/src/demonstration/players';
 import { startLocalService } from '../../packages/local-service/src/index';
-import { Installation, keepRecoverySet } from '../test/support/application';
+import { Installation, keepRecoverySet, logIn } from '../test/support/application';
 
 const SECONDS = 10;
 /** Of the kernel's clock for processor time. */
@@ -56,9 +56,7 @@ const [anna, boris] = (await Promise.all(
     const { page } = application;
     await page.addInitScript(COUNT_REDRAWS);
     await application.reload();
-    await page.getByLabel('Электронная почта').fill(emailOf(name));
-    await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-    await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+    await logIn(page, emailOf(name), DEMONSTRATION_PASSWORD);
     await keepRecoverySet(page);
     return page;
   }),

@@ -11,7 +11,7 @@ import { PEOPLE } from '../../packages/local-service/src/demonstration/conversat
 import { addCrowd, giveRole, joinAll } from '../../packages/local-service/src/demonstration/crowd';
 import { DEMONSTRATION_PASSWORD, signUp } from '../../packages/local-service/src/demonstration/players';
 import { startLocalService } from '../../packages/local-service/src/index';
-import { Installation, keepRecoverySet } from '../test/support/application';
+import { Installation, keepRecoverySet, logIn } from '../test/support/application';
 
 const MEMBERS = 5000;
 const CHANNELS = 200;
@@ -49,9 +49,7 @@ giveRole(service.service, community.id, created.role.id, crowd.slice(0, MEMBERS 
 const installation = new Installation();
 const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
 await page.setViewportSize({ width: 1280, height: 800 });
-await page.getByLabel('Электронная почта').fill('anna@nadri.example');
-await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+await logIn(page, 'anna@nadri.example', DEMONSTRATION_PASSWORD);
 await keepRecoverySet(page);
 
 const devTools = await page.context().newCDPSession(page);

@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { fillWithDemonstration } from '../../packages/local-service/src/demonstration/demonstration';
 import { DEMONSTRATION_PASSWORD } from '../../packages/local-service/src/demonstration/players';
 import { startLocalService } from '../../packages/local-service/src/index';
-import { Installation, keepRecoverySet } from '../test/support/application';
+import { Installation, keepRecoverySet, logIn } from '../test/support/application';
 
 const LONG_CHAT = 'Дневник погоды';
 const OTHER_CHAT = 'Вера Лебедева';
@@ -24,9 +24,7 @@ const service = await startLocalService({ dataFolder, port: 0 });
 const installation = new Installation();
 const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
 await page.setViewportSize({ width: 1280, height: 800 });
-await page.getByLabel('Электронная почта').fill('anna@nadri.example');
-await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+await logIn(page, 'anna@nadri.example', DEMONSTRATION_PASSWORD);
 await keepRecoverySet(page);
 await page.getByText(LONG_CHAT).first().waitFor();
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
 import type { Page, Request, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, signOut, waitUntil } from './support/application';
+import { Installation, keepRecoverySet, logIn, signOut, waitUntil } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -35,9 +35,7 @@ async function register(page: Page, name: string): Promise<void> {
 }
 
 async function signIn(page: Page, name: string): Promise<void> {
-  await page.getByLabel('Электронная почта').fill(`${name}@nadri.example`);
-  await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, `${name}@nadri.example`, PASSWORD);
 }
 
 /** The service refuses the next refresh, for which the returning network is the occasion. */

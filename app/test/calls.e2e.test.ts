@@ -14,6 +14,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import {
   Installation,
   keepRecoverySet,
+  logIn,
   type RunningApplication,
   signOut,
   waitUntil,
@@ -54,9 +55,7 @@ afterAll(async () => {
 });
 
 async function signIn(page: Page, name: 'anna' | 'boris'): Promise<void> {
-  await page.getByLabel('Электронная почта').fill(emailOf(name));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf(name), DEMONSTRATION_PASSWORD);
 }
 
 /** Lets the tests measure what an application hears, and see which microphones it keeps open. */

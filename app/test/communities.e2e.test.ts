@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet } from './support/application';
+import { Installation, keepRecoverySet, logIn } from './support/application';
 
 const installations: Installation[] = [];
 let dataFolder: string;
@@ -45,9 +45,7 @@ async function openCommunities(who: 'anna' | 'boris'): Promise<Page> {
   const installation = new Installation();
   installations.push(installation);
   const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
-  await page.getByLabel('Электронная почта').fill(emailOf(who));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf(who), DEMONSTRATION_PASSWORD);
   await keepRecoverySet(page);
   await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
   await page.getByRole('heading', { name: 'Мастерская' }).waitFor();

@@ -6,7 +6,7 @@ import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, workspaceMenu } from './support/application';
+import { Installation, keepRecoverySet, logIn, workspaceMenu } from './support/application';
 
 const installations = [new Installation(), new Installation()] as const;
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
@@ -16,9 +16,7 @@ let boris: Page;
 
 async function signIn(installation: Installation, name: string, args: string[] = []): Promise<Page> {
   const { page } = await installation.start({ args, environment: { NADRI_API_ORIGIN: service.origin } });
-  await page.getByLabel('Электронная почта').fill(emailOf(name));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf(name), DEMONSTRATION_PASSWORD);
   await workspaceMenu(page).waitFor();
   await keepRecoverySet(page);
   return page;

@@ -12,7 +12,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, waitUntil } from './support/application';
+import { Installation, keepRecoverySet, logIn, waitUntil } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -56,9 +56,7 @@ it('stays at the newest message, or where the user reads while older and newer o
   for (let number = 1; number <= 120; number++) await write(`Строка ${number}. `.repeat(1 + (number % 9)));
   const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   await page.setViewportSize({ width: 1000, height: 700 });
-  await page.getByLabel('Электронная почта').fill(emailOf('anna'));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf('anna'), DEMONSTRATION_PASSWORD);
   await keepRecoverySet(page);
   await page.getByRole('button', { name: /^Поход/ }).click();
   await page.getByText('Строка 120.').last().waitFor();

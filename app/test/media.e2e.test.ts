@@ -8,6 +8,7 @@ import { PASSWORD, startTestService, TestClient } from '../../packages/local-ser
 import {
   Installation,
   keepRecoverySet,
+  logIn,
   type RunningApplication,
   signOut,
   waitUntil,
@@ -28,9 +29,7 @@ let page: Page;
 let annaEmail: string;
 
 async function signIn(email: string): Promise<void> {
-  await page.getByLabel('Электронная почта').fill(email);
-  await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, email, PASSWORD);
   await keepRecoverySet(page);
   await page.getByText('Озеро').first().click();
 }

@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, type RunningApplication } from './support/application';
+import { Installation, keepRecoverySet, logIn, type RunningApplication } from './support/application';
 
 type Name = 'anna' | 'boris' | 'vera';
 
@@ -40,9 +40,7 @@ async function open(
   installations.push(installation);
   const application = await installation.start({ args, environment: { NADRI_API_ORIGIN: service.origin } });
   const { page } = application;
-  await page.getByLabel('Электронная почта').fill(emailOf(name));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf(name), DEMONSTRATION_PASSWORD);
   await keepRecoverySet(page);
   return { application, page, installation };
 }

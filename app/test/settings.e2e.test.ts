@@ -11,7 +11,13 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, type RunningApplication, waitUntil } from './support/application';
+import {
+  Installation,
+  keepRecoverySet,
+  logIn,
+  type RunningApplication,
+  waitUntil,
+} from './support/application';
 
 const installation = new Installation();
 let dataFolder: string;
@@ -30,9 +36,7 @@ beforeAll(async () => {
   service = await startLocalService({ dataFolder, port: 0, faults: true });
   people = await signUp(service, { anna: PEOPLE.anna });
   await start();
-  await page.getByLabel('Электронная почта').fill(emailOf('anna'));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf('anna'), DEMONSTRATION_PASSWORD);
   await keepRecoverySet(page);
 });
 afterAll(async () => {

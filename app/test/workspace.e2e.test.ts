@@ -12,7 +12,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, waitUntil } from './support/application';
+import { Installation, keepRecoverySet, logIn, waitUntil } from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -47,9 +47,7 @@ const write = (chatId: string, text: string) =>
   people.boris('POST', `/chats/${chatId}/messages`, { text, clientMessageId: randomUUID() });
 
 async function signIn(page: Page): Promise<void> {
-  await page.getByLabel('Электронная почта').fill(emailOf('anna'));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf('anna'), DEMONSTRATION_PASSWORD);
   await keepRecoverySet(page);
 }
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { IdleRefresh } from './background-work';
 import { ChatHistoryCache } from './chat-history-cache';
+import { IdleRefresh } from './idle-refresh';
 import { LatestValueQueue } from './latest-value-queue';
 import { chatHistoryCacheLimits } from './list/chat-summary';
 

@@ -253,16 +253,14 @@ export class Backups {
     await this.log.keyPackages.ensureKeyPackage();
     await this.devices.ensureRecoveryKey();
     for (let attempt = 0; attempt < BACKUP_TRIES; attempt++) {
+      if (attempt > 0) await pauseAfterConflict(attempt);
       const { pending, version } = await this.recoveryStatus();
       if (!pending) await this.#mergeNewerBackup(version);
       const prepared = await this.#prepareBackup(await this.#followGroups());
       if (!prepared) return { unchanged: true };
       const upload = await this.#signBackup(prepared);
       const receipt = await this.#uploadBackup(upload);
-      if (!receipt) {
-        await pauseAfterConflict(attempt + 1);
-        continue;
-      }
+      if (!receipt) continue;
       await this.link.store.recovery_ack({ ...receipt });
       await this.link.store.archive_chunk_clear({ archiveId: upload.mutationId });
       return receipt;

@@ -8,6 +8,7 @@ import { World } from '../protected-chats/world';
 import {
   Installation,
   keepRecoverySet,
+  logIn,
   type RunningApplication,
   waitUntil,
   workspaceMenu,
@@ -38,9 +39,7 @@ function install(): Promise<RunningApplication> {
 async function signIn(): Promise<RunningApplication> {
   const application = await install();
   const { page } = application;
-  await page.getByLabel('Электронная почта').fill(emailOf('anna'));
-  await page.getByLabel('Пароль', { exact: true }).fill(DEMONSTRATION_PASSWORD);
-  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+  await logIn(page, emailOf('anna'), DEMONSTRATION_PASSWORD);
   await workspaceMenu(page).waitFor({ state: 'attached' });
   return application;
 }

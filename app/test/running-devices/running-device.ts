@@ -8,7 +8,7 @@ import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
 import type { ServiceAnswer } from '../../renderer/e2ee/transport-services';
 import { type Device, type Remote, type StepWatcher, textsOf } from '../protected-chats/device';
-import { Installation, type RunningApplication, workspaceMenu } from '../support/application';
+import { Installation, logIn, type RunningApplication, workspaceMenu } from '../support/application';
 import { type Interest, type Outcome, type PageSide, pack, type TestSide, unpack } from './between';
 
 declare const protectedChats: PageSide;
@@ -89,9 +89,7 @@ export class RunningDevice implements Device {
 
   async signIn(email: string): Promise<void> {
     const { page } = this.application;
-    await page.getByLabel('Электронная почта').fill(email);
-    await page.getByLabel('Пароль', { exact: true }).fill(PASSWORD);
-    await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+    await logIn(page, email, PASSWORD);
     await this.awaitSession();
   }
 

@@ -251,6 +251,12 @@ export async function waitUntil<T>(
 /** The button that every signed-in window shows. */
 export const workspaceMenu = (page: Page) => page.getByRole('button', { name: 'Открыть меню Nadri' });
 
+export async function logIn(page: Page, email: string, password: string): Promise<void> {
+  await page.getByLabel('Электронная почта').fill(email);
+  await page.getByLabel('Пароль', { exact: true }).fill(password);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).click();
+}
+
 export async function signOut(page: Page): Promise<void> {
   await workspaceMenu(page).click();
   await page.getByRole('menuitem', { name: 'Выйти' }).click();

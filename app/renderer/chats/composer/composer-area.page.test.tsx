@@ -9,6 +9,7 @@ import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
+import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import { ChatPane } from '../pane/chat-pane';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
@@ -22,20 +23,9 @@ const person = (userId: string, displayName: string): ChatParticipant =>
 const GROUP = [person('anna', 'Анна'), person('boris', 'Борис'), person('bella', 'Белла')];
 
 beforeEach(() => {
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {} }));
-  for (const name of ['ResizeObserver', 'IntersectionObserver']) {
-    vi.stubGlobal(
-      name,
-      class {
-        observe() {}
-        unobserve() {}
-        disconnect() {}
-      },
-    );
-  }
+  stubLayout();
   // What the browser does to the text field; undo is tried in the running application.
   document.execCommand = () => false;
-  Element.prototype.scrollTo = () => {};
 });
 afterEach(() => {
   cleanup();

@@ -7,6 +7,7 @@ import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
+import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import type { ConversationState } from '../conversation/conversation';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
@@ -14,18 +15,7 @@ import { fakeConversation } from '../testing/fake-conversation';
 import { ConversationView } from './conversation-view';
 
 beforeEach(() => {
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {} }));
-  for (const name of ['ResizeObserver', 'IntersectionObserver']) {
-    vi.stubGlobal(
-      name,
-      class {
-        observe() {}
-        unobserve() {}
-        disconnect() {}
-      },
-    );
-  }
-  Element.prototype.scrollTo = () => {};
+  stubLayout();
 });
 afterEach(() => {
   cleanup();
