@@ -2,7 +2,7 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { ensureNodeModules, ensureSystemPackages, root } from './setup.mjs';
 
@@ -61,6 +61,7 @@ function run(projects, index) {
 
 const runs = (selection.length > 0 ? [[]] : parts).map(run);
 const totals = { passed: 0, failed: 0, skipped: 0 };
+const failures = [];
 let isGood = true;
 // One after another, so that they can be read.
 for (const { report, output, ended } of runs) {
@@ -75,6 +76,14 @@ for (const { report, output, ended } of runs) {
   totals.passed += counts.numPassedTests;
   totals.failed += counts.numFailedTests;
   totals.skipped += counts.numPendingTests;
+  for (const file of counts.testResults) {
+    const failed = file.assertionResults.filter(({ status }) => status === 'failed');
+    const name = relative(root, file.name);
+    failures.push(...failed.map((test) => `${name} > ${test.fullName}\n${test.failureMessages.join('\n')}`));
+    if (file.status === 'failed' && failed.length === 0) failures.push(`${name}\n${file.message}`);
+  }
 }
+// Once more at the end: a long log is read from there, or kept from there only.
+for (const failure of failures) console.log(`FAILED ${failure}\n`);
 console.log(`${totals.passed} passed, ${totals.failed} failed, ${totals.skipped} skipped`);
 process.exit(isGood && totals.passed > 0 ? 0 : 1);
