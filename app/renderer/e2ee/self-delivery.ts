@@ -4,6 +4,11 @@ import type { DeviceLink } from './device-link';
 import type { Groups } from './groups';
 import { errorText } from './transport-errors';
 
+interface DraftAnswer {
+  accepted: boolean;
+  state: { value: { clientEventId: string } | null };
+}
+
 export interface DraftVersion {
   revision: number;
   mutationId: string;
@@ -59,7 +64,14 @@ export class SelfDelivery {
     const { baseRevision, mutationId } = payload;
     try {
       const body = { baseRevision, mutationId, value, expectedSequence, expectedEpoch };
-      return !!(await this.link.request('PUT', `/chats/${draftChatId}/draft`, body, true))['accepted'];
+      const { accepted, state } = await this.link.request<DraftAnswer>(
+        'PUT',
+        `/chats/${draftChatId}/draft`,
+        body,
+        true,
+      );
+      // A mutation that is repeated is accepted too, though this event of it has no place in the group.
+      return accepted && state.value?.clientEventId === clientEventId;
     } catch (error) {
       // The draft of a chat that the account has left would hold up every other send.
       if (isConflict(error) || (await this.groups.isChatLost(draftChatId, error))) return false;

@@ -28,6 +28,8 @@ test('a draft follows its author to a device that came after it was written', as
   const row = await selfGroup.write(chatId, 0, mutationId, draft('не забыть'));
   expect(row).toMatchObject({ revision: 1, mutationId, value: { format: 'nadri.e2ee.draft.mls.v1' } });
   expect(JSON.stringify(row)).not.toContain('забыть');
+  // The page repeats it when it doesn't know that a former one has delivered it.
+  expect(await selfGroup.write(chatId, 0, mutationId, draft('не забыть'))).toEqual(row);
 
   laptop = await world.addDevice(computer);
   await expect(laptop.selfGroup.syncSelf()).rejects.toThrow('Черновики пока недоступны на этом устройстве.');
