@@ -27,6 +27,8 @@ export const pause = (milliseconds: number) => new Promise((resolve) => setTimeo
 const EARLIER_UPLOAD = 'Сначала завершите предыдущую отправку вложения.';
 /** Another device has changed the list of devices at the same time. */
 const ROSTER_CHANGED = 'ROSTER_CHANGED';
+/** The account's other devices were first several times in a row. */
+const BACKUP_RACE = 'Recovery backup sync conflict';
 
 /** What the application tries again by itself, or its user at its advice. */
 export const isPassing = (error: unknown): boolean =>
@@ -34,7 +36,8 @@ export const isPassing = (error: unknown): boolean =>
   isGroupMaterialPending(error) ||
   // A file's own request fails as the platform words it.
   sendFailureCode(error) === 'SEND_NETWORK' ||
-  (error instanceof Error && (error.message === EARLIER_UPLOAD || error.message.endsWith(ROSTER_CHANGED)));
+  (error instanceof Error &&
+    ([EARLIER_UPLOAD, BACKUP_RACE].includes(error.message) || error.message.endsWith(ROSTER_CHANGED)));
 
 export type Log = (line: string) => void;
 
