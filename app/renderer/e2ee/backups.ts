@@ -283,6 +283,8 @@ export class Backups {
       try {
         if (local.sequence < sequence) await this.log.receiving.sync(chatId);
       } catch (error) {
+        // Left on another device since the list was made.
+        if (await this.log.groups.isChatLost(chatId, error)) continue;
         if (!isGroupWaiting(error)) throw error;
         waiting.push({
           chatId,

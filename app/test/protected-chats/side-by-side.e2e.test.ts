@@ -105,6 +105,14 @@ test('a chat that is left while the key changes does not keep it from changing',
   expect(await trustOf(boris).rotateSigningCredential()).toEqual({ completed: true });
 });
 
+test('a chat that is left while a backup begins does not stop it', async () => {
+  const groupId = await world.createGroup([anna, boris]);
+  await boris.read(groupId);
+  await anna.transport.send(groupId, 'пока');
+  interrupt(boris, /^after GET .*recovery\/chats$/, () => boris.client.post(`/chats/${groupId}/leave`));
+  await expect(trustOf(boris).flush()).resolves.toHaveProperty('version');
+});
+
 test('a message is not called sent when its sender is removed between two tries', async () => {
   const groupId = await world.createGroup([anna, boris]);
   const post = /^before POST .*events$/;
