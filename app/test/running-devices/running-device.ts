@@ -106,7 +106,7 @@ export class RunningDevice implements Device {
     await application.ended;
     await this.#launch();
     // Signed in as before, or not any more.
-    const started = { name: /^(?:Открыть меню|Войти в) Nadri$/ };
+    const started = { name: /^(?:Открыть меню|Войти в) Nadri$/, includeHidden: true };
     await this.application.page.getByRole('button', started).waitFor();
     await this.shareSession();
   }

@@ -248,8 +248,9 @@ export async function waitUntil<T>(
   throw new Error(`Waited in vain: ${what}`);
 }
 
-/** The button that every signed-in window shows. */
-export const workspaceMenu = (page: Page) => page.getByRole('button', { name: 'Открыть меню Nadri' });
+/** The button that every signed-in window shows; an open dialog hides it from roles, but not from the eye. */
+export const workspaceMenu = (page: Page) =>
+  page.getByRole('button', { name: 'Открыть меню Nadri', includeHidden: true });
 
 export async function logIn(page: Page, email: string, password: string): Promise<void> {
   await page.getByLabel('Электронная почта').fill(email);
