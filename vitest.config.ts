@@ -7,28 +7,32 @@ import { rnnoiseAsset } from './scripts/rnnoise-asset.ts';
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
 /** Where whole applications start, ten times as slowly on a busy machine. */
 const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
+const notHere = ['**/node_modules/**', '**/dist/**'];
 const setup = 'scripts/test-setup.ts';
 /** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
 const sharedProcess = { isolate: false };
-/** `npm test` runs two halves of the projects side by side. */
-const maxWorkers = '50%';
 
-/** The longest files are those with several applications. */
+/** By how long their files take. */
+const LONGEST = ['running', 'e2e', 'devices'];
+
+/** A long file that begins last keeps the machine waiting. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const isLong = ({ project }: TestSpecification) => Number(project.name === 'running');
-    return (await super.sort(files)).sort((one, other) => isLong(other) - isLong(one));
+    const place = ({ project }: TestSpecification) => LONGEST.indexOf(project.name) + 1 || 9;
+    return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }
 
 /**
  * unit: beside the code, in Node. page: components and page modules, in jsdom (*.page.test.ts[x]).
+ * service: the same of the local service, whose database has to be compiled first.
  * devices: several installations in protected chats, played in the test's process.
  * running: several started applications in protected chats.
  * e2e: the running application or service.
  */
 export default defineConfig({
   test: {
+    maxWorkers: '100%',
     sequence: { sequencer: LongestFirst },
     projects: [
       {
@@ -36,10 +40,20 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['packages/**/*.test.ts', 'app/src/**/*.test.ts', 'app/renderer/**/*.test.ts'],
-          exclude: ['**/node_modules/**', '**/dist/**', '**/*.page.test.ts', '**/*.e2e.test.ts'],
+          exclude: [...notHere, '**/*.page.test.ts', '**/*.e2e.test.ts', 'packages/local-service/**'],
           environment: 'node',
           setupFiles: [setup],
-          maxWorkers,
+          ...sharedProcess,
+          ...limits,
+        },
+      },
+      {
+        test: {
+          name: 'service',
+          include: ['packages/local-service/**/*.test.ts'],
+          exclude: [...notHere, '**/*.e2e.test.ts'],
+          environment: 'node',
+          setupFiles: [setup],
           ...sharedProcess,
           ...limits,
         },
@@ -51,7 +65,6 @@ export default defineConfig({
           include: ['app/renderer/**/*.page.test.ts', 'app/renderer/**/*.page.test.tsx'],
           environment: 'jsdom',
           setupFiles: [setup, 'app/renderer/testing/page-patience.ts'],
-          maxWorkers,
           ...sharedProcess,
           ...limits,
         },
@@ -62,7 +75,6 @@ export default defineConfig({
           include: ['app/test/protected-chats/*.e2e.test.ts', 'app/src/e2ee/*.e2e.test.ts'],
           environment: 'node',
           setupFiles: [setup],
-          maxWorkers,
           ...longLimits,
         },
       },
@@ -72,8 +84,6 @@ export default defineConfig({
           include: ['app/test/running-devices/*.e2e.test.ts'],
           environment: 'node',
           setupFiles: [setup],
-          maxWorkers,
-          sequence: { groupOrder: 1 },
           ...longLimits,
         },
       },
@@ -81,11 +91,9 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
-          exclude: ['**/node_modules/**', 'app/test/{protected-chats,running-devices}/**', 'app/src/e2ee/**'],
+          exclude: [...notHere, 'app/test/{protected-chats,running-devices}/**', 'app/src/e2ee/**'],
           environment: 'node',
           setupFiles: [setup],
-          maxWorkers,
-          sequence: { groupOrder: 1 },
           ...longLimits,
         },
       },

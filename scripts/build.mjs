@@ -103,6 +103,6 @@ export async function watchAll(onRebuilt) {
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
-  ensureNodeModules();
+  await ensureNodeModules();
   await buildAll();
 }

@@ -46,7 +46,7 @@ if (process.platform !== 'linux') fail('The application can be packaged for Linu
 if (!apiOrigin || !webOrigin) fail('Set NADRI_RELEASE_API_ORIGIN and NADRI_RELEASE_WEB_ORIGIN.');
 if (!values.feed !== !values.key) fail('A feed needs both --feed and --key.');
 
-ensureNodeModules();
+await ensureNodeModules();
 const { version } = readJson(join(root, 'app/package.json'));
 // An application that took itself for an older one would update for ever.
 const configuration = readFileSync(join(root, 'packages/shared/src/configuration.ts'), 'utf8');

@@ -1,6 +1,7 @@
 // Brings a machine to the point where the project builds. Runs before anything is installed: Node's own modules only.
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -41,17 +42,18 @@ function isDebianRoot() {
   return process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get');
 }
 
-function installDebianPackages(names) {
+async function installDebianPackages(names) {
   console.log(`Устанавливаются системные пакеты: ${names.join(', ')}`);
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  execFileSync('apt-get', ['update', '-qq'], { stdio: ['ignore', 'ignore', 'inherit'], env });
-  execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], {
+  const commands = 'apt-get update -qq && apt-get install -y -qq --no-install-recommends "$@"';
+  const installation = spawn('sh', ['-c', commands, 'sh', ...names], {
     stdio: ['ignore', 'ignore', 'inherit'],
-    env,
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });
+  const [code] = await once(installation, 'exit');
+  if (code !== 0) throw new Error('Системные пакеты не установились.');
 }
 
-export function ensureSystemPackages({ tests = false } = {}) {
+export async function ensureSystemPackages({ tests = false } = {}) {
   if (process.platform !== 'linux') return;
   const missing = [];
   const hasBrowser = Boolean(process.env.NADRI_BROWSER) || BROWSERS.some(onPath);
@@ -77,8 +79,11 @@ export function ensureSystemPackages({ tests = false } = {}) {
   console.warn(`${needed} Без них часть возможностей будет недоступна.`);
 }
 
-/** Installs the npm packages unless those of the present lock file are in place. */
-export function ensureNodeModules() {
+/**
+ * Installs the npm packages unless those of the present lock file are in place. Compiling the native ones can take
+ * minutes: all others can be used as soon as this returns, and the native ones once its promise resolves.
+ */
+export async function ensureNodeModules() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     console.error(`Нужен Node.js 20.19 или новее, а здесь ${process.versions.node}.`);
@@ -91,14 +96,16 @@ export function ensureNodeModules() {
   const mark = join(root, 'node_modules', '.nadri-installed');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === digest) return;
   console.log('Устанавливаются пакеты npm…');
-  const npm = (...args) =>
-    spawnSync('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], {
-      cwd: root,
-      stdio: 'inherit',
-    });
-  // What is there already stays: a fresh installation compiles native packages for minutes.
-  const updated = existsSync(mark) && npm('install', '--no-save').status === 0;
-  if (!updated && npm('ci').status !== 0) process.exit(1);
+  const options = { cwd: root, stdio: 'inherit' };
+  const quietly = ['--no-audit', '--no-fund', '--loglevel=error'];
+  // What is there already stays: a fresh installation compiles native packages anew.
+  const isUpdated =
+    existsSync(mark) && spawnSync('npm', ['install', '--no-save', ...quietly], options).status === 0;
+  if (!isUpdated) {
+    if (spawnSync('npm', ['ci', '--ignore-scripts', ...quietly], options).status !== 0) process.exit(1);
+    const [code] = await once(spawn('npm', ['rebuild', ...quietly], options), 'exit');
+    if (code !== 0) process.exit(1);
+  }
   mkdirSync(dirname(mark), { recursive: true });
   writeFileSync(mark, digest);
 }

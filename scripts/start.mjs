@@ -17,8 +17,7 @@ if (!profile || !/^[\w-]{1,40}$/.test(profile)) {
   process.exit(1);
 }
 
-ensureSystemPackages();
-ensureNodeModules();
+await Promise.all([ensureSystemPackages(), ensureNodeModules()]);
 
 const origin = process.env.NADRI_API_ORIGIN || 'http://127.0.0.1:3000';
 const userData = join(root, '.run', 'profiles', profile);
