@@ -64,7 +64,7 @@ export default defineConfig({
           name: 'page',
           include: ['app/renderer/**/*.page.test.ts', 'app/renderer/**/*.page.test.tsx'],
           environment: 'jsdom',
-          setupFiles: [setup, 'app/renderer/testing/page-patience.ts'],
+          setupFiles: [setup, 'app/renderer/testing/page-setup.ts'],
           ...sharedProcess,
           ...limits,
         },

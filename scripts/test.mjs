@@ -50,7 +50,7 @@ await buildAll();
 // These need nothing that is still being compiled.
 if (selection.length === 0) await run('--project', 'unit', '--project', 'page');
 await Promise.all([hasSystemPackages, hasNativePackages]);
-await run(...(selection.length > 0 ? selection : ['--project', '!unit', '--project', '!page']));
+await run(...(selection.length > 0 ? selection : [...['service', 'running', 'e2e', 'devices'].flatMap((name) => ['--project', name])]));
 
 // Once more at the end: of a long log often only that is kept.
 for (const failure of failures) console.log(`FAILED ${failure}\n`);
