@@ -13,6 +13,8 @@ const totals = { passed: 0, failed: 0, skipped: 0 };
 const failures = [];
 let isGood = true;
 
+const projects = (...names) => names.flatMap((name) => ['--project', name]);
+
 async function run(...args) {
   rmSync(report, { force: true });
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
@@ -48,9 +50,9 @@ const selection = process.argv.slice(2);
 if (selection.length === 0 && !(await checkAll())) process.exit(1);
 await buildAll();
 // These need nothing that is still being compiled.
-if (selection.length === 0) await run('--project', 'unit', '--project', 'page');
+if (selection.length === 0) await run(...projects('unit', 'page'));
 await Promise.all([hasSystemPackages, hasNativePackages]);
-await run(...(selection.length > 0 ? selection : [...['service', 'running', 'e2e', 'devices'].flatMap((name) => ['--project', name])]));
+await run(...(selection.length > 0 ? selection : projects('service', 'devices', 'running', 'e2e')));
 
 // Once more at the end: of a long log often only that is kept.
 for (const failure of failures) console.log(`FAILED ${failure}\n`);
