@@ -23,6 +23,8 @@ const TEST_PACKAGES = {
   ffmpeg: 'ffmpeg',
   openssl: 'openssl',
 };
+/** Without these the tests still run: with boxes for emoji, and with the whole page engine, which starts slowly. */
+const HELPFUL_TEST_PACKAGES = ['fonts-noto-color-emoji', 'chromium-headless-shell'];
 const LIBRARIES = { 'libXtst.so.6': 'libxtst6', 'libXt.so.6': 'libxt6' };
 
 function onPath(program) {
@@ -61,8 +63,7 @@ export async function ensureSystemPackages({ tests = false } = {}) {
   const programs = tests ? { ...RUN_PACKAGES, ...TEST_PACKAGES } : RUN_PACKAGES;
   for (const [program, name] of Object.entries(programs)) if (!onPath(program)) missing.push(name);
   for (const [library, name] of Object.entries(LIBRARIES)) if (!hasLibrary(library)) missing.push(name);
-  if (tests && isDebianRoot() && !isInstalled('fonts-noto-color-emoji'))
-    missing.push('fonts-noto-color-emoji');
+  if (tests && isDebianRoot()) missing.push(...HELPFUL_TEST_PACKAGES.filter((name) => !isInstalled(name)));
   if (missing.length === 0) return;
   if (isDebianRoot()) return installDebianPackages(missing);
   if (!hasBrowser) {

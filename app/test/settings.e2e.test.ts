@@ -27,7 +27,9 @@ let application: RunningApplication;
 let page: Page;
 
 async function start(): Promise<void> {
-  application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  // Only the whole page engine asks for the camera and names it.
+  const environment = { NADRI_API_ORIGIN: service.origin, NADRI_BROWSER: '' };
+  application = await installation.start({ environment });
   page = application.page;
 }
 

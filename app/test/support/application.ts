@@ -16,6 +16,9 @@ export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.m
  */
 const coreModule = join(import.meta.dirname, '../../../packages/e2ee-crypto/target/debug/core.cjs');
 
+/** Needs half of what the whole engine needs to start, and draws no windows. */
+const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
+
 /** Several applications may start at once on a busy machine: only what hangs takes this long. */
 const PATIENCE_MS = 300_000;
 const END_MS = 10_000;
@@ -64,11 +67,13 @@ export class Installation {
   }
 
   private launch({ args = [], environment = {} }: StartOptions): ChildProcess {
+    const isHeadless = environment['NADRI_HEADLESS'] !== '0';
     return spawn(process.execPath, ['--enable-source-maps', join(hostFolder, 'main.js'), ...args], {
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: {
         ...process.env,
         NADRI_HEADLESS: '1',
+        ...(isHeadless && existsSync(HEADLESS_ENGINE) && { NADRI_BROWSER: HEADLESS_ENGINE }),
         NADRI_TEST_DEBUGGING_PORT: '0',
         NADRI_TEST_FAKE_MEDIA: '1',
         NADRI_TEST_CORE_MODULE: coreModule,

@@ -414,14 +414,15 @@ export class BrowserWindow implements PlatformWindow {
 
   #grab(edge: string | null, x: number): void {
     this.#grabbed = null;
-    if (this.#state.fullScreen) return;
-    if (!this.#state.maximized) {
-      this.#grabbed = { edge, bounds: this.bounds };
-      return;
-    }
-    // A maximised window comes off the screen's edges and stays at the pointer. The engine tells no more of that
-    // pointer's way, so moving on takes another grab.
+    // After the steps before it: while the window grows to the whole screen, its state tells half of that.
     this.#do(async (surface) => {
+      if (this.#state.fullScreen) return;
+      if (!this.#state.maximized) {
+        this.#grabbed = { edge, bounds: this.bounds };
+        return;
+      }
+      // A maximised window comes off the screen's edges and stays at the pointer. The engine tells no more of that
+      // pointer's way, so moving on takes another grab.
       const { y: top } = this.#state.bounds;
       await surface.setMaximized(false);
       const { width, height } = this.#state.bounds;
