@@ -12,13 +12,13 @@ const setup = 'scripts/test-setup.ts';
 /** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
 const sharedProcess = { isolate: false };
 
-/** By how long their files take. */
-const LONGEST = ['running', 'e2e', 'devices'];
+/** The projects by how long their files take. */
+const LONGEST = ['running', 'e2e', 'devices', 'service', 'page', 'unit'];
 
 /** A long file that begins last keeps the machine waiting. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const place = ({ project }: TestSpecification) => LONGEST.indexOf(project.name) + 1 || 9;
+    const place = ({ project }: TestSpecification) => LONGEST.indexOf(project.name);
     return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }

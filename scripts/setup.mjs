@@ -44,15 +44,21 @@ function isDebianRoot() {
   return process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get');
 }
 
-async function installDebianPackages(names) {
-  console.log(`Устанавливаются системные пакеты: ${names.join(', ')}`);
-  const commands = 'apt-get update -qq && apt-get install -y -qq --no-install-recommends "$@"';
-  const installation = spawn('sh', ['-c', commands, 'sh', ...names], {
+async function aptGet(...args) {
+  const command = spawn('apt-get', ['-qq', ...args], {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });
-  const [code] = await once(installation, 'exit');
-  if (code !== 0) throw new Error('Системные пакеты не установились.');
+  const [code] = await once(command, 'exit');
+  return code === 0;
+}
+
+async function installDebianPackages(needed, helpful) {
+  console.log(`Устанавливаются системные пакеты: ${[...needed, ...helpful].join(', ')}`);
+  const install = (names) => aptGet('install', '-y', '--no-install-recommends', ...names);
+  const isReady = (await aptGet('update')) && (await install([...needed, ...helpful]));
+  // Not every system based on Debian has the helpful ones.
+  if (!isReady && !(await install(needed))) throw new Error('Системные пакеты не установились.');
 }
 
 export async function ensureSystemPackages({ tests = false } = {}) {
@@ -63,9 +69,9 @@ export async function ensureSystemPackages({ tests = false } = {}) {
   const programs = tests ? { ...RUN_PACKAGES, ...TEST_PACKAGES } : RUN_PACKAGES;
   for (const [program, name] of Object.entries(programs)) if (!onPath(program)) missing.push(name);
   for (const [library, name] of Object.entries(LIBRARIES)) if (!hasLibrary(library)) missing.push(name);
-  if (tests && isDebianRoot()) missing.push(...HELPFUL_TEST_PACKAGES.filter((name) => !isInstalled(name)));
-  if (missing.length === 0) return;
-  if (isDebianRoot()) return installDebianPackages(missing);
+  const helpful = tests && isDebianRoot() ? HELPFUL_TEST_PACKAGES.filter((name) => !isInstalled(name)) : [];
+  if (missing.length + helpful.length === 0) return;
+  if (isDebianRoot()) return installDebianPackages(missing, helpful);
   if (!hasBrowser) {
     console.error(
       'Не найден браузерный движок: установите Chromium, Chrome или Edge (в Debian: apt install chromium).',

@@ -43,15 +43,15 @@ async function run(...args) {
   }
 }
 
-const hasSystemPackages = ensureSystemPackages({ tests: true });
-const hasNativePackages = ensureNodeModules();
+const systemPackages = ensureSystemPackages({ tests: true });
+const nativePackages = ensureNodeModules();
 
 const selection = process.argv.slice(2);
 if (selection.length === 0 && !(await checkAll())) process.exit(1);
 await buildAll();
 // These need nothing that is still being compiled.
 if (selection.length === 0) await run(...projects('unit', 'page'));
-await Promise.all([hasSystemPackages, hasNativePackages]);
+await Promise.all([systemPackages, nativePackages]);
 await run(...(selection.length > 0 ? selection : projects('service', 'devices', 'running', 'e2e')));
 
 // Once more at the end: of a long log often only that is kept.

@@ -24,7 +24,7 @@ beforeAll(async () => {
   desktop.run('dunst', []);
   await vi.waitFor(() => expect(program('wmctrl', '-m')).toContain('Openbox'));
   installation = new Installation();
-  application = await installation.start({ environment: { NADRI_HEADLESS: '0' } });
+  application = await installation.start({ environment: { NADRI_HEADLESS: '0' }, wholeEngine: true });
   await application.page.evaluate(() => {
     const page = globalThis as unknown as PageScope;
     const { desktopApi } = page;

@@ -27,9 +27,8 @@ let application: RunningApplication;
 let page: Page;
 
 async function start(): Promise<void> {
-  // Only the whole page engine asks for the camera and names it.
-  const environment = { NADRI_API_ORIGIN: service.origin, NADRI_BROWSER: '' };
-  application = await installation.start({ environment });
+  const environment = { NADRI_API_ORIGIN: service.origin };
+  application = await installation.start({ environment, wholeEngine: true });
   page = application.page;
 }
 

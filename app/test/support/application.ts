@@ -16,7 +16,7 @@ export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.m
  */
 const coreModule = join(import.meta.dirname, '../../../packages/e2ee-crypto/target/debug/core.cjs');
 
-/** Needs half of what the whole engine needs to start, and draws no windows. */
+/** Starts with a third less work than the whole engine, but has no windows, and no questions about devices. */
 const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
 
 /** Several applications may start at once on a busy machine: only what hangs takes this long. */
@@ -26,6 +26,8 @@ const END_MS = 10_000;
 export interface StartOptions {
   args?: string[];
   environment?: Record<string, string>;
+  /** For what the lighter page engine lacks. */
+  wholeEngine?: boolean;
 }
 
 /** One installation of the application: its user data, and the processes that run on it. */
@@ -66,14 +68,14 @@ export class Installation {
     });
   }
 
-  private launch({ args = [], environment = {} }: StartOptions): ChildProcess {
-    const isHeadless = environment['NADRI_HEADLESS'] !== '0';
+  private launch({ args = [], environment = {}, wholeEngine }: StartOptions): ChildProcess {
+    const isLighter = !wholeEngine && !process.env['NADRI_BROWSER'] && existsSync(HEADLESS_ENGINE);
     return spawn(process.execPath, ['--enable-source-maps', join(hostFolder, 'main.js'), ...args], {
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: {
         ...process.env,
         NADRI_HEADLESS: '1',
-        ...(isHeadless && existsSync(HEADLESS_ENGINE) && { NADRI_BROWSER: HEADLESS_ENGINE }),
+        ...(isLighter && { NADRI_BROWSER: HEADLESS_ENGINE }),
         NADRI_TEST_DEBUGGING_PORT: '0',
         NADRI_TEST_FAKE_MEDIA: '1',
         NADRI_TEST_CORE_MODULE: coreModule,
