@@ -1,5 +1,6 @@
 import type { ReplyQuote } from '@nadri/api-client';
 import { shownFileName } from '../content/file-name';
+import { plainPreview } from '../content/markdown/plain-preview';
 import type { MessageAttachment } from '../content/register-encrypted-attachment';
 
 interface DescribedMessage {
@@ -17,12 +18,12 @@ function attachmentLabel({ mimeType, type, displayMode }: MessageAttachment): st
 
 export function describeReplyQuote({ isDeleted, text, attachment }: ReplyQuote): string {
   if (isDeleted) return 'Ответ: сообщение удалено';
-  return `Ответ: ${text?.trim() || (attachment && shownFileName(attachment.originalName)) || 'сообщение'}`;
+  return `Ответ: ${plainPreview(text ?? '') || (attachment && shownFileName(attachment.originalName)) || 'сообщение'}`;
 }
 
 /** A message in one line. */
 export function describeMessagePreview({ text, attachments, replyQuote }: DescribedMessage): string {
-  if (text?.trim()) return text.trim();
+  if (text?.trim()) return plainPreview(text);
   const [first] = attachments ?? [];
   if (first) {
     const label = first.missingAt ? 'Вложение недоступно' : attachmentLabel(first);

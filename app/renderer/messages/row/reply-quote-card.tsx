@@ -1,6 +1,7 @@
 import type { ReplyQuote } from '@nadri/api-client';
 import { AttachmentThumbnail } from '../../attachments/attachment-thumbnail';
 import { shownFileName } from '../../content/file-name';
+import { plainPreview } from '../../content/markdown/plain-preview';
 import { isImageMimeType } from '../../content/media-files';
 import styles from './reply-quote-card.module.css';
 
@@ -30,7 +31,7 @@ export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCa
         <span title={fileName}>
           {attachment?.missingAt
             ? 'Вложение недоступно'
-            : attachmentName || quote.text?.trim() || 'Сообщение удалено'}
+            : attachmentName || plainPreview(quote.text ?? '') || 'Сообщение удалено'}
         </span>
       </span>
     </>
