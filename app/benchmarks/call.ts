@@ -5,14 +5,10 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
-import { PEOPLE } from '../../packages/local-service/src/demonstration/conversations';
-import {
-  DEMONSTRATION_PASSWORD,
-  emailOf,
-  signUp,
-} from '../../packages/local-service/src/demonstration/players';
-import { startLocalService } from '../../packages/local-service/src/index';
 import { Installation, keepRecoverySet, logIn } from '../test/support/application';
 
 const SECONDS = 10;

@@ -7,10 +7,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { PEOPLE } from '../../packages/local-service/src/demonstration/conversations';
-import { addCrowd, giveRole, joinAll } from '../../packages/local-service/src/demonstration/crowd';
-import { DEMONSTRATION_PASSWORD, signUp } from '../../packages/local-service/src/demonstration/players';
-import { startLocalService } from '../../packages/local-service/src/index';
+import { startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import { addCrowd, giveRole, joinAll } from '@nadri/local-service/demonstration/crowd';
+import { DEMONSTRATION_PASSWORD, signUp } from '@nadri/local-service/demonstration/players';
 import { Installation, keepRecoverySet, logIn } from '../test/support/application';
 
 const MEMBERS = 5000;

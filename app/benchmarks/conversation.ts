@@ -5,9 +5,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fillWithDemonstration } from '../../packages/local-service/src/demonstration/demonstration';
-import { DEMONSTRATION_PASSWORD } from '../../packages/local-service/src/demonstration/players';
-import { startLocalService } from '../../packages/local-service/src/index';
+import { startLocalService } from '@nadri/local-service';
+import { fillWithDemonstration } from '@nadri/local-service/demonstration/demonstration';
+import { DEMONSTRATION_PASSWORD } from '@nadri/local-service/demonstration/players';
 import { Installation, keepRecoverySet, logIn } from '../test/support/application';
 
 const LONG_CHAT = 'Дневник погоды';

@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { paintLandscape } from '@nadri/local-service/demonstration/pictures';
+import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { paintLandscape } from '../../packages/local-service/src/demonstration/pictures';
-import type { LocalService } from '../../packages/local-service/src/index';
-import { PASSWORD, startTestService, TestClient } from '../../packages/local-service/test/client';
 import {
   Installation,
   keepRecoverySet,

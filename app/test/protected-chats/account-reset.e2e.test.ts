@@ -1,6 +1,6 @@
+import { PASSWORD } from '@nadri/local-service/testing/client';
 import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PASSWORD } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { begin, signIn, trustOf } from './trusted-devices';

@@ -1,5 +1,5 @@
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { TestClient } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { maintain, signIn, trustOf } from './trusted-devices';

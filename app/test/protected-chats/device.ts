@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import type { TestClient } from '@nadri/local-service/testing/client';
 import { type DeviceRoster, rosterEventText } from '@nadri/shared/e2ee/roster-trust';
 import { transferText } from '@nadri/shared/e2ee/transfer-package';
-import type { TestClient } from '../../../packages/local-service/test/client';
 import type { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { ChatHistory } from '../../renderer/e2ee/history';
 import type { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';

@@ -1,5 +1,5 @@
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { PASSWORD, TestClient } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';

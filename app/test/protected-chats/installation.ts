@@ -1,4 +1,4 @@
-import type { TestClient } from '../../../packages/local-service/test/client';
+import type { TestClient } from '@nadri/local-service/testing/client';
 import type { CoordinationScope } from '../../renderer/e2ee/coordination';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';

@@ -1,5 +1,5 @@
+import { PASSWORD } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PASSWORD } from '../../../packages/local-service/test/client';
 import type { Installation } from './installation';
 import { signIn, trustOf } from './trusted-devices';
 import { World } from './world';

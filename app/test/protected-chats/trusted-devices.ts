@@ -1,5 +1,5 @@
+import { TestClient } from '@nadri/local-service/testing/client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
-import { TestClient } from '../../../packages/local-service/test/client';
 import type { CoordinationScope } from '../../renderer/e2ee/coordination';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
 import { RecoveryTransport } from '../../renderer/e2ee/recovery-transport';

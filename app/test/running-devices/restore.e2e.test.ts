@@ -1,5 +1,5 @@
+import { PASSWORD } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PASSWORD } from '../../../packages/local-service/test/client';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import { patiently } from '../protected-chats/patience';
 import { maintain, protect, trustOf } from '../protected-chats/trusted-devices';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { PASSWORD, TestClient } from '../../../packages/local-service/test/client';
 import { readSessionClaims } from '../../renderer/core/access-token';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';

@@ -1,5 +1,5 @@
-import type { LocalService } from '../../../packages/local-service/src/index';
-import { startTestService, TestClient } from '../../../packages/local-service/test/client';
+import type { LocalService } from '@nadri/local-service';
+import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import { approveDevice, createGroup } from '../protected-chats/device';
 import { patiently } from '../protected-chats/patience';
 import { RunningDevice } from './running-device';

@@ -5,7 +5,7 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it, vi } from 'vitest';
-import { TestClient } from './client';
+import { TestClient } from '../src/testing/client';
 
 const MESSAGES = 1000;
 const SENDERS = 8;

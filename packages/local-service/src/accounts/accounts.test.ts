@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { PASSWORD, startTestService, TestClient } from '../../test/client';
 import type { LocalService } from '../index';
+import { PASSWORD, startTestService, TestClient } from '../testing/client';
 
 let service: LocalService;
 let now = Date.now();

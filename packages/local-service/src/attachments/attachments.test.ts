@@ -2,8 +2,8 @@ import { createHash, randomBytes } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
 
 let service: LocalService;
 let anna: TestClient;

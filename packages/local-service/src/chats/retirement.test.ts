@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
+import { startTestService, TestClient } from '../testing/client';
 
 it('ends plain chats for everybody and keeps the rest', async () => {
   const running = await startTestService();

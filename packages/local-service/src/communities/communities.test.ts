@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { COMMUNITY_PERMISSIONS, type CommunityPermission } from '@nadri/shared/communities/permissions';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
-import { CryptoDevice, GroupDevice } from '../../test/crypto-device';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
+import { CryptoDevice, GroupDevice } from '../testing/crypto-device';
 
 let service: LocalService;
 let clock = 0;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
 
 let service: LocalService;
 /** The owner. */

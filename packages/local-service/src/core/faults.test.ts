@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
+import { startTestService, TestClient } from '../testing/client';
 
 afterEach(() => vi.unstubAllEnvs());
 

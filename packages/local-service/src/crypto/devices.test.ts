@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
-import { CryptoDevice, opaque } from '../../test/crypto-device';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
+import { CryptoDevice, opaque } from '../testing/crypto-device';
 
 // Accounts take their time: passwords are hashed slowly on purpose.
 let service: LocalService;

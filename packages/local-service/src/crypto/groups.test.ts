@@ -12,9 +12,9 @@ import { sha256, signText } from '@nadri/shared/e2ee/roster-fixture';
 import { verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { parseUpdateRequirement } from '@nadri/shared/e2ee/update-requirement';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
-import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../../test/crypto-device';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
+import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../testing/crypto-device';
 
 // Accounts take their time: passwords are hashed slowly on purpose.
 let service: LocalService;

@@ -18,9 +18,9 @@ import {
   verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
-import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../../test/crypto-device';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
+import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../testing/crypto-device';
 
 type Recovery = Awaited<ReturnType<typeof generateRecovery>>;
 

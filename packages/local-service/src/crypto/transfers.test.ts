@@ -9,9 +9,9 @@ import { ephemeral } from '@nadri/shared/e2ee/recovery-crypto';
 import { signText } from '@nadri/shared/e2ee/roster-fixture';
 import { sealTransfer, transferText } from '@nadri/shared/e2ee/transfer-package';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
-import { CryptoDevice, opaque } from '../../test/crypto-device';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
+import { CryptoDevice, opaque } from '../testing/crypto-device';
 
 // Accounts take their time: passwords are hashed slowly on purpose.
 let service: LocalService;

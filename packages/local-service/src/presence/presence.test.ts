@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
+import { startTestService, TestClient } from '../testing/client';
 
 it('shows who is there to those who may know, and forgives a short loss of connection', async () => {
   const running = await startTestService();

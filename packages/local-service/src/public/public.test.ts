@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { startTestService, TestClient } from '../../test/client';
 import type { LocalService } from '../index';
+import { startTestService, TestClient } from '../testing/client';
 import { isPublicAddress, publicFetch } from './public-fetch';
 
 const PAGES: Record<string, string> = {

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { io, type Socket } from 'socket.io-client';
-import { type LocalService, type LocalServiceOptions, startLocalService } from '../src/index';
+import { type LocalService, type LocalServiceOptions, startLocalService } from '../index';
 
 /** How long an event may take on a busy machine. */
 const LONGEST_WAIT = 60_000;
