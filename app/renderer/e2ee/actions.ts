@@ -6,7 +6,7 @@ import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
-import type { GroupLog } from './group-log';
+import type { GroupLog } from './groups/group-log';
 import type { History } from './history';
 import { isCryptoNetworkError } from './transport-errors';
 

@@ -4,12 +4,12 @@ import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
-import { chatPath } from './chat-records';
 import { runInOrder } from './coordination';
 import type { DeviceLink } from './device-link';
-import type { GroupLog } from './group-log';
-import type { DraftVersion } from './self-delivery';
-import type { MessageData } from './sending';
+import { chatPath } from './groups/chat-records';
+import type { GroupLog } from './groups/group-log';
+import type { DraftVersion } from './groups/self-delivery';
+import type { MessageData } from './groups/sending';
 import { isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;

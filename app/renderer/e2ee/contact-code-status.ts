@@ -1,4 +1,4 @@
-import type { ContactState } from './rosters';
+import type { ContactState } from './groups/rosters';
 
 export const contactCodeStatusLabels = {
   unverified: 'Код не сверен',

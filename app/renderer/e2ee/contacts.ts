@@ -1,8 +1,8 @@
-import { lastReset } from './chat-records';
 import type { DeviceLink } from './device-link';
-import type { GroupLog } from './group-log';
-import { contactSyncConflict } from './self-delivery';
-import type { SelfGroup } from './self-group';
+import { lastReset } from './groups/chat-records';
+import type { GroupLog } from './groups/group-log';
+import { contactSyncConflict } from './groups/self-delivery';
+import type { SelfGroup } from './groups/self-group';
 import { errorText } from './transport-errors';
 
 /** Decisions of the user on the identities of others. */

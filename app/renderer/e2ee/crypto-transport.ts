@@ -2,12 +2,12 @@ import { Actions } from './actions';
 import { Attachments } from './attachments';
 import { Contacts } from './contacts';
 import { DeviceLink } from './device-link';
-import { Enrollment } from './enrollment';
 import { Facade, method } from './facade';
-import { createGroupLog } from './group-log';
+import { Enrollment } from './groups/enrollment';
+import { createGroupLog } from './groups/group-log';
+import { SelfGroup } from './groups/self-group';
 import { History } from './history';
 import { Notifications } from './notifications';
-import { SelfGroup } from './self-group';
 
 type Place = ConstructorParameters<typeof DeviceLink>;
 

@@ -6,7 +6,6 @@ import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { ReceivedEvent, StoreAnswer, StoreOp } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
-import type { ChatCryptoState } from './chat-records';
 import {
   type CryptoCoordination,
   cryptoCoordination,
@@ -14,6 +13,7 @@ import {
   observeServerClock,
   setContactMarker,
 } from './coordination';
+import type { ChatCryptoState } from './groups/chat-records';
 import { storeClient } from './store-client';
 import {
   apiFailure,

@@ -13,9 +13,9 @@ import {
 } from '../content/local-content';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
-import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './chat-records';
 import type { DeviceLink } from './device-link';
-import type { GroupLog } from './group-log';
+import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './groups/chat-records';
+import type { GroupLog } from './groups/group-log';
 import { errorText, isCryptoNetworkError } from './transport-errors';
 
 export interface ReadableMessage extends HistoryMessage {

@@ -1,8 +1,8 @@
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import { type CryptoEvent, chatPath } from './chat-records';
 import type { DeviceLink } from './device-link';
-import type { GroupLog } from './group-log';
+import { type CryptoEvent, chatPath } from './groups/chat-records';
+import type { GroupLog } from './groups/group-log';
 import type { History } from './history';
 
 export interface CryptoNotificationPolicy {

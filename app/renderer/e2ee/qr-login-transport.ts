@@ -1,7 +1,7 @@
 import { API_ORIGIN } from '@nadri/shared/configuration';
+import { qrBindingHeaders } from './devices/qr-login';
+import { QrLogins } from './devices/qr-logins';
 import { method } from './facade';
-import { qrBindingHeaders } from './qr-login';
-import { QrLogins } from './qr-logins';
 import { RecoveryTransport } from './recovery-transport';
 import { type CryptoRuntime, pageServices, type TransportServices } from './transport-services';
 

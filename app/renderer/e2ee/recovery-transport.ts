@@ -1,13 +1,13 @@
-import { AccountReset } from './account-reset';
-import { Backups } from './backups';
 import { type ChatParts, createChatParts } from './crypto-transport';
-import { DeviceStart } from './device-start';
-import { Devices } from './devices';
+import { AccountReset } from './devices/account-reset';
+import { Backups } from './devices/backups';
+import { DeviceStart } from './devices/device-start';
+import { Devices } from './devices/devices';
+import { KeyRotation } from './devices/key-rotation';
+import { Restore } from './devices/restore';
+import { Transfers } from './devices/transfers';
 import { Facade, method } from './facade';
-import { GroupUpkeep } from './group-upkeep';
-import { KeyRotation } from './key-rotation';
-import { Restore } from './restore';
-import { Transfers } from './transfers';
+import { GroupUpkeep } from './groups/group-upkeep';
 
 function createParts(chats: ChatParts) {
   const { link, log, selfGroup, enrollment, attachments } = chats;

@@ -1,7 +1,7 @@
 import { DeviceLink } from './device-link';
 import { Facade, method } from './facade';
-import { createGroupLog } from './group-log';
-import { SelfGroup } from './self-group';
+import { createGroupLog } from './groups/group-log';
+import { SelfGroup } from './groups/self-group';
 
 /** Drafts as all devices of the account have them. */
 export class SelfGroupTransport extends Facade<SelfGroup> {

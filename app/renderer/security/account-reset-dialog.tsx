@@ -3,7 +3,7 @@ import { Button } from '../ui/button';
 import { CheckField } from '../ui/check-field';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { Field } from '../ui/field';
-import { ActionError } from './parts';
+import { ActionError } from './dialog-parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
 

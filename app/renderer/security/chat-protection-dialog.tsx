@@ -8,7 +8,7 @@ import {
   contactCodeStatusLabels,
   verificationBinding,
 } from '../e2ee/contact-code-status';
-import type { ContactState } from '../e2ee/rosters';
+import type { ContactState } from '../e2ee/groups/rosters';
 import { Button } from '../ui/button';
 import { CheckField } from '../ui/check-field';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
@@ -16,7 +16,7 @@ import { Notice } from '../ui/notice';
 import { LoadingText } from '../ui/skeleton';
 import { ChatProtection, type ChatProtectionState } from './chat-protection';
 import styles from './chat-protection-dialog.module.css';
-import { StatusLine } from './parts';
+import { StatusLine } from './dialog-parts';
 import { QrCode } from './qr-code';
 import { useSecurity, useTrust } from './security';
 

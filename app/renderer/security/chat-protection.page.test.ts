@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { verificationBinding } from '../e2ee/contact-code-status';
-import type { ContactState } from '../e2ee/rosters';
+import type { ContactState } from '../e2ee/groups/rosters';
 import { ChatProtection } from './chat-protection';
 
 const boris = (fields: Partial<ContactState> = {}) =>

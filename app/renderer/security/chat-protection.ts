@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import type { PageSignals } from '../core/page-signals';
 import { verificationBinding } from '../e2ee/contact-code-status';
+import type { ContactState } from '../e2ee/groups/rosters';
 import type { ProtectedChats } from '../e2ee/protected-chats';
-import type { ContactState } from '../e2ee/rosters';
 
 const REFRESH_MS = 30_000;
 

@@ -4,7 +4,7 @@ import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
 import { Field } from '../ui/field';
 import { Spinner } from '../ui/spinner';
 import { type DeviceTrustState, isRequestActive } from './device-trust';
-import { ActionError, ComparedCode, Disclosure, StatusLine, useLastShown } from './parts';
+import { ActionError, ComparedCode, Disclosure, StatusLine, useLastShown } from './dialog-parts';
 import { HistoryQrPanel } from './qr-login-panel';
 import { RecoveryMethod } from './recovery-method';
 import { useBlockingDialog, useSecurity, useTrust } from './security';

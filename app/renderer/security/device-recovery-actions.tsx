@@ -6,7 +6,7 @@ import { errorText } from '../e2ee/transport-errors';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
 import styles from './device-recovery-actions.module.css';
-import { ActionError, SecretField, StatusLine, useLastShown } from './parts';
+import { ActionError, SecretField, StatusLine, useLastShown } from './dialog-parts';
 import { QrCode } from './qr-code';
 import { useBlockingDialog, useSecurity } from './security';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { TransferRequest } from '../e2ee/transfer-request';
+import type { TransferRequest } from '../e2ee/devices/transfer-request';
 import { DeviceTrust, type DeviceTrustServices } from './device-trust';
 
 const request = (fields: Partial<TransferRequest>): TransferRequest => ({

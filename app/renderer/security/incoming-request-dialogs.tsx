@@ -2,7 +2,7 @@ import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { Field } from '../ui/field';
 import { Spinner } from '../ui/spinner';
-import { ActionError, ComparedCode, StatusLine, useLastShown } from './parts';
+import { ActionError, ComparedCode, StatusLine, useLastShown } from './dialog-parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
 

@@ -1,6 +1,6 @@
 import { b64, randomBytes } from '@nadri/shared/e2ee/encoding';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { type QrLoginRequest, sealLoginEnvelope } from '../e2ee/qr-login';
+import { type QrLoginRequest, sealLoginEnvelope } from '../e2ee/devices/qr-login';
 import { cryptoNetworkError } from '../e2ee/transport-errors';
 import { QrLogin } from './qr-login';
 

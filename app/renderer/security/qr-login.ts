@@ -9,7 +9,7 @@ import {
   openLoginEnvelope,
   type postQrLogin,
   type QrLoginRequest,
-} from '../e2ee/qr-login';
+} from '../e2ee/devices/qr-login';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 

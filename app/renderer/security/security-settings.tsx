@@ -1,13 +1,13 @@
 import type { RosterDevice } from '@nadri/shared/e2ee/roster-trust';
 import { CloudUpload, Monitor, RefreshCw, Smartphone } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { DeviceList } from '../e2ee/devices';
+import type { DeviceList } from '../e2ee/devices/devices';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { Notice } from '../ui/notice';
 import { LoadingText } from '../ui/skeleton';
 import { DeviceRecoveryActions, type DeviceRecoveryActionsProps } from './device-recovery-actions';
-import { ActionError, useLastShown } from './parts';
+import { ActionError, useLastShown } from './dialog-parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './security-settings.module.css';
 

@@ -8,7 +8,7 @@ import {
   openLoginEnvelope,
   postQrLogin,
   type QrLoginRequest,
-} from '../../renderer/e2ee/qr-login';
+} from '../../renderer/e2ee/devices/qr-login';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
 import { begin, pageOf, qrLoginOf, signIn, trustOf } from './trusted-devices';

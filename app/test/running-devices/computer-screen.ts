@@ -5,7 +5,7 @@ import {
   openLoginEnvelope,
   postQrLogin,
   type QrLoginRequest,
-} from '../../renderer/e2ee/qr-login';
+} from '../../renderer/e2ee/devices/qr-login';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
 import type { CryptoRuntime, TransportServices } from '../../renderer/e2ee/transport-services';
 

@@ -2,7 +2,7 @@ import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { loginEnvelopeCode, loginQrText } from '../../renderer/e2ee/qr-login';
+import { loginEnvelopeCode, loginQrText } from '../../renderer/e2ee/devices/qr-login';
 import { begin, maintain, qrLoginOf } from '../protected-chats/trusted-devices';
 import { World } from '../protected-chats/world';
 import {

@@ -9,20 +9,20 @@ import {
   transferOfferText,
   transferText,
 } from '@nadri/shared/e2ee/transfer-package';
+import type { DeviceIdentity, DeviceLink } from '../device-link';
+import type { GroupLog } from '../groups/group-log';
+import type { GroupWaitingNotice } from '../groups/welcomes';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Backups } from './backups';
 import { type ArchivedPackage, newDownloadNonce } from './backups';
-import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import type { GroupLog } from './group-log';
 import {
   assertTransferBinding,
   connectionCode,
   type TransferRequest,
   transferConfirmationCode,
 } from './transfer-request';
-import { apiFailureStatus, errorText } from './transport-errors';
-import type { GroupWaitingNotice } from './welcomes';
 
 /** The sealed history, signed by the device that gives it. */
 interface TransferEnvelope {

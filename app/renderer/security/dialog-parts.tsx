@@ -1,7 +1,7 @@
 import { Copy } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
 import { Button } from '../ui/button';
-import styles from './parts.module.css';
+import styles from './dialog-parts.module.css';
 
 /** What a dialog shows stays on the screen while it closes. */
 export function useLastShown<Value>(isOpen: boolean, value: Value): Value {

@@ -9,8 +9,8 @@ import {
   rosterLeafCredentials,
 } from '@nadri/shared/e2ee/roster-trust';
 import type { GroupMemberKey, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
+import type { DeviceIdentity, DeviceLink } from '../device-link';
 import { activeDevices, type ChatCryptoState, type ChatRoster, chatPath, lastReset } from './chat-records';
-import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Groups } from './groups';
 
 interface AdmissionAnswer {

@@ -9,11 +9,12 @@ import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/histo
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
 import { fetchNadriPreview } from '@nadri/shared/e2ee/nadri-link-preview';
 import { parsePublicInviteLink } from '@nadri/shared/links/public-invite';
-import { firstPreviewUrl } from '../content/first-preview-url';
+import { firstPreviewUrl } from '../../content/first-preview-url';
+import type { DeviceLink } from '../device-link';
+import { errorText } from '../transport-errors';
 import { chatPath, memberDevices } from './chat-records';
 import { cancelledText } from './conflicts';
 import type { Delivery } from './delivery';
-import type { DeviceLink } from './device-link';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { KeyPackages } from './key-packages';
@@ -21,7 +22,6 @@ import type { Membership } from './membership';
 import type { Receiving } from './receiving';
 import type { Rosters } from './rosters';
 import type { DraftVersion } from './self-delivery';
-import { errorText } from './transport-errors';
 import type { Welcomes } from './welcomes';
 
 /** What accompanies a message's text: mentions, reply, forward and link previews. */

@@ -1,7 +1,7 @@
+import type { DeviceLink } from '../device-link';
 import { readableVersions } from './chat-records';
 import { Commits } from './commits';
 import { Delivery } from './delivery';
-import type { DeviceLink } from './device-link';
 import { GroupPolicy } from './group-policy';
 import { Groups } from './groups';
 import { KeyPackages } from './key-packages';

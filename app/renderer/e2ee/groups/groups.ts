@@ -4,10 +4,10 @@ import type {
   LocalCheckpoint,
   OfferedCommit,
 } from '@nadri/shared/e2ee/store/store-operations';
+import type { DeviceLink } from '../device-link';
+import { apiFailureStatus } from '../transport-errors';
 import { type ChatCryptoState, type ChatRoster, type CryptoEvent, chatPath } from './chat-records';
 import { thisDeviceWaiting } from './conflicts';
-import type { DeviceLink } from './device-link';
-import { apiFailureStatus } from './transport-errors';
 
 export interface AcceptedEvent {
   sequence: number;

@@ -10,12 +10,12 @@ import {
   verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
+import { shareRun } from '../coordination';
+import type { DeviceIdentity, DeviceLink } from '../device-link';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { activeDevices, type ChatRoster, chatPath, lastReset } from './chat-records';
-import { shareRun } from './coordination';
-import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Groups } from './groups';
 import type { GroupResetContext, ResetAdmissions } from './reset-admissions';
-import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
 /** How far a participant's identity is to be trusted. */
 export interface ContactState extends ContactView, Partial<SafetyNumber> {

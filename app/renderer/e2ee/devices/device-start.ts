@@ -1,11 +1,11 @@
 import { verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
+import type { Attachments } from '../attachments';
+import type { DeviceLink } from '../device-link';
+import { lastReset } from '../groups/chat-records';
+import type { GroupLog } from '../groups/group-log';
 import type { AccountReset } from './account-reset';
-import type { Attachments } from './attachments';
 import type { Backups } from './backups';
-import { lastReset } from './chat-records';
-import type { DeviceLink } from './device-link';
 import type { Devices } from './devices';
-import type { GroupLog } from './group-log';
 import type { KeyRotation } from './key-rotation';
 import type { Restore } from './restore';
 import type { Transfers } from './transfers';

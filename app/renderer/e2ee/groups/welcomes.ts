@@ -5,6 +5,8 @@ import {
   isGroupMaterialPending,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
+import type { DeviceLink } from '../device-link';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -13,13 +15,11 @@ import {
   memberDevices,
 } from './chat-records';
 import { thisDeviceWaiting } from './conflicts';
-import type { DeviceLink } from './device-link';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { KeyPackages } from './key-packages';
 import type { ResetAdmissions } from './reset-admissions';
 import type { Rosters } from './rosters';
-import { apiFailureStatus, errorText } from './transport-errors';
 
 /** Why a group could not be joined yet. */
 export interface GroupWaitingNotice {

@@ -3,6 +3,9 @@ import {
   enrollmentOwnKeyWaiting,
   groupAccessWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
+import { runInOrder } from '../coordination';
+import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import { activeDevices, type ChatRoster, memberDevices, readableVersions } from './chat-records';
 import type { CommitOffer, Commits } from './commits';
 import {
@@ -12,12 +15,9 @@ import {
   pauseAfterConflict,
   thisDeviceWaiting,
 } from './conflicts';
-import { runInOrder } from './coordination';
-import { type DeviceIdentity, type DeviceLink, pause } from './device-link';
 import { type GroupPolicy, hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
-import { apiFailureStatus, errorText } from './transport-errors';
 
 export interface KeyPackage {
   id: string;

@@ -1,11 +1,11 @@
 import type { OfferedCommit } from '@nadri/shared/e2ee/store/store-operations';
+import { runInOrder } from '../coordination';
+import type { DeviceLink } from '../device-link';
+import { errorText } from '../transport-errors';
 import type { ChatCryptoState } from './chat-records';
 import { assertEventNotRefused, GroupMovedError, isConflict } from './conflicts';
-import { runInOrder } from './coordination';
-import type { DeviceLink } from './device-link';
 import type { AcceptedEvent, Groups } from './groups';
 import type { Rosters } from './rosters';
-import { errorText } from './transport-errors';
 
 export type CommitOffer = Pick<OfferedCommit, 'membershipAction' | 'targetDeviceId'> &
   Partial<Pick<OfferedCommit, 'refreshWelcomeId' | 'keyPackageId'>> & { keyPackage?: string };

@@ -2,8 +2,9 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 import { b64, encodeJson, randomBytes, sha } from '@nadri/shared/e2ee/encoding';
 import { transferText } from '@nadri/shared/e2ee/transfer-package';
 import { expect, test, vi } from 'vitest';
-import { contactCodeStatusLabel, verificationBinding } from './contact-code-status';
-import type { CoordinationScope } from './coordination';
+import { contactCodeStatusLabel, verificationBinding } from '../contact-code-status';
+import type { CoordinationScope } from '../coordination';
+import type { ContactState } from '../groups/rosters';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
@@ -14,7 +15,6 @@ import {
   postQrLogin,
   sealLoginEnvelope,
 } from './qr-login';
-import type { ContactState } from './rosters';
 import { assertTransferBinding, connectionCode, type TransferRequest } from './transfer-request';
 
 const userId = crypto.randomUUID();

@@ -9,6 +9,9 @@ import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
+import { runInOrder } from '../coordination';
+import type { DeviceLink } from '../device-link';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { activeDevices, type ChatCryptoState, chatPath } from './chat-records';
 import {
   assertEventNotRefused,
@@ -17,12 +20,9 @@ import {
   MAX_CONFLICTS,
   pauseAfterConflict,
 } from './conflicts';
-import { runInOrder } from './coordination';
-import type { DeviceLink } from './device-link';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
 import type { SelfDelivery } from './self-delivery';
-import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
 /** An event to be taken back, of which a message set aside has no bytes. */
 type Withdrawal = Pick<OfferedSend, 'chatId' | 'messageId' | 'clientEventId'> &

@@ -3,18 +3,18 @@ import { type EmergencyCodeSet, parseEmergencyCode } from '@nadri/shared/e2ee/em
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import { rosterEventHash, rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
-import type { DraftValue } from '../content/draft-value';
+import type { DraftValue } from '../../content/draft-value';
+import { shareRun } from '../coordination';
+import type { DeviceIdentity, DeviceLink } from '../device-link';
+import { activeDevices, type ChatRoster, memberDevices } from '../groups/chat-records';
+import type { GroupLog } from '../groups/group-log';
+import type { SelfGroup } from '../groups/self-group';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import type { Backups } from './backups';
 import { isGroupWaiting, type RecoveryChat } from './backups';
-import { activeDevices, type ChatRoster, memberDevices } from './chat-records';
-import { shareRun } from './coordination';
-import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
-import type { GroupLog } from './group-log';
 import { recoveryFlights } from './recovery-flights';
-import type { SelfGroup } from './self-group';
-import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
 export interface EmergencyCodeList {
   codes: string[] | null;

@@ -2,7 +2,7 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 import { b64, encodeJson, hex, randomBytes, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { matches } from '@nadri/shared/e2ee/identifiers';
 import { parseRecoveryInvitation, type QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
-import { pageServices } from './transport-services';
+import { pageServices } from '../transport-services';
 
 /** A computer's request to be let into an account, as the service keeps it. */
 export interface QrLoginRequest {

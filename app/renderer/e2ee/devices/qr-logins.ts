@@ -1,10 +1,10 @@
-import type { DeviceLink } from './device-link';
+import type { DeviceLink } from '../device-link';
+import type { GroupLog } from '../groups/group-log';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import type { GroupLog } from './group-log';
 import { parseLoginQr, type QrLoginRequest, sealLoginEnvelope } from './qr-login';
 import type { Transfers } from './transfers';
-import { apiFailureStatus, errorText } from './transport-errors';
 
 const QR_LOGIN = '/crypto/qr-login';
 

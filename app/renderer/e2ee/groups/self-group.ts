@@ -5,16 +5,16 @@ import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import { type DeviceRoster, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { isPlainRecord } from '@nadri/shared/values';
-import type { DraftServerState, DraftValue } from '../content/draft-value';
+import type { DraftServerState, DraftValue } from '../../content/draft-value';
+import { joinFlight } from '../coordination';
+import type { DeviceLink } from '../device-link';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import { activeDevices, type ChatCryptoState, type CryptoWelcome, memberDevices } from './chat-records';
 import type { CommitOffer } from './commits';
 import { isConflict } from './conflicts';
-import { joinFlight } from './coordination';
-import type { DeviceLink } from './device-link';
 import type { GroupLog } from './group-log';
 import { type GroupFollower, type KeyPackage, Membership } from './membership';
 import { contactSyncConflict } from './self-delivery';
-import { apiFailureStatus, errorText } from './transport-errors';
 import { reconnectingText } from './welcomes';
 
 /** A chat's draft as the service keeps it: encrypted for the account's own devices. */

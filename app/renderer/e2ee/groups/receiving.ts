@@ -1,16 +1,16 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
+import { joinFlight, runInOrder } from '../coordination';
+import type { DeviceLink } from '../device-link';
+import { errorText } from '../transport-errors';
 import { type ChatRoster, type CryptoEvent, readableVersions } from './chat-records';
 import type { Commits } from './commits';
 import { isConflict, thisDeviceWaiting } from './conflicts';
-import { joinFlight, runInOrder } from './coordination';
 import type { Delivery } from './delivery';
-import type { DeviceLink } from './device-link';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
-import { errorText } from './transport-errors';
 import type { Welcomes } from './welcomes';
 
 /** Who may appear in the chat's group and whom each device belongs to. */

@@ -1,12 +1,12 @@
-import type { Attachments } from './attachments';
-import type { Backups, RecoveryChat } from './backups';
+import type { Attachments } from '../attachments';
+import type { DeviceLink } from '../device-link';
+import type { Backups, RecoveryChat } from '../devices/backups';
+import { recoveryFlights } from '../devices/recovery-flights';
+import { errorText } from '../transport-errors';
 import { activeDevices } from './chat-records';
-import type { DeviceLink } from './device-link';
 import type { Enrollment } from './enrollment';
 import type { GroupLog } from './group-log';
-import { recoveryFlights } from './recovery-flights';
 import type { SelfGroup } from './self-group';
-import { errorText } from './transport-errors';
 
 export interface MaintenanceNotice {
   chatId: string;

@@ -1,4 +1,4 @@
-import type { CoordinationScope, Queue } from './coordination';
+import type { CoordinationScope, Queue } from '../coordination';
 
 /** Work on an account's devices and backups that all transport objects of a page share, by account. */
 export interface RecoveryFlights {

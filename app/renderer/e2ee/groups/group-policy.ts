@@ -9,6 +9,8 @@ import {
   READY_DEVICES_POLICY,
   verifyMembershipPolicy,
 } from '@nadri/shared/e2ee/group-membership-policy';
+import type { DeviceLink } from '../device-link';
+import { apiFailureStatus } from '../transport-errors';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -17,11 +19,9 @@ import {
   memberDevices,
   readableVersions,
 } from './chat-records';
-import type { DeviceLink } from './device-link';
 import type { Groups } from './groups';
 import type { ResetAdmissions } from './reset-admissions';
 import type { Rosters } from './rosters';
-import { apiFailureStatus } from './transport-errors';
 
 export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPolicy'> | null | undefined) =>
   state?.membershipPolicy === READY_DEVICES_POLICY || state?.membershipPolicy === DEFERRED_HISTORY_POLICY;

@@ -1,6 +1,6 @@
 import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
-import { pause } from './device-link';
-import { apiFailureStatus, errorText } from './transport-errors';
+import { pause } from '../device-link';
+import { apiFailureStatus, errorText } from '../transport-errors';
 
 /** In a busy chat somebody else is often first. */
 export const MAX_CONFLICTS = 8;

@@ -1,5 +1,5 @@
-import { runInOrder } from './coordination';
-import type { DeviceLink } from './device-link';
+import { runInOrder } from '../coordination';
+import type { DeviceLink } from '../device-link';
 
 export const keyPackageLifetimeSeconds = 7 * 24 * 60 * 60;
 

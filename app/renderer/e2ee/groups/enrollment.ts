@@ -1,8 +1,8 @@
 import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
+import { runInOrder } from '../coordination';
+import type { DeviceLink } from '../device-link';
 import { chatPath, memberDevices } from './chat-records';
-import { runInOrder } from './coordination';
-import type { DeviceLink } from './device-link';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
 import type { MessageData } from './sending';

@@ -12,16 +12,16 @@ import {
 } from '@nadri/shared/e2ee/recovery-crypto';
 import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
-import { pauseAfterConflict } from './conflicts';
-import { runInOrder } from './coordination';
-import type { DeviceLink } from './device-link';
+import { runInOrder } from '../coordination';
+import type { DeviceLink } from '../device-link';
+import { pauseAfterConflict } from '../groups/conflicts';
+import type { GroupLog } from '../groups/group-log';
+import type { DraftRow, SelfGroup } from '../groups/self-group';
+import type { GroupWaitingNotice } from '../groups/welcomes';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import type { GroupLog } from './group-log';
 import { recoveryFlights } from './recovery-flights';
-import type { DraftRow, SelfGroup } from './self-group';
-import { apiFailureStatus, errorText } from './transport-errors';
-import type { GroupWaitingNotice } from './welcomes';
 
 export type ArchivePurpose = 'recovery' | 'transfer';
 

@@ -1,10 +1,10 @@
 import type { AccountResetState } from '@nadri/shared/e2ee/crypto-record';
 import { rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
-import { isConflict } from './conflicts';
-import type { DeviceLink } from './device-link';
-import { encodeSignedText } from './device-link';
+import type { DeviceLink } from '../device-link';
+import { encodeSignedText } from '../device-link';
+import { isConflict } from '../groups/conflicts';
+import type { GroupLog } from '../groups/group-log';
 import { requirePlace } from './devices';
-import type { GroupLog } from './group-log';
 
 export interface AccountResetChallenge {
   operationId: string;

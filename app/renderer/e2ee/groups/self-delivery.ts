@@ -1,8 +1,8 @@
 import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
+import type { DeviceLink } from '../device-link';
+import { errorText } from '../transport-errors';
 import { isConflict } from './conflicts';
-import type { DeviceLink } from './device-link';
 import type { Groups } from './groups';
-import { errorText } from './transport-errors';
 
 interface DraftAnswer {
   accepted: boolean;

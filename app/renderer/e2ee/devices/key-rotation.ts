@@ -1,17 +1,17 @@
 import type { CredentialRotation } from '@nadri/shared/e2ee/credential-rotation';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
+import { shareRun } from '../coordination';
+import type { DeviceIdentity, DeviceLink } from '../device-link';
+import { type ChatCryptoState, memberDevices } from '../groups/chat-records';
+import { isConflict } from '../groups/conflicts';
+import type { GroupLog } from '../groups/group-log';
+import type { SelfGroup } from '../groups/self-group';
+import { errorText } from '../transport-errors';
 import type { Backups } from './backups';
 import { isGroupWaiting } from './backups';
-import { type ChatCryptoState, memberDevices } from './chat-records';
-import { isConflict } from './conflicts';
-import { shareRun } from './coordination';
-import type { DeviceIdentity, DeviceLink } from './device-link';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
-import type { GroupLog } from './group-log';
 import { recoveryFlights } from './recovery-flights';
-import type { SelfGroup } from './self-group';
-import { errorText } from './transport-errors';
 
 const POST_TRIES = 8;
 
