@@ -23,6 +23,7 @@ import { Realtime } from './core/realtime';
 import { Sessions, sessionsSchema } from './core/sessions';
 import { type Clock, MINUTE, SECOND } from './core/time';
 import { families } from './families';
+import { MediaServer } from './media/media-server';
 import type { Service, ServiceSettings } from './service';
 
 export type { Fault } from './core/faults';
@@ -117,6 +118,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     invites: new Invites(),
     retirement,
     voice: new VoiceSeats(),
+    media: new MediaServer(sessions.sign('media rooms'), clock),
   };
 
   const closers: (() => void)[] = [];

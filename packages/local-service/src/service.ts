@@ -15,6 +15,7 @@ import type { ObjectStore } from './core/object-store';
 import type { Realtime } from './core/realtime';
 import type { Sessions } from './core/sessions';
 import type { Clock } from './core/time';
+import type { MediaRooms } from './media/media-rooms';
 
 export interface ServiceSettings {
   /** Origins of pages besides those of this machine. */
@@ -49,6 +50,7 @@ export interface Service {
   readonly invites: Invites;
   readonly retirement: Retirement;
   readonly voice: VoiceSeats;
+  readonly media: MediaRooms;
 }
 
 /** A folder of routes, their tables and their socket events. */

@@ -1,0 +1,72 @@
+import { createHmac, timingSafeEqual } from 'node:crypto';
+import { isPlainRecord } from '@nadri/shared/values';
+import { type Clock, HOUR, SECOND } from '../core/time';
+import type { MediaGrant, MediaSource } from './media-rooms';
+
+/** Clients come back with the same token after an outage, so it has to outlive the longest session. */
+const LIFETIME = 24 * HOUR;
+const HEADER = encode({ alg: 'HS256', typ: 'JWT' });
+
+export interface Admission extends Required<MediaGrant> {
+  /** Grows from token to token. */
+  issue: number;
+}
+
+/** Tokens in the form that media clients can read. */
+export class MediaTokens {
+  #lastIssue = 0;
+
+  constructor(
+    private readonly secret: string,
+    private readonly clock: Clock,
+  ) {}
+
+  /** A number above those of all tokens so far. */
+  nextIssue(): number {
+    this.#lastIssue = Math.max(this.clock(), this.#lastIssue + 1);
+    return this.#lastIssue;
+  }
+
+  sign({ room, identity, name, metadata = '', sources }: MediaGrant): string {
+    const now = Math.floor(this.clock() / SECOND);
+    const video = {
+      roomJoin: true,
+      room,
+      canSubscribe: true,
+      canPublish: sources.length > 0,
+      canPublishData: true,
+      canPublishSources: sources,
+    };
+    const claims = { iss: 'nadri', sub: identity, name, metadata, exp: now + LIFETIME / SECOND, video };
+    const content = `${HEADER}.${encode({ ...claims, issue: this.nextIssue() })}`;
+    return `${content}.${this.#signature(content).toString('base64url')}`;
+  }
+
+  /** What a valid token admits to. */
+  read(token: string): Admission | null {
+    const end = token.lastIndexOf('.');
+    const content = token.slice(0, end);
+    const given = Buffer.from(token.slice(end + 1), 'base64url');
+    const expected = this.#signature(content);
+    if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null;
+    const claims: unknown = JSON.parse(Buffer.from(content.split('.')[1] ?? '', 'base64url').toString());
+    if (!isPlainRecord(claims) || Number(claims['exp']) * SECOND <= this.clock()) return null;
+    const video = claims['video'] as { room: string; canPublishSources: MediaSource[] };
+    return {
+      room: video.room,
+      identity: claims['sub'] as string,
+      name: claims['name'] as string,
+      metadata: claims['metadata'] as string,
+      sources: video.canPublishSources,
+      issue: claims['issue'] as number,
+    };
+  }
+
+  #signature(content: string): Buffer {
+    return createHmac('sha256', this.secret).update(content).digest();
+  }
+}
+
+function encode(value: object): string {
+  return Buffer.from(JSON.stringify(value)).toString('base64url');
+}
