@@ -9,7 +9,7 @@ import type { RealtimeClient } from '../core/realtime-client';
 import type { RealtimeEvents } from '../core/realtime-events';
 import { clearLinkPreviewCache } from '../messages/link-preview/link-preview-cache';
 import type { LinkPreviewServices } from '../messages/link-preview/link-preview-services';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { AttachmentBlobCache } from './blobs/attachment-blob-cache';
 import type { MediaServices } from './media-services';
 import { AttachmentUploadQueue } from './uploads/attachment-upload-queue';

@@ -1,6 +1,6 @@
 import { SystemSoundPlayer } from '../audio/live/system-sounds';
 import type { AccountPart } from '../core/account-part';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { CallAnnouncer } from './call-announcer';
 import { DirectCallController, type DirectCallServices } from './direct-call-controller';
 import { LiveSessions, type LiveSessionsServices } from './live-sessions';

@@ -14,7 +14,7 @@ import type { RealtimeClient } from '../core/realtime-client';
 import type { CallEndedEvent, CallSignal, IncomingCallEvent, RealtimeEvents } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
 import {

@@ -2,7 +2,7 @@ import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { userErrorMessage } from '../core/user-error-message';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { isTerminal } from './call-state';
 import type { CallStartTarget, DirectCallController } from './direct-call-controller';
 import { type MicrophoneControls, PushToTalkRouter } from './push-to-talk-router';

@@ -1,6 +1,6 @@
 import type { User } from '@nadri/api-client';
 import { createContext, useContext } from 'react';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import type { AccountServices } from './account-services';
 
 /** Who is signed in, and what acts for them at the service and on this machine. */

@@ -1,6 +1,6 @@
 import { createAuthClient } from '@nadri/api-client';
 import { API_ORIGIN, APP_VERSION } from '@nadri/shared/configuration';
-import { platformAdapter } from '../platform/platform-adapter';
+import { platformAdapter } from '#platform';
 import { AccountServices } from './account-services';
 import { ConnectionTelemetry } from './connection-telemetry';
 import { RealtimeClient } from './realtime-client';

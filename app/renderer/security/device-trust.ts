@@ -6,7 +6,7 @@ import { subscribeRealtime } from '../core/realtime-subscription';
 import type { TransferRequest } from '../e2ee/devices/transfer-request';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { formatTransferCode, normalizeTransferCode } from './transfer-code';
 
 const PASS_MS = 15_000;

@@ -9,7 +9,7 @@ import type { ProtectedChats } from '../e2ee/protected-chats';
 import { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { storeClient } from '../e2ee/store-client';
 import type { CryptoRuntime, TransportServices } from '../e2ee/transport-services';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { DeviceTrust, type DeviceTrustState } from './device-trust';
 
 interface SecuritySurroundings {

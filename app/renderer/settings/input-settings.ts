@@ -1,6 +1,6 @@
 import type { DeviceInputSettings } from '@nadri/shared/input/keybindings';
 import { useEffect, useState } from 'react';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 
 type InputPlatform = Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged'>;
 

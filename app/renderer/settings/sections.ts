@@ -11,7 +11,7 @@ import {
   Volume2,
 } from 'lucide-react';
 import type { SettingsSectionId } from '../core/page-actions';
-import type { PlatformCapabilities } from '../platform/platform-adapter';
+import type { PlatformCapabilities } from '../platform/platform';
 
 export interface SettingsSection {
   readonly id: SettingsSectionId;

@@ -1,6 +1,6 @@
 import type { AuthClient, User, UsersClient } from '@nadri/api-client';
 import { createContext, useContext } from 'react';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 
 /** What the sections read and change. */
 export interface SettingsServices {

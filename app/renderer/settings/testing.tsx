@@ -1,6 +1,6 @@
 import { render } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { type SettingsServices, SettingsServicesContext } from './settings-services';
 
 /** Shows a section on a platform that has only the members under test. */

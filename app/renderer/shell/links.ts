@@ -2,7 +2,7 @@ import type { Chat, ChatsClient, UsersClient } from '@nadri/api-client';
 import { USER_LINK_USERNAME_PATTERN } from '@nadri/shared/links/public-invite';
 import type { AccountPart } from '../core/account-part';
 import type { ProtectedChats } from '../e2ee/protected-chats';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import type { Navigation } from './navigation';
 
 export interface LinksServices {

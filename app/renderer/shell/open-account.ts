@@ -15,7 +15,7 @@ import { SelfGroupTransport } from '../e2ee/self-group-transport';
 import { pageServices } from '../e2ee/transport-services';
 import { People } from '../people/people';
 import { Relationships } from '../people/relationships';
-import type { PlatformAdapter } from '../platform/platform-adapter';
+import type { PlatformAdapter } from '../platform/platform';
 import { openSecurity, type Security } from '../security/security';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';

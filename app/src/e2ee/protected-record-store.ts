@@ -1,13 +1,13 @@
 import { type FileHandle, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { copyJson } from '@nadri/shared/chat/protected-json-state';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
+import { freeze, workingCopy } from '@nadri/shared/e2ee/store/record-copy';
+import { type HistoryTexts, recordText } from '@nadri/shared/e2ee/store/record-text';
 import type { SecretCipher } from './desktop-encrypted-json-store';
 import { readVersionedFile, replaceFile } from './durable-file';
 import { decryptInPlace, writeEncrypted } from './encrypted-file';
 import { FileMemory } from './file-memory';
 import { parseLongJson } from './long-json';
-import { type HistoryTexts, isHistoryField, recordText } from './record-text';
 
 interface KeptRecord {
   record: CryptoRecord;
@@ -44,10 +44,7 @@ export class ProtectedRecordStore {
     }
   }
 
-  /**
-   * A copy of the record for changing and writing back. Everything in it may be changed but the messages and events of
-   * the histories and their lists, which are frozen and can only be replaced.
-   */
+  /** A copy of the record for changing and writing back. */
   async open(userId: string): Promise<CryptoRecord | null> {
     const record = await this.read(userId);
     return record && workingCopy(record);
@@ -82,21 +79,4 @@ function isRecord(value: Partial<CryptoRecord> | null): value is CryptoRecord {
   return (
     typeof value?.state === 'string' && typeof value.publicKey === 'string' && typeof value.id === 'string'
   );
-}
-
-/** Histories are shared with the original, the rest is copied. */
-function workingCopy(record: CryptoRecord): CryptoRecord {
-  return Object.fromEntries(
-    Object.entries(record).map(([name, value]) => [
-      name,
-      isHistoryField(name) ? value && { ...value } : copyJson(value),
-    ]),
-  ) as unknown as CryptoRecord;
-}
-
-/** What is frozen already is frozen throughout, so a written record costs only its new parts. */
-function freeze<T>(value: T): T {
-  if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
-  for (const member of Object.values(value)) freeze(member);
-  return Object.freeze(value);
 }

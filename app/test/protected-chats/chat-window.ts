@@ -6,7 +6,7 @@ import { accountTransportServices } from '../../renderer/e2ee/account-runtime';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { createProtectedChats } from '../../renderer/e2ee/protected-chats';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
-import type { PlatformAdapter } from '../../renderer/platform/platform-adapter';
+import type { PlatformAdapter } from '../../renderer/platform/platform';
 import type { DesktopNotificationPayload } from '../../src/bridge/types';
 import type { Installation } from './installation';
 

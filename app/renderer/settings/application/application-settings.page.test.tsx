@@ -2,7 +2,7 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { CloseActionResponse, LaunchAtLoginResult } from '../../../src/bridge/types';
-import type { PlatformCapabilities } from '../../platform/platform-adapter';
+import type { PlatformCapabilities } from '../../platform/platform';
 import { renderSection } from '../testing';
 import { ApplicationSettings } from './application-settings';
 import { CloseAppDialog } from './close-app-dialog';

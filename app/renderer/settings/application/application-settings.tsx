@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { CloseBehavior, LaunchAtLoginResult } from '../../../src/bridge/types';
 import { setCodeRecognitionEnabled, useCodeRecognitionSetting } from '../../core/code-recognition-setting';
 import { userErrorMessage } from '../../core/user-error-message';
-import type { PlatformAdapter } from '../../platform/platform-adapter';
+import type { PlatformAdapter } from '../../platform/platform';
 import { CheckField } from '../../ui/check-field';
 import { Select } from '../../ui/select';
 import { LatestRunner } from '../latest-runner';

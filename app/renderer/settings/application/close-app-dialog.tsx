@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CloseDialogResult } from '../../../src/bridge/types';
 import { userErrorMessage } from '../../core/user-error-message';
-import type { PlatformAdapter } from '../../platform/platform-adapter';
+import type { PlatformAdapter } from '../../platform/platform';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';

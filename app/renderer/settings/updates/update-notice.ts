@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { DesktopUpdateState } from '../../../src/bridge/types';
-import type { PlatformAdapter } from '../../platform/platform-adapter';
+import type { PlatformAdapter } from '../../platform/platform';
 
 export type UpdatePlatform = Pick<
   PlatformAdapter,

@@ -1,5 +1,5 @@
-import { copyJson } from '@nadri/shared/chat/protected-json-state';
-import type { CallCore, CoreReply, CoreRequest } from '@nadri/shared/e2ee/store/store-operation';
+import { copyJson } from '../../chat/protected-json-state';
+import type { CallCore, CoreReply, CoreRequest } from './store-operation';
 
 /**
  * How long the answer to a reading request holds for one state. Signatures are always made anew. A group's status also

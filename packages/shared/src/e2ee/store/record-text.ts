@@ -1,4 +1,5 @@
-import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
+import type { CryptoRecord } from '../crypto-record';
+import { utf8 } from '../encoding';
 
 /** Fields that grow with the whole history: lists by chat. */
 const HISTORY_FIELDS = ['applicationEventsByChat', 'historyBaseByChat', 'historyByChat'] as const;
@@ -19,7 +20,7 @@ export type HistoryTexts = ReadonlyMap<string, ListText>;
 /**
  * The record's JSON text in pieces of UTF-8, made one by one as they are asked for. Texts of the histories as they were
  * are used again, so that it costs only what has changed since; an item that is still the same object must still be the
- * same value. Answers the histories' texts at the end.
+ * same value. Returns the histories' texts at the end.
  */
 export function* recordText(
   record: CryptoRecord,
@@ -32,13 +33,13 @@ export function* recordText(
     const start = `${separator}${JSON.stringify(name)}:`;
     separator = ',';
     if (!isHistoryField(name)) {
-      yield Buffer.from(start + JSON.stringify(value));
+      yield utf8(start + JSON.stringify(value));
       continue;
     }
-    yield Buffer.from(`${start}{`);
+    yield utf8(`${start}{`);
     let listSeparator = '';
     for (const [chatId, list] of Object.entries(value as Record<string, readonly unknown[]>)) {
-      yield Buffer.from(`${listSeparator}${JSON.stringify(chatId)}:[`);
+      yield utf8(`${listSeparator}${JSON.stringify(chatId)}:[`);
       listSeparator = '],';
       const key = `${name}:${chatId}`;
       const blocks: Uint8Array[] = [];
@@ -48,9 +49,9 @@ export function* recordText(
       }
       histories.set(key, { list, blocks });
     }
-    yield Buffer.from(listSeparator ? ']}' : '}');
+    yield utf8(listSeparator ? ']}' : '}');
   }
-  yield Buffer.from('}');
+  yield utf8('}');
   return histories;
 }
 
@@ -64,6 +65,6 @@ function* blockTexts(list: readonly unknown[], previous: ListText | undefined): 
     const known = previous?.list.slice(start, start + ITEMS_PER_BLOCK);
     const isSame = known?.length === items.length && items.every((item, index) => item === known[index]);
     const text = isSame ? previous?.blocks[start / ITEMS_PER_BLOCK] : undefined;
-    yield text ?? Buffer.from((start ? ',' : '') + JSON.stringify(items).slice(1, -1));
+    yield text ?? utf8((start ? ',' : '') + JSON.stringify(items).slice(1, -1));
   }
 }

@@ -1,6 +1,6 @@
-import type { CoreRequest } from '@nadri/shared/e2ee/store/store-operation';
 import { expect, test } from 'vitest';
 import { CoreAnswers } from './core-answers';
+import type { CoreRequest } from './store-operation';
 
 function openCore() {
   const requests: CoreRequest[] = [];

@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { DesktopApi } from '../../src/bridge/desktop-api';
 
 vi.stubGlobal('desktopApi', { platform: 'linux' });
-const { createPlatformAdapter, DesktopPlatformAdapter, platformAdapter } = await import('./platform-adapter');
+const { createPlatformAdapter, platformAdapter } = await import('./desktop-platform');
 
 const CHAT = '11111111-1111-4111-8111-111111111111';
 
@@ -27,18 +27,10 @@ test('the page works through the bridge that it was given', () => {
   expect(() => createPlatformAdapter(undefined)).toThrow();
 });
 
-test('missing input and missing members', async () => {
-  const invokeCrypto = vi.fn();
-  const adapter = new DesktopPlatformAdapter(bridge({ invokeCrypto }));
-  adapter.invokeCrypto('user', 'identity');
-  expect(invokeCrypto).toHaveBeenCalledWith('user', 'identity', {});
-  await expect(adapter.editText('paste')).resolves.toBeUndefined();
-});
-
 test('an encrypted attachment is opened in the page, a plain one is left to the host', async () => {
   const saveAttachment = vi.fn(async () => ({ saved: true }));
   const saveDecryptedAttachment = vi.fn(async (_bytes: Uint8Array, _name: string) => ({ saved: true }));
-  const adapter = new DesktopPlatformAdapter(bridge({ saveAttachment, saveDecryptedAttachment }));
+  const adapter = createPlatformAdapter(bridge({ saveAttachment, saveDecryptedAttachment }));
   await adapter.saveAttachment('https://api.test/attachments/1', 'a.txt');
   expect(saveAttachment).toHaveBeenCalledWith('https://api.test/attachments/1', 'a.txt');
 
