@@ -3,27 +3,20 @@ import type { AccountPart } from '../core/account-part';
 import type { PlatformAdapter } from '../platform/platform';
 import { CallAnnouncer } from './call-announcer';
 import { DirectCallController, type DirectCallServices } from './direct-call-controller';
-import { LiveSessions, type LiveSessionsServices } from './live-sessions';
 
-interface AccountCallsServices
-  extends DirectCallServices,
-    Omit<LiveSessionsServices, 'realtime' | 'platform'> {
-  readonly realtime: DirectCallServices['realtime'] & LiveSessionsServices['realtime'];
+interface AccountCallsServices extends DirectCallServices {
   readonly platform: DirectCallServices['platform'] &
-    LiveSessionsServices['platform'] &
     Pick<PlatformAdapter, 'getSystemSoundData' | 'showNotification'>;
 }
 
-/** The account's calls, and how the user hears of them. */
+/** The account's calls, with ringing and notifications. */
 export class AccountCalls implements AccountPart {
   readonly direct: DirectCallController;
-  readonly sessions: LiveSessions;
   private readonly announcer: CallAnnouncer;
 
   constructor(services: AccountCallsServices) {
     const { platform } = services;
     this.direct = new DirectCallController(services);
-    this.sessions = new LiveSessions(this.direct, services);
     this.announcer = new CallAnnouncer(
       this.direct.state,
       new SystemSoundPlayer((name) => platform.getSystemSoundData(name)),
@@ -32,7 +25,7 @@ export class AccountCalls implements AccountPart {
   }
 
   start(): () => void {
-    const stops = [this.announcer.start(), this.direct.start(), this.sessions.start()];
+    const stops = [this.announcer.start(), this.direct.start()];
     return () => {
       for (const stop of stops.reverse()) stop();
     };

@@ -1,6 +1,6 @@
 import { Dialog as DialogParts } from '@base-ui/react/dialog';
 import { Mic, MicOff, Minimize2, Phone, PhoneOff } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { absoluteApiUrl } from '../core/service-url';
 import { Button } from '../ui/button';
@@ -12,17 +12,17 @@ import styles from './call-dialog.module.css';
 import { callStatusLabels, type DirectCallState, isTalking, isTerminal } from './call-state';
 import { CallTimer } from './call-timer';
 import type { DirectCallController } from './direct-call-controller';
-import type { LiveSessions } from './live-sessions';
-import { SessionTransitionDialog } from './session-transition-dialog';
 
 interface CallDialogProps {
   controller: DirectCallController;
-  sessions: LiveSessions;
+  isSwitching: boolean;
+  onAccept: () => void;
+  question: ReactNode;
   open: boolean;
   onMinimize: () => void;
 }
 
-export function CallDialog({ controller, sessions, open, onMinimize }: CallDialogProps) {
+export function CallDialog({ controller, question, open, onMinimize, ...answering }: CallDialogProps) {
   const status = useCall(controller, (state) => state.status);
   const isMinimizable = status === 'outgoing' || isTalking({ status });
   const content = useRef<HTMLDivElement>(null);
@@ -48,8 +48,8 @@ export function CallDialog({ controller, sessions, open, onMinimize }: CallDialo
         <Peer controller={controller} />
         {isTalking({ status }) && <CallAudioSettings controller={controller} />}
         {isTerminal({ status }) && <p className={styles.hint}>Окно закроется автоматически</p>}
-        <Actions controller={controller} sessions={sessions} />
-        <SessionTransitionDialog coordinator={sessions.coordinator} />
+        <Actions controller={controller} {...answering} />
+        {question}
       </DialogContent>
     </Dialog>
   );
@@ -100,14 +100,14 @@ function Peer({ controller }: { controller: DirectCallController }) {
 }
 
 export function MicrophoneButton({ controller }: { controller: DirectCallController }) {
-  const muted = useStore(controller.state, (state) => state.muted);
+  const muted = useStore(controller.talk.state, (state) => state.muted);
   return (
     <Button
       look="icon"
       className={styles.round ?? ''}
       data-muted={muted || undefined}
       aria-label={muted ? 'Включить микрофон' : 'Выключить микрофон'}
-      onClick={() => controller.toggleMute()}
+      onClick={() => controller.toggleMicrophone()}
     >
       {muted ? <MicOff aria-hidden="true" /> : <Mic aria-hidden="true" />}
     </Button>
@@ -127,9 +127,12 @@ export function HangUpButton({ label, onClick }: HangUpButtonProps) {
   );
 }
 
-function Actions({ controller, sessions }: Pick<CallDialogProps, 'controller' | 'sessions'>) {
+function Actions({
+  controller,
+  isSwitching,
+  onAccept,
+}: Pick<CallDialogProps, 'controller' | 'isSwitching' | 'onAccept'>) {
   const status = useCall(controller, (state) => state.status);
-  const isSwitching = useStore(sessions.coordinator.state, ({ phase }) => phase !== 'idle');
   if (status === 'incoming') {
     return (
       <div className={styles.actions}>
@@ -139,7 +142,7 @@ function Actions({ controller, sessions }: Pick<CallDialogProps, 'controller' | 
           className={`${styles.round} ${styles.accept}`}
           aria-label="Принять звонок"
           disabled={isSwitching}
-          onClick={() => void sessions.acceptIncomingCall()}
+          onClick={onAccept}
         >
           <Phone aria-hidden="true" />
         </Button>

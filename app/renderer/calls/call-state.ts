@@ -1,5 +1,4 @@
 import type { CallResult } from '@nadri/shared/calls/call-record';
-import type { MicrophoneActivationMode } from '@nadri/shared/input/keybindings';
 import type { SuppressionState } from '../audio/live/live-microphone';
 
 export type DirectCallStatus =
@@ -24,11 +23,6 @@ export interface DirectCallState {
   readonly peerAvatarUrl?: string | null;
   /** The two could hear each other at least once. */
   readonly mediaConnected: boolean;
-  readonly muted: boolean;
-  readonly microphoneActivationMode: MicrophoneActivationMode;
-  readonly pttPressed: boolean;
-  /** The user can be heard now. */
-  readonly transmitting: boolean;
   readonly gameMode: boolean;
   readonly rnnoise?: SuppressionState | undefined;
   /** Shown in place of the status. */
@@ -42,10 +36,6 @@ export interface DirectCallState {
 export const idleCallState: DirectCallState = {
   status: 'idle',
   mediaConnected: false,
-  muted: false,
-  microphoneActivationMode: 'automatic',
-  pttPressed: false,
-  transmitting: false,
   gameMode: false,
 };
 

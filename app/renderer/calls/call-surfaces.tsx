@@ -1,37 +1,46 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import type { AccountCalls } from './account-calls';
 import { CallDialog } from './call-dialog';
 import { isTalking } from './call-state';
+import type { DirectCallController } from './direct-call-controller';
 import { FloatingCallPanel } from './floating-call-panel';
-import { SessionTransitionDialog } from './session-transition-dialog';
+
+export interface CallSurfacesProps {
+  controller: DirectCallController;
+  /** Nothing can be accepted while one session replaces another. */
+  isSwitching: boolean;
+  onAccept: () => void;
+  /** A dialog that may stand over the call's window. */
+  question: ReactNode;
+}
 
 /** The call's window, or the small panel in its place. */
-export function CallSurfaces({ calls: { direct, sessions } }: { calls: AccountCalls }) {
-  const status = useStore(direct.state, (state) => state.status);
-  const callId = useStore(direct.state, (state) => state.callId);
+export function CallSurfaces({ controller, question, ...answering }: CallSurfacesProps) {
+  const status = useStore(controller.state, (state) => state.status);
+  const callId = useStore(controller.state, (state) => state.callId);
   const [isMinimized, setMinimized] = useState(false);
   useEffect(
     () =>
-      direct.state.subscribe((state, before) => {
+      controller.state.subscribe((state, before) => {
         const isNewCall = before.callId !== undefined && state.callId !== before.callId;
         if (state.status === 'idle' || isNewCall) setMinimized(false);
       }),
-    [direct],
+    [controller],
   );
   const hasWindow = status !== 'idle' && !isMinimized;
   const hasPanel = isMinimized && (status === 'outgoing' || isTalking({ status }));
   return (
     <>
       <CallDialog
-        controller={direct}
-        sessions={sessions}
+        {...answering}
+        controller={controller}
+        question={question}
         open={hasWindow}
         onMinimize={() => setMinimized(true)}
       />
-      {!hasWindow && <SessionTransitionDialog coordinator={sessions.coordinator} />}
+      {!hasWindow && question}
       {hasPanel && (
-        <FloatingCallPanel key={callId} controller={direct} onExpand={() => setMinimized(false)} />
+        <FloatingCallPanel key={callId} controller={controller} onExpand={() => setMinimized(false)} />
       )}
     </>
   );

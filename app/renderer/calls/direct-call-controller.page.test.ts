@@ -226,13 +226,13 @@ it('refuses a second call, and stops ringing when another window has answered', 
 it('lets the user be heard only while the key is held, unless muted', async () => {
   await world.connect();
   expect(world.isHeard).toBe(true);
-  world.controller.setMicrophoneActivationMode('push-to-talk');
+  world.controller.talk.setMode('push-to-talk');
   expect(world.isHeard).toBe(false);
-  world.controller.setPushToTalkPressed(true);
+  world.controller.talk.press();
   expect(world.isHeard).toBe(true);
-  world.controller.setMuted(true);
+  world.controller.talk.setMuted(true);
   expect(world.isHeard).toBe(false);
-  world.controller.setMuted(false);
+  world.controller.talk.setMuted(false);
   expect(world.isHeard).toBe(true);
   // A key that was held while the connection broke off may have been let go unseen.
   world.peerOptions?.onUnstable();

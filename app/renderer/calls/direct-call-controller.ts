@@ -1,9 +1,9 @@
 import type { CallsClient, IceServer } from '@nadri/api-client';
 import type { CallResult } from '@nadri/shared/calls/call-record';
-import type { MicrophoneActivationMode } from '@nadri/shared/input/keybindings';
 import { createStore } from 'zustand/vanilla';
 import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
 import { LiveMicrophone, prepareMicrophone } from '../audio/live/live-microphone';
+import { TalkSwitch } from '../audio/live/talk-switch';
 import { MicrophonePostponedError } from '../audio/microphone';
 import type { AccountPart } from '../core/account-part';
 import type { ConnectionTelemetry, TelemetryFields } from '../core/connection-telemetry';
@@ -14,6 +14,7 @@ import type { RealtimeClient } from '../core/realtime-client';
 import type { CallEndedEvent, CallSignal, IncomingCallEvent, RealtimeEvents } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
+import type { SessionActivity } from '../core/session-activity';
 import type { PlatformAdapter } from '../platform/platform';
 import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
@@ -28,7 +29,6 @@ import {
   resultMessage,
   resultOf,
 } from './call-state';
-import type { SessionActivity } from './session-transition';
 
 const TERMINAL_DISPLAY_MS = 4_000;
 const START_ANSWER_MS = 10_000;
@@ -150,6 +150,7 @@ class RunningCall {
 /** The account's calls with one other person: one at a time. */
 export class DirectCallController implements AccountPart {
   readonly state = createStore<DirectCallState>(() => idleCallState);
+  readonly talk = new TalkSwitch();
   private call: RunningCall | null = null;
   private terminalTimer: ReturnType<typeof setTimeout> | undefined;
   /** Calls that were given up before the service had named them. */
@@ -164,9 +165,7 @@ export class DirectCallController implements AccountPart {
   start(): () => void {
     const { realtime, platform } = this.services;
     const leave = () => this.leave();
-    const takeMode = ({ microphoneActivationMode }: { microphoneActivationMode: MicrophoneActivationMode }) =>
-      this.setMicrophoneActivationMode(microphoneActivationMode);
-    takeMode(platform.getInputSettings());
+    this.talk.setMode(platform.getInputSettings().microphoneActivationMode);
     window.addEventListener('pagehide', leave);
     const stops = [
       subscribeRealtime(realtime, {
@@ -181,7 +180,10 @@ export class DirectCallController implements AccountPart {
         'realtime:ready': () => void this.checkCall(),
         closing: leave,
       }),
-      platform.onInputSettingsChanged(takeMode),
+      platform.onInputSettingsChanged(({ microphoneActivationMode }) =>
+        this.talk.setMode(microphoneActivationMode),
+      ),
+      this.talk.state.subscribe(() => this.applyMicrophoneState()),
       subscribeAudioSettings(({ allowGameMode }) => {
         if (!allowGameMode && this.state.getState().gameMode) this.setGameMode(false);
       }),
@@ -206,7 +208,7 @@ export class DirectCallController implements AccountPart {
     this.begin(call);
     this.record({ event_name: 'user_connection_initiated', new_state: 'outgoing' });
     this.update({
-      ...this.idleState(),
+      ...idleCallState,
       status: 'outgoing',
       direction: 'outgoing',
       chatId,
@@ -264,28 +266,11 @@ export class DirectCallController implements AccountPart {
     this.finalize('ended', mediaConnected ? 'completed' : 'cancelled', 'ended');
   }
 
-  toggleMute(): void {
-    this.setMuted(!this.state.getState().muted);
-  }
-
-  setMuted(muted: boolean): void {
-    const state = this.state.getState();
-    if ((!isTalking(state) && state.status !== 'outgoing') || state.muted === muted) return;
-    this.update({ muted });
-    this.applyMicrophoneState();
-  }
-
-  setMicrophoneActivationMode(microphoneActivationMode: MicrophoneActivationMode): void {
-    if (this.state.getState().microphoneActivationMode === microphoneActivationMode) return;
-    this.update({ microphoneActivationMode, pttPressed: false });
-    this.applyMicrophoneState();
-  }
-
-  setPushToTalkPressed(pttPressed: boolean): void {
-    const { microphoneActivationMode, pttPressed: before } = this.state.getState();
-    if (before === pttPressed || (pttPressed && microphoneActivationMode === 'automatic')) return;
-    this.update({ pttPressed });
-    this.applyMicrophoneState();
+  toggleMicrophone(): void {
+    const { status } = this.state.getState();
+    if (isTalking({ status }) || status === 'outgoing') {
+      this.talk.setMuted(!this.talk.state.getState().muted);
+    }
   }
 
   setGameMode(wanted: boolean): void {
@@ -401,7 +386,7 @@ export class DirectCallController implements AccountPart {
     this.record({ event_name: 'incoming_call_received', new_state: 'incoming', call_id: event.callId });
     const { chatId, peerUserId, peerDisplayName, peerAvatarUrl } = event;
     this.update({
-      ...this.idleState(),
+      ...idleCallState,
       status: 'incoming',
       direction: 'incoming',
       callId: event.callId,
@@ -582,7 +567,7 @@ export class DirectCallController implements AccountPart {
   }
 
   private onPeerUnstable(call: RunningCall): void {
-    this.resetPushToTalk();
+    this.talk.release();
     this.record({
       event_name: 'media_connection_unstable',
       level: 'warn',
@@ -596,19 +581,7 @@ export class DirectCallController implements AccountPart {
   }
 
   private applyMicrophoneState(): void {
-    const { muted, microphoneActivationMode, pttPressed, transmitting } = this.state.getState();
-    const mayTransmit = !muted && (microphoneActivationMode === 'automatic' || pttPressed);
-    const microphone = this.call?.isOver ? null : this.call?.microphone;
-    microphone?.setEnabled(mayTransmit);
-    const isTransmitting = mayTransmit && !!microphone?.stream;
-    if (isTransmitting !== transmitting) this.update({ transmitting: isTransmitting });
-  }
-
-  /** A key that is held through an outage must be pressed again. */
-  private resetPushToTalk(): void {
-    if (!this.state.getState().pttPressed) return;
-    this.update({ pttPressed: false });
-    this.applyMicrophoneState();
+    if (!this.call?.isOver) this.call?.microphone?.setEnabled(this.talk.state.getState().isOpen);
   }
 
   // Lost connections
@@ -659,7 +632,7 @@ export class DirectCallController implements AccountPart {
 
   private recover(call: RunningCall): void {
     if (call.isOver || !call.isAnswered) return;
-    this.resetPushToTalk();
+    this.talk.release();
     if (this.state.getState().status !== 'reconnecting') {
       this.update({ status: 'reconnecting', message: undefined });
     }
@@ -774,14 +747,13 @@ export class DirectCallController implements AccountPart {
             : 'success',
     });
     this.close(call);
+    this.talk.setMuted(false);
+    this.talk.release();
     this.update({
       status,
       result,
       endReason,
       message: message ?? (result && resultMessage(result, before.direction)),
-      muted: false,
-      pttPressed: false,
-      transmitting: false,
       rnnoise: undefined,
     });
     clearTimeout(this.terminalTimer);
@@ -803,7 +775,7 @@ export class DirectCallController implements AccountPart {
       this.services.telemetry.finishTrace(this.call.trace);
       this.call = null;
     }
-    if (this.state.getState().status !== 'idle') this.state.setState(this.idleState(), true);
+    if (this.state.getState().status !== 'idle') this.state.setState(idleCallState, true);
   }
 
   /** The user goes: the other one must not wait. What rings here may still be answered elsewhere. */
@@ -815,11 +787,6 @@ export class DirectCallController implements AccountPart {
     const { call } = this;
     const isCurrent = call && !call.isOver && callId && callId === this.state.getState().callId;
     return isCurrent ? call : null;
-  }
-
-  private idleState(): DirectCallState {
-    const { microphoneActivationMode } = this.state.getState();
-    return { ...idleCallState, microphoneActivationMode };
   }
 
   private update(change: Partial<DirectCallState>): void {

@@ -20,6 +20,7 @@ import { openSecurity, type Security } from '../security/security';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
+import { LiveSessions } from './live-sessions/live-sessions';
 import { Navigation } from './navigation';
 import { pageScreen } from './screen';
 
@@ -37,6 +38,7 @@ export interface Account extends AccountPart {
   readonly invitation: Invitation;
   readonly attachments: AccountAttachments;
   readonly calls: AccountCalls;
+  readonly sessions: LiveSessions;
   forget(): Promise<void>;
 }
 
@@ -116,11 +118,15 @@ export function openAccount(
     openInvite: invitation.open,
   });
   const calls = new AccountCalls({
-    userId,
     callsApi: services.callsApi,
     realtime,
     platform,
     telemetry: connectionTelemetry,
+  });
+  const sessions = new LiveSessions(calls.direct, {
+    userId,
+    realtime,
+    platform,
     showError: navigation.showError,
   });
 
@@ -135,6 +141,7 @@ export function openAccount(
     place,
     links,
     calls,
+    sessions,
   ];
   return {
     userId,
@@ -149,6 +156,7 @@ export function openAccount(
     invitation,
     attachments,
     calls,
+    sessions,
     start() {
       const stops = parts.map((part) => part.start());
       return () => {

@@ -3,7 +3,6 @@ import { AudioLines, Search, X } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { platformAdapter } from '#platform';
-import { CallSurfaces } from '../calls/call-surfaces';
 import { ChatsContext, useChats } from '../chats/chats';
 import { ChatEntries } from '../chats/list/chat-entries';
 import { chatEntryId } from '../chats/list/chat-entry';
@@ -24,6 +23,7 @@ import { SearchField } from '../ui/search-field';
 import { useEdgeBackGesture } from '../ui/use-edge-back-gesture';
 import type { Invitation } from './invitation';
 import { GroupInvitePreview, InviteDialog } from './invitation-views';
+import { LiveSessionSurfaces } from './live-sessions/live-session-surfaces';
 import type { Navigation, NavigationState } from './navigation';
 import { NavigationBar } from './navigation-bar';
 import { NavigationContext, useNavigation, useNavigationState } from './navigation-context';
@@ -52,6 +52,7 @@ export interface WorkspaceProps {
     | 'relationships'
     | 'services'
     | 'calls'
+    | 'sessions'
   >;
   features: WorkspaceFeatures;
   onLogout: () => void;
@@ -59,7 +60,7 @@ export interface WorkspaceProps {
 }
 
 export function Workspace({ account, ...props }: WorkspaceProps) {
-  const { navigation, invitation, calls } = account;
+  const { navigation, invitation, calls, sessions } = account;
   const actions = useMemo<PageActions>(
     () => ({
       openChat: navigation.openChat,
@@ -68,9 +69,9 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       openInvite: invitation.open,
       openChannel: navigation.openChannel,
       openSettings: navigation.openSettings,
-      startCall: (chatId, person) => void calls.sessions.startDirectCall({ chatId, ...person }),
+      startCall: (chatId, person) => void sessions.startDirectCall({ chatId, ...person }),
     }),
-    [navigation, invitation, calls],
+    [navigation, invitation, sessions],
   );
   const { user } = props;
   const { services } = account;
@@ -86,7 +87,7 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
                   <CommunitiesContext value={account.communities}>
                     <Frame {...props} invitation={invitation} />
                   </CommunitiesContext>
-                  <CallSurfaces calls={calls} />
+                  <LiveSessionSurfaces call={calls.direct} sessions={sessions} />
                 </SecurityContext>
               </SignedInContext>
             </RelationshipsContext>

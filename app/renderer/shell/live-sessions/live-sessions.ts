@@ -1,10 +1,11 @@
-import type { AccountPart } from '../core/account-part';
-import type { RealtimeClient } from '../core/realtime-client';
-import { subscribeRealtime } from '../core/realtime-subscription';
-import { userErrorMessage } from '../core/user-error-message';
-import type { PlatformAdapter } from '../platform/platform';
-import { isTerminal } from './call-state';
-import type { CallStartTarget, DirectCallController } from './direct-call-controller';
+import { isTerminal } from '../../calls/call-state';
+import type { CallStartTarget, DirectCallController } from '../../calls/direct-call-controller';
+import type { AccountPart } from '../../core/account-part';
+import type { RealtimeClient } from '../../core/realtime-client';
+import { subscribeRealtime } from '../../core/realtime-subscription';
+import type { SessionActivity } from '../../core/session-activity';
+import { userErrorMessage } from '../../core/user-error-message';
+import type { PlatformAdapter } from '../../platform/platform';
 import { type MicrophoneControls, PushToTalkRouter } from './push-to-talk-router';
 import {
   logTransitionDecision,
@@ -12,14 +13,13 @@ import {
   readTransitionPreferences,
   rememberTransitionChoice,
   resolveActiveSessionKind,
-  type SessionActivity,
   waitUntil,
 } from './session-transition';
 import { SessionTransitionCoordinator } from './session-transition-coordinator';
 
 const LEAVING_LIMIT_MS = 5_000;
 
-/** What calls need to know of the voice channel that the user may be in. */
+/** The voice channel that the user may be in. */
 export interface VoiceSession extends MicrophoneControls {
   readonly status: string;
   /** The user wants to be in a channel, whether or not the connection is there. */
@@ -50,8 +50,8 @@ type DirectCall = Pick<
   | 'state'
   | 'startCall'
   | 'accept'
-  | 'toggleMute'
-  | 'setPushToTalkPressed'
+  | 'talk'
+  | 'toggleMicrophone'
   | 'sessionActivity'
   | 'transitionDiagnostics'
   | 'endForVoiceChannelTransition'
@@ -73,24 +73,14 @@ export class LiveSessions implements AccountPart {
     private readonly call: DirectCall,
     private readonly services: LiveSessionsServices,
   ) {
-    const { voice } = services;
-    this.router = new PushToTalkRouter(
-      () =>
-        resolveActiveSessionKind({
-          voiceJoined: voice?.isJoined ?? false,
-          directCallStatus: call.state.getState().status,
-        }),
-      {
-        'direct-call': {
-          setPushToTalkPressed: (pressed) => call.setPushToTalkPressed(pressed),
-          toggleMicrophone: () => call.toggleMute(),
-        },
-        'voice-channel': {
-          setPushToTalkPressed: (pressed) => voice?.setPushToTalkPressed(pressed),
-          toggleMicrophone: () => voice?.toggleMicrophone(),
-        },
-      },
-    );
+    this.router = new PushToTalkRouter(() => {
+      const { voice } = services;
+      const kind = resolveActiveSessionKind({
+        voiceJoined: voice?.isJoined ?? false,
+        directCallStatus: call.state.getState().status,
+      });
+      return kind === 'direct-call' ? call : ((kind && voice) ?? null);
+    });
   }
 
   start(): () => void {

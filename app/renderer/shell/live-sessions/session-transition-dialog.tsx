@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
-import { ConfirmDialog } from '../ui/alert-dialog';
-import { CheckField } from '../ui/check-field';
+import { ConfirmDialog } from '../../ui/alert-dialog';
+import { CheckField } from '../../ui/check-field';
 import { sessionTransitionTexts } from './session-transition';
 import type { SessionTransitionCoordinator } from './session-transition-coordinator';
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { type DirectCallState, idleCallState } from './call-state';
-import type { DirectCallController } from './direct-call-controller';
+import { type DirectCallState, idleCallState } from '../../calls/call-state';
+import type { DirectCallController } from '../../calls/direct-call-controller';
+import type { SessionActivity } from '../../core/session-activity';
 import { LiveSessions } from './live-sessions';
-import type { SessionActivity } from './session-transition';
 
 const target = { chatId: 'chat', userId: 'boris', displayName: 'Борис' };
 
@@ -23,12 +23,16 @@ class Surroundings {
   constructor() {
     const { done, call, keys } = this;
     const self = this;
+    const talk = (where: string) => ({
+      press: () => done.push(`talk in ${where} true`),
+      release: () => done.push(`talk in ${where} false`),
+    });
     const controller = {
       state: call,
       startCall: () => done.push('call'),
       accept: async () => done.push('accept'),
-      toggleMute: () => done.push('mute call'),
-      setPushToTalkPressed: (pressed: boolean) => done.push(`talk in call ${pressed}`),
+      toggleMicrophone: () => done.push('mute call'),
+      talk: talk('call'),
       sessionActivity: () => (call.getState().status === 'idle' ? 'none' : 'conflict'),
       transitionDiagnostics: () => ({ conflictReason: null }),
       endForVoiceChannelTransition: async () => {
@@ -56,7 +60,7 @@ class Surroundings {
         done.push('leave');
         this.activity = 'none';
       },
-      setPushToTalkPressed: (pressed: boolean) => done.push(`talk in channel ${pressed}`),
+      talk: talk('channel'),
       toggleMicrophone: () => done.push('mute channel'),
     };
     const key = (name: string) => (listener: () => void) => {

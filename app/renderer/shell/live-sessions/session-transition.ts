@@ -83,9 +83,6 @@ export function resolveActiveSessionKind(state: {
   return ACTIVE_CALL_STATUSES.includes(state.directCallStatus) ? 'direct-call' : null;
 }
 
-/** Whether a session still holds the microphone: "cleanup" ends by itself. */
-export type SessionActivity = 'conflict' | 'cleanup' | 'none';
-
 interface Diagnosable {
   transitionDiagnostics(): unknown;
 }

@@ -1,0 +1,23 @@
+import { useStore } from 'zustand';
+import { CallSurfaces } from '../../calls/call-surfaces';
+import type { DirectCallController } from '../../calls/direct-call-controller';
+import type { LiveSessions } from './live-sessions';
+import { SessionTransitionDialog } from './session-transition-dialog';
+
+interface LiveSessionSurfacesProps {
+  call: DirectCallController;
+  sessions: LiveSessions;
+}
+
+/** The call, and the question before one session replaces another. */
+export function LiveSessionSurfaces({ call, sessions }: LiveSessionSurfacesProps) {
+  const isSwitching = useStore(sessions.coordinator.state, ({ phase }) => phase !== 'idle');
+  return (
+    <CallSurfaces
+      controller={call}
+      isSwitching={isSwitching}
+      onAccept={() => void sessions.acceptIncomingCall()}
+      question={<SessionTransitionDialog coordinator={sessions.coordinator} />}
+    />
+  );
+}
