@@ -1,6 +1,7 @@
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import type { Communities, CommunitiesState } from './communities';
+import type { VoicePresenceState } from './voice-presence';
 
 export const CommunitiesContext = createContext<Communities | null>(null);
 
@@ -12,4 +13,8 @@ export function useCommunities(): Communities {
 
 export function useCommunitiesState<Value>(selector: (state: CommunitiesState) => Value): Value {
   return useStore(useCommunities().state, selector);
+}
+
+export function useVoicePresence<Value>(selector: (state: VoicePresenceState) => Value): Value {
+  return useStore(useCommunities().voice.state, selector);
 }

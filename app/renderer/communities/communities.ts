@@ -11,7 +11,6 @@ import { createStore } from 'zustand/vanilla';
 import { LimitedRequests } from '../content/limited-requests';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
-import type { VoiceChannelPresence, VoiceParticipant } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { userErrorMessage } from '../core/user-error-message';
 import {
@@ -24,7 +23,7 @@ import {
 import { PendingChannelCreations } from './pending-channel-creations';
 import { SingleRun } from './single-run';
 import { readStoredJson } from './stored-json';
-import { VoiceModeration } from './voice-moderation';
+import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
 /** What chats and messages change is read again at most this often. */
 const CHAT_EVENT_PAUSE_MS = 1_000;
@@ -49,8 +48,6 @@ export interface CommunitiesState {
   readonly pinnedChannelIds: Readonly<Record<string, readonly string[]>>;
   readonly mutes: Readonly<Record<string, Mutes>>;
   readonly collapsedCategoryIds: Readonly<Record<string, ReadonlySet<string>>>;
-  /** Who is in a voice channel, by channel. */
-  readonly voice: Readonly<Record<string, readonly VoiceParticipant[]>>;
   /** Rises whenever the service tells of a change, so that open dialogs read again what only they know. */
   readonly updates: Readonly<Record<string, number>>;
   readonly loadError: string | null;
@@ -63,16 +60,7 @@ export interface CommunitiesState {
 export interface CommunitiesServices {
   readonly userId: string;
   readonly communitiesApi: CommunitiesClient;
-  readonly realtime: Pick<
-    RealtimeClient,
-    | 'on'
-    | 'off'
-    | 'connected'
-    | 'voiceSnapshot'
-    | 'moveVoiceParticipant'
-    | 'disconnectVoiceParticipant'
-    | 'setVoiceServerMute'
-  >;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off'> & VoicePresenceServices['realtime'];
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** The messenger's chats belong to no community. */
   isMessengerChat(chatId: string): boolean;
@@ -95,7 +83,6 @@ const EMPTY: CommunitiesState = {
   pinnedChannelIds: {},
   mutes: {},
   collapsedCategoryIds: {},
-  voice: {},
   updates: {},
   loadError: null,
   actionError: null,
@@ -130,7 +117,7 @@ export function openChannelOf(state: CommunitiesState): CommunityChannel | undef
 export class Communities implements AccountPart {
   readonly state = createStore<CommunitiesState>(() => EMPTY);
   readonly api: CommunitiesClient;
-  readonly voiceModeration: VoiceModeration;
+  readonly voice: VoicePresence;
   private readonly list = new SingleRun(() => this.loadList());
   /** One load at a time of each thing, however many changes are told of. */
   private readonly loads = new Map<string, SingleRun>();
@@ -147,7 +134,7 @@ export class Communities implements AccountPart {
 
   constructor(private readonly services: CommunitiesServices) {
     this.api = services.communitiesApi;
-    this.voiceModeration = new VoiceModeration(this.api, services.realtime);
+    this.voice = new VoicePresence(services);
     this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
   }
 
@@ -157,11 +144,7 @@ export class Communities implements AccountPart {
       if (!isMessengerChat(chatId)) this.chatChanged(chatId);
     };
     const gone = ({ communityId }: { communityId: string }) => this.gone(communityId);
-    const readVoice = () =>
-      realtime.voiceSnapshot().then(
-        ({ channels }) => this.showVoice(channels),
-        () => undefined,
-      );
+    const stopVoice = this.voice.start();
     const unsubscribe = subscribeRealtime(realtime, {
       'community:updated': ({ communityId }) => {
         if (communityId !== this.state.getState().selectedCommunityId) return;
@@ -187,24 +170,14 @@ export class Communities implements AccountPart {
       },
       'presence:user_online': (event) => this.setOnline(event.userId, true),
       'presence:user_offline': (event) => this.setOnline(event.userId, false),
-      'voice:snapshot': ({ channels }) => this.showVoice(channels),
-      'voice:participants': ({ channelId, participants }) =>
-        this.state.setState(({ voice }) => ({ voice: { ...voice, [channelId]: participants } })),
-      'voice:moderation:error': ({ error }) => this.voiceModeration.tell(userErrorMessage(new Error(error))),
-      disconnect: () => {
-        this.state.setState({ voice: {} });
-        // Another device may change them before this one is back.
-        this.channelMutes.clear();
-      },
-      'realtime:ready': () => {
-        this.reload();
-        void readVoice();
-      },
+      // Another device may change them before this one is back.
+      disconnect: () => this.channelMutes.clear(),
+      'realtime:ready': this.reload,
     });
     this.reload();
-    if (realtime.connected) void readVoice();
     return () => {
       unsubscribe();
+      stopVoice();
       if (this.pause) clearTimeout(this.pause);
       this.pause = null;
     };
@@ -373,12 +346,6 @@ export class Communities implements AccountPart {
     }
   }
 
-  private showVoice(channels: readonly VoiceChannelPresence[]): void {
-    this.state.setState({
-      voice: Object.fromEntries(channels.map(({ channelId, participants }) => [channelId, participants])),
-    });
-  }
-
   private gone(communityId: string): void {
     const wasOpen = this.state.getState().selectedCommunityId === communityId;
     this.drop(communityId);
@@ -397,13 +364,6 @@ export class Communities implements AccountPart {
     }));
     const { selectedCommunityId, communities } = this.state.getState();
     if (selectedCommunityId === communityId) this.select(communities[0]?.id ?? null);
-  }
-
-  /** Where somebody may be moved from their voice channel, as far as it was asked for. */
-  voiceDestinations(userId: string): readonly { readonly id: string; readonly name: string }[] {
-    const { voice } = this.state.getState();
-    const channels = this.voiceModeration.state.getState().destinations[userId] ?? [];
-    return channels.filter(({ id }) => !voice[id]?.some((participant) => participant.userId === userId));
   }
 
   // What is open

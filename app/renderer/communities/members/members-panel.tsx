@@ -25,7 +25,7 @@ import { SearchField } from '../../ui/search-field';
 import { LoadingText, SkeletonRows } from '../../ui/skeleton';
 import { RoleText } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
-import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { MemberRolesDialog } from './member-roles-dialog';
 import {
   canModerateMember,
@@ -53,9 +53,9 @@ interface VoicePlace {
 export function CommunityMembersPanel({ community, channel }: CommunityMembersPanelProps) {
   const { user } = useSignedIn();
   const { openProfile, openPerson } = usePageActions();
-  const { voiceModeration } = useCommunities();
+  const { voice } = useCommunities();
   const members = useCommunitiesState(({ channelMembers }) => channelMembers[channel.id]);
-  const voice = useCommunitiesState((state) => state.voice);
+  const people = useVoicePresence((state) => state.people);
   const [query, setQuery] = useState('');
   const [moderation, setModeration] = useState<Moderation | null>(null);
   const [rolesOf, setRolesOf] = useState<string | null>(null);
@@ -71,12 +71,12 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
   const places = useMemo(() => {
     const found = new Map<string, VoicePlace>();
     for (const { id, name } of community.channels) {
-      for (const one of voice[id] ?? []) {
+      for (const one of people[id] ?? []) {
         found.set(one.userId, { name, isSilent: one.serverMuted, isReconnecting: one.reconnecting });
       }
     }
     return found;
-  }, [community.channels, voice]);
+  }, [community.channels, people]);
 
   const menu = (userId: string) => {
     const member = members?.find((one) => one.userId === userId);
@@ -110,13 +110,13 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
             {mayMute && (
               <MenuItem
                 icon={place.isSilent ? <Mic /> : <MicOff />}
-                onClick={() => void voiceModeration.setMuted(userId, !place.isSilent)}
+                onClick={() => void voice.setMuted(userId, !place.isSilent)}
               >
                 {place.isSilent ? 'Включить микрофон участника' : 'Выключить микрофон'}
               </MenuItem>
             )}
             {mayMove && (
-              <MenuItem icon={<PhoneOff />} onClick={() => void voiceModeration.disconnect(userId)}>
+              <MenuItem icon={<PhoneOff />} onClick={() => void voice.disconnect(userId)}>
                 Отключить от голосового канала
               </MenuItem>
             )}

@@ -26,7 +26,7 @@ import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import { MenuItem, MenuSeparator, SubMenu } from '../../ui/menu';
 import { type ChannelGroup, sortedCategories } from '../channel-order';
-import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
 import { canModerateVoiceParticipant } from '../members/members';
 import { useMayModerateVoice } from '../members/use-may-moderate-voice';
@@ -143,27 +143,27 @@ function ChannelItems({
 
 function useHasMovablePeople(community: Community): boolean {
   const { user } = useSignedIn();
-  return useCommunitiesState(({ voice, channelMembers, selectedChannelIds }) => {
+  const people = useVoicePresence((state) => state.people);
+  return useCommunitiesState(({ channelMembers, selectedChannelIds }) => {
     const members = channelMembers[selectedChannelIds[community.id] ?? ''] ?? [];
     return (
       community.currentMember.effectivePermissions.includes('MOVE_MEMBERS') &&
       community.channels.some(({ id }) =>
-        voice[id]?.some(({ userId }) => canModerateVoiceParticipant(community, members, user.id, userId)),
+        people[id]?.some(({ userId }) => canModerateVoiceParticipant(community, members, user.id, userId)),
       )
     );
   });
 }
 
 function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: string }) {
-  const communities = useCommunities();
-  const { voiceModeration } = communities;
+  const { voice } = useCommunities();
   const { openProfile } = usePageActions();
   const isMovable = useMayModerateVoice(userId) && channel.effectivePermissions.includes('MOVE_MEMBERS');
-  useStore(voiceModeration.state);
+  useStore(voice.state);
   useEffect(() => {
-    if (isMovable) void voiceModeration.loadDestinations(userId);
-  }, [voiceModeration, isMovable, userId]);
-  const destinations = communities.voiceDestinations(userId);
+    if (isMovable) void voice.loadDestinations(userId);
+  }, [voice, isMovable, userId]);
+  const destinations = voice.destinationsOf(userId);
   return (
     <>
       <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, channel.name)}>
@@ -174,13 +174,13 @@ function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: s
           <MenuSeparator />
           <SubMenu icon={<ArrowRightLeft />} label="Переместить в канал" disabled={destinations.length === 0}>
             {destinations.map(({ id, name }) => (
-              <MenuItem key={id} icon={<Volume2 />} onClick={() => void voiceModeration.move(userId, id)}>
+              <MenuItem key={id} icon={<Volume2 />} onClick={() => void voice.move(userId, id)}>
                 {name}
               </MenuItem>
             ))}
           </SubMenu>
           <MenuSeparator />
-          <MenuItem danger icon={<PhoneOff />} onClick={() => void voiceModeration.disconnect(userId)}>
+          <MenuItem danger icon={<PhoneOff />} onClick={() => void voice.disconnect(userId)}>
             Отключить от голосового канала
           </MenuItem>
         </>

@@ -79,7 +79,7 @@ export function ChannelList({ community, query }: { community: Community; query:
     };
   }, [moving]);
 
-  const { tell } = communities.voiceModeration;
+  const { showNotice } = communities.voice;
   const open = useCallback(
     (channel: CommunityChannel) => {
       const isVoice = channel.type === 'voice';
@@ -87,17 +87,17 @@ export function ChannelList({ community, query }: { community: Community; query:
         openDialog({ kind: 'voice-channel', channel });
         return;
       }
-      tell(isVoice && !joinVoice ? VOICE_IS_MISSING : null);
+      showNotice(isVoice && !joinVoice ? VOICE_IS_MISSING : null);
       openChannel(channel.communityId, channel.id);
     },
-    [openDialog, openChannel, joinVoice, tell],
+    [openDialog, openChannel, joinVoice, showNotice],
   );
   const join = useCallback(
     ({ communityId, id }: CommunityChannel) => {
-      tell(joinVoice ? null : VOICE_IS_MISSING);
+      showNotice(joinVoice ? null : VOICE_IS_MISSING);
       joinVoice?.(communityId, id);
     },
-    [joinVoice, tell],
+    [joinVoice, showNotice],
   );
 
   const isSearching = query.trim() !== '';
@@ -316,12 +316,12 @@ function useListDrag(props: ListDragProps) {
       takesTouch: () => current.current.moving !== null,
       structure: () => current.current.community,
       pinnedIds,
-      destinationIds: (userId) => communities.voiceDestinations(userId).map(({ id }) => id),
+      destinationIds: (userId) => communities.voice.destinationsOf(userId).map(({ id }) => id),
       onBegin({ kind, id }) {
-        if (kind === 'person') void communities.voiceModeration.loadDestinations(id);
+        if (kind === 'person') void communities.voice.loadDestinations(id);
       },
       onDrop({ id }, drop) {
-        if (drop.kind === 'person') void communities.voiceModeration.move(id, drop.channelId);
+        if (drop.kind === 'person') void communities.voice.move(id, drop.channelId);
         else if (drop.kind === 'channel') void communities.moveChannel(communityId, id, drop.place);
         else if (drop.kind === 'pinned') void communities.movePinned(communityId, id, drop.targetId);
         else void communities.moveCategory(communityId, id, drop.neighbourId, drop.placement);

@@ -6,7 +6,7 @@ import { Button } from '../../ui/button';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
-import { useCommunitiesState } from '../communities-context';
+import { useVoicePresence } from '../communities-context';
 import styles from './channel-row.module.css';
 import { VoiceParticipantRow } from './voice-participant-row';
 
@@ -36,7 +36,7 @@ export const ChannelRow = memo(function ChannelRow({
   onJoin,
 }: ChannelRowProps) {
   const { id, name, type, unreadCount } = channel;
-  const participants = useCommunitiesState(({ voice }) => (type === 'voice' ? voice[id] : undefined));
+  const participants = useVoicePresence(({ people }) => (type === 'voice' ? people[id] : undefined));
   const Icon = isMovable ? GripVertical : type === 'voice' ? Volume2 : Hash;
   return (
     <li>

@@ -1,6 +1,5 @@
 import { AudioLines, BellOff, FolderPlus, Plus, Settings, Users, X } from 'lucide-react';
 import { type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
-import { useStore } from 'zustand';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
@@ -8,7 +7,7 @@ import { LoadingText, Skeleton } from '../../ui/skeleton';
 import { Tooltip } from '../../ui/tooltip';
 import { CommunityDialogs } from '../administration/community-dialogs';
 import { openCommunityOf } from '../communities';
-import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { type CommunityDialog, OpenDialogContext, useOpenDialog } from '../community-dialog';
 import { communityDescriptionLine } from '../community-texts';
 import { ChannelList } from './channel-list';
@@ -37,7 +36,7 @@ export function CommunitySidebar({ query }: { query: string }) {
           <SidebarHeader />
           <SidebarErrors />
           <SidebarContent query={query} />
-          <VoiceError />
+          <VoiceNotice />
         </section>
       </div>
       {/* A request that ends late closes the dialog that it came from, not a newer one. */}
@@ -121,20 +120,20 @@ function SidebarErrors() {
   );
 }
 
-function VoiceError() {
-  const { voiceModeration } = useCommunities();
-  const error = useStore(voiceModeration.state, (state) => state.error);
+function VoiceNotice() {
+  const { voice } = useCommunities();
+  const notice = useVoicePresence((state) => state.notice);
   // The list has become shorter: what was pressed must not disappear below its end.
   useLayoutEffect(() => {
-    if (error) document.activeElement?.scrollIntoView({ block: 'nearest' });
-  }, [error]);
-  if (!error) return null;
+    if (notice) document.activeElement?.scrollIntoView({ block: 'nearest' });
+  }, [notice]);
+  if (!notice) return null;
   return (
     <div className={styles.errors}>
       <Notice
-        title={error}
+        title={notice}
         action={
-          <Button look="icon" small aria-label="Закрыть" onClick={() => voiceModeration.tell(null)}>
+          <Button look="icon" small aria-label="Закрыть" onClick={() => voice.showNotice(null)}>
             <X aria-hidden="true" />
           </Button>
         }
