@@ -13,9 +13,9 @@ import type {
   RealtimeEvents,
 } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
+import { SingleRuns } from '../core/single-run';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { AccountConversation } from './conversation/account-conversation';
-import { HistoryLoadCoalescer } from './conversation/history-load-coalescer';
 import type { AccountChatList } from './list/account-chat-list';
 import { isChatMuted } from './list/chat-summary';
 import type { MessageNotifier } from './message-notifier';
@@ -64,7 +64,7 @@ export class ChatEvents implements AccountPart {
   private readonly seenMentions = new SeenIds();
   private readonly seenProtected = new SeenIds();
   private readonly reactionRequests = new Map<string, number>();
-  private readonly previews = new HistoryLoadCoalescer<void>();
+  private readonly previews = new SingleRuns();
 
   constructor(private readonly services: ChatEventsServices) {}
 
@@ -264,7 +264,7 @@ export class ChatEvents implements AccountPart {
     const { list, conversations, notifier, isVisible } = this.services;
     const conversation = conversations.peek(chatId);
     if (conversation?.isShown) void conversation.refresh();
-    else void this.previews.refresh(chatId, () => this.readPreview(chatId));
+    else void this.previews.of(chatId, () => this.readPreview(chatId)).run();
     if (isVisible(chatId)) return;
     // How many are unread is known to the service alone.
     void list.refresh();

@@ -12,6 +12,7 @@ import { LimitedRequests } from '../content/limited-requests';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
+import { SingleRun, SingleRuns } from '../core/single-run';
 import { userErrorMessage } from '../core/user-error-message';
 import {
   type ChannelPlace,
@@ -21,7 +22,6 @@ import {
   withChannelMoved,
 } from './channel-order';
 import { PendingChannelCreations } from './pending-channel-creations';
-import { SingleRun } from './single-run';
 import { readStoredJson } from './stored-json';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
@@ -120,7 +120,7 @@ export class Communities implements AccountPart {
   readonly voice: VoicePresence;
   private readonly list = new SingleRun(() => this.loadList());
   /** One load at a time of each thing, however many changes are told of. */
-  private readonly loads = new Map<string, SingleRun>();
+  private readonly loads = new SingleRuns();
   /** Rises with each change of a community's structure: records asked for before are outdated. */
   private readonly changes = new Map<string, number>();
   private readonly channelMutes = new Map<string, Map<string, boolean>>();
@@ -213,22 +213,15 @@ export class Communities implements AccountPart {
 
   /** Reads a community, its roles and the members of its open channel again. */
   async refresh(communityId: string): Promise<void> {
-    void this.loading('roles', communityId, () => this.readRoles(communityId)).run();
+    void this.loads.of(`roles:${communityId}`, () => this.readRoles(communityId)).run();
     void this.loadPins(communityId);
     await this.recordLoad(communityId).run();
     const channelId = this.state.getState().selectedChannelIds[communityId];
     if (channelId) await this.loadMembers(communityId, channelId);
   }
 
-  private loading(what: string, id: string, load: () => Promise<void>): SingleRun {
-    const key = `${what}:${id}`;
-    const run = this.loads.get(key) ?? new SingleRun(load);
-    this.loads.set(key, run);
-    return run;
-  }
-
   private recordLoad(communityId: string): SingleRun {
-    return this.loading('record', communityId, () => this.readRecord(communityId));
+    return this.loads.of(`record:${communityId}`, () => this.readRecord(communityId));
   }
 
   private async readRecord(communityId: string): Promise<void> {
@@ -267,7 +260,7 @@ export class Communities implements AccountPart {
   }
 
   private loadMembers(communityId: string, channelId: string): Promise<void> {
-    return this.loading('members', channelId, () => this.readMembers(communityId, channelId)).run();
+    return this.loads.of(`members:${channelId}`, () => this.readMembers(communityId, channelId)).run();
   }
 
   private async readMembers(communityId: string, channelId: string): Promise<void> {
@@ -287,7 +280,7 @@ export class Communities implements AccountPart {
   }
 
   private loadMutes(communityId: string): Promise<void> {
-    return this.loading('mutes', communityId, () => this.readMutes(communityId)).run();
+    return this.loads.of(`mutes:${communityId}`, () => this.readMutes(communityId)).run();
   }
 
   /** The community's own setting, and those of channels that are not known yet: there may be hundreds. */
@@ -508,7 +501,7 @@ export class Communities implements AccountPart {
   }
 
   private loadPins(communityId: string): Promise<void> {
-    return this.loading('pins', communityId, () => this.readPins(communityId)).run();
+    return this.loads.of(`pins:${communityId}`, () => this.readPins(communityId)).run();
   }
 
   private async readPins(communityId: string): Promise<void> {

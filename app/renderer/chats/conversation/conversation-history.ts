@@ -5,6 +5,7 @@ import type { Message } from '../../content/message';
 import { messagePreviewText } from '../../content/message-preview';
 import { readMessagePage } from '../../content/plain-messages';
 import { ProtectedMessages } from '../../content/protected-messages';
+import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
@@ -14,7 +15,6 @@ import type { AccountChatList } from '../list/account-chat-list';
 import type { ReadPositions } from '../read-positions';
 import { CallHistoryStore } from './call-history-store';
 import { type ConversationState, emptyConversation, type HistoryGap } from './conversation';
-import { HistoryLoadCoalescer } from './history-load-coalescer';
 import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';
 import { mergeCalls, PendingChanges } from './shown-messages';
 
@@ -89,7 +89,7 @@ export abstract class ConversationHistory {
   /** What the service or this device has told, oldest first, without what is only on its way. */
   private history: readonly Message[] = [];
   private calls: readonly Message[] = [];
-  private readonly runs = new HistoryLoadCoalescer<void>();
+  private readonly reading = new SingleRun(() => this.read());
   private readonly protectedMessages: ProtectedMessages;
   private known: KnownHistory = { revision: null, rows: [] };
   /** What the messages of a protected chat are made of. */
@@ -149,13 +149,13 @@ export abstract class ConversationHistory {
       messagesError: null,
       backgroundHistoryError: null,
     });
-    return this.runs.refresh('', this.read, true);
+    return this.reading.join();
   }
 
   refresh(): Promise<void> {
     // Nobody has asked for these messages yet.
     if (!this.state.getState().loaded && !this.isShown) return Promise.resolve();
-    return this.runs.refresh('', this.read);
+    return this.reading.run();
   }
 
   private readonly read = async (): Promise<void> => {

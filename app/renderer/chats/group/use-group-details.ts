@@ -1,10 +1,10 @@
 import type { ChatDetails } from '@nadri/api-client';
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
+import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import { useChats } from '../chats';
-import { HistoryLoadCoalescer } from '../conversation/history-load-coalescer';
 
 interface GroupDetails {
   /** Null until it is known; then it stays while newer details are being loaded. */
@@ -18,13 +18,12 @@ interface GroupDetails {
 export function useGroupDetails(chatId: string | null): GroupDetails {
   const { services } = useSignedIn();
   const change = useStore(useChats().list.state, ({ changes }) => (chatId ? changes[chatId] : undefined));
-  const [loads] = useState(() => new HistoryLoadCoalescer<void>());
   const [group, setGroup] = useState<ChatDetails | null>(null);
   const [failure, setFailure] = useState<{ chatId: string; text: string } | null>(null);
 
-  const reload = useCallback(async () => {
-    if (!chatId) return;
-    await loads.refresh(chatId, async () => {
+  const reload = useMemo(() => {
+    const reading = new SingleRun(async () => {
+      if (!chatId) return;
       try {
         setGroup((await services.chatsApi.getChat(chatId)).chat);
         setFailure(null);
@@ -32,7 +31,8 @@ export function useGroupDetails(chatId: string | null): GroupDetails {
         setFailure({ chatId, text: userErrorMessage(error) });
       }
     });
-  }, [services, loads, chatId]);
+    return () => reading.run();
+  }, [services, chatId]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change is asked for
   useEffect(() => void reload(), [reload, change]);

@@ -1,9 +1,9 @@
 import type { Chat, ChatCryptoMode, ChatsClient } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import { messagePreviewText } from '../../content/message-preview';
+import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { HistoryLoadCoalescer } from '../conversation/history-load-coalescer';
 import type { ChatList, ChatListState, MuteDuration } from './chat-list';
 
 const HOUR_MS = 3_600_000;
@@ -51,7 +51,7 @@ export class AccountChatList implements ChatList {
     chatListMutationError: null,
   }));
 
-  private readonly runs = new HistoryLoadCoalescer<void>();
+  private readonly reading = new SingleRun(() => this.read());
   private readonly localPreviews = new Map<string, LocalPreview>();
   /** The newest call of each chat, which the service's list does not tell of a protected one. */
   private readonly callPreviews = new Map<string, LocalPreview>();
@@ -66,7 +66,7 @@ export class AccountChatList implements ChatList {
   constructor(private readonly services: ChatListServices) {}
 
   refresh(): Promise<void> {
-    return this.runs.refresh('chats', () => this.read());
+    return this.reading.run();
   }
 
   noteChange(chatId: string): void {

@@ -1,10 +1,10 @@
 import type { FormEvent } from 'react';
+import { useAction } from '../../core/forms/use-action';
+import { useDraft } from '../../core/forms/use-draft';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
 import { useCommunities } from '../communities-context';
-import { useAction } from '../use-action';
-import { useDraft } from '../use-draft';
 import styles from './administration.module.css';
 import type { CommunityDialogProps } from './community-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';

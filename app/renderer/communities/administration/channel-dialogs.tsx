@@ -1,5 +1,7 @@
 import type { Community, CommunityChannel } from '@nadri/api-client';
 import { type FormEvent, type ReactNode, useState } from 'react';
+import { useAction } from '../../core/forms/use-action';
+import { useDraft } from '../../core/forms/use-draft';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -9,8 +11,6 @@ import { sortedCategories } from '../channel-order';
 import { openChannelOf } from '../communities';
 import { useCommunities } from '../communities-context';
 import { channelRowId } from '../sidebar/channel-row';
-import { useAction } from '../use-action';
-import { useDraft } from '../use-draft';
 import styles from './administration.module.css';
 import type { CommunityDialogProps } from './community-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';

@@ -1,11 +1,11 @@
 import { type FormEvent, useState } from 'react';
+import { useAction } from '../../core/forms/use-action';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
 import { TextArea } from '../../ui/text-area';
 import { useCommunities } from '../communities-context';
-import { useAction } from '../use-action';
 import styles from './administration.module.css';
 
 export function CreateCommunityDialog({ onClose }: { onClose: () => void }) {

@@ -1,5 +1,8 @@
 import { BellOff } from 'lucide-react';
 import { useCallback } from 'react';
+import { useAction } from '../../core/forms/use-action';
+import { useDraft } from '../../core/forms/use-draft';
+import { useLoaded } from '../../core/forms/use-loaded';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -7,9 +10,6 @@ import { Notice } from '../../ui/notice';
 import { RadioGroup } from '../../ui/radio-group';
 import { LoadingText } from '../../ui/skeleton';
 import { useCommunities, useCommunitiesState } from '../communities-context';
-import { useAction } from '../use-action';
-import { useDraft } from '../use-draft';
-import { useLoaded } from '../use-loaded';
 import styles from './administration.module.css';
 import type { CommunityDialogProps } from './community-dialogs';
 

@@ -10,6 +10,9 @@ import { RefreshCw, Shield, UserRound } from 'lucide-react';
 import { useCallback, useMemo, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import { useSignedIn } from '../../core/account-context';
+import { useAction } from '../../core/forms/use-action';
+import { useDraft } from '../../core/forms/use-draft';
+import { useLoaded } from '../../core/forms/use-loaded';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
@@ -23,9 +26,6 @@ import {
   overridePermissionGroups,
   permissionSourceLabel,
 } from '../permission-texts';
-import { useAction } from '../use-action';
-import { useDraft } from '../use-draft';
-import { useLoaded } from '../use-loaded';
 import styles from './permission-overrides-editor.module.css';
 
 interface OverrideTarget {

@@ -1,5 +1,7 @@
 import type { FormEvent } from 'react';
 import { useSignedIn } from '../../core/account-context';
+import { useAction } from '../../core/forms/use-action';
+import { useDraft } from '../../core/forms/use-draft';
 import { absoluteApiUrl } from '../../core/service-url';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -9,8 +11,6 @@ import { RadioGroup } from '../../ui/radio-group';
 import { TextArea } from '../../ui/text-area';
 import { UserAvatar } from '../../ui/user-avatar';
 import { useCommunities } from '../communities-context';
-import { useAction } from '../use-action';
-import { useDraft } from '../use-draft';
 import styles from './administration.module.css';
 import { AvatarButtons } from './avatar-buttons';
 import type { CommunityDialogProps } from './community-dialogs';

@@ -1,6 +1,8 @@
 import { COMMUNITY_PERMISSIONS, type CommunityRole, type CommunityRolePolicy } from '@nadri/api-client';
 import { ArrowDown, ArrowUp, Plus } from 'lucide-react';
 import { type CSSProperties, type FormEvent, useState } from 'react';
+import { useAction } from '../../core/forms/use-action';
+import { useDraft } from '../../core/forms/use-draft';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -10,8 +12,6 @@ import { RoleText, Tag } from '../../ui/tag';
 import { useCommunities } from '../communities-context';
 import { canEditRole } from '../members/members';
 import { communityPermissionLabels } from '../permission-texts';
-import { useAction } from '../use-action';
-import { useDraft } from '../use-draft';
 import styles from './administration.module.css';
 
 interface RolesPanelProps {

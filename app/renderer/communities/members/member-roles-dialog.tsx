@@ -1,5 +1,8 @@
 import type { CommunityMember, CommunityRole } from '@nadri/api-client';
 import { useCallback } from 'react';
+import { useAction } from '../../core/forms/use-action';
+import { useDraft } from '../../core/forms/use-draft';
+import { useLoaded } from '../../core/forms/use-loaded';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
@@ -8,9 +11,6 @@ import { LoadingText } from '../../ui/skeleton';
 import { RoleText } from '../../ui/tag';
 import styles from '../administration/administration.module.css';
 import { useCommunities, useCommunitiesState } from '../communities-context';
-import { useAction } from '../use-action';
-import { useDraft } from '../use-draft';
-import { useLoaded } from '../use-loaded';
 
 interface MemberRolesDialogProps {
   communityId: string;

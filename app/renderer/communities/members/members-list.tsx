@@ -3,6 +3,7 @@ import { Ellipsis, Shield, UserRound } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import { useSignedIn } from '../../core/account-context';
+import { useLoaded } from '../../core/forms/use-loaded';
 import { usePageActions } from '../../core/page-actions';
 import { userErrorMessage } from '../../core/user-error-message';
 import { Button } from '../../ui/button';
@@ -15,7 +16,6 @@ import { LoadingText, SkeletonRows } from '../../ui/skeleton';
 import { RoleTag, Tag } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
 import { useCommunities, useCommunitiesState } from '../communities-context';
-import { useLoaded } from '../use-loaded';
 import {
   canEditRole,
   canManageMemberRoles,

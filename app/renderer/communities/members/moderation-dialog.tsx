@@ -1,5 +1,6 @@
 import type { Community, CommunityMember } from '@nadri/api-client';
 import { type FormEvent, useState } from 'react';
+import { useAction } from '../../core/forms/use-action';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
@@ -8,7 +9,6 @@ import { Select } from '../../ui/select';
 import { TextArea } from '../../ui/text-area';
 import styles from '../administration/administration.module.css';
 import { useCommunities } from '../communities-context';
-import { useAction } from '../use-action';
 
 export interface Moderation {
   readonly action: 'kick' | 'ban' | 'transfer';

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { userErrorMessage } from '../core/user-error-message';
+import { userErrorMessage } from '../user-error-message';
 
 interface Loaded<Value> {
   /** The last answer; it stays when a later load fails. */

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { userErrorMessage } from '../core/user-error-message';
+import { userErrorMessage } from '../user-error-message';
 
 /** One request at a time, with its failure. */
 export function useAction() {
