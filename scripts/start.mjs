@@ -46,26 +46,42 @@ function run(name, script, args, env = {}) {
   return child;
 }
 
-async function isServiceUp() {
+/** "preparing" while it fills its folder or is too busy to answer. */
+async function serviceState() {
   try {
-    return (await fetch(`${origin}/health`, { signal: AbortSignal.timeout(1000) })).ok;
-  } catch {
-    return false;
+    const { ok, status } = await fetch(`${origin}/health`, { signal: AbortSignal.timeout(1000) });
+    return ok ? 'ready' : status === 503 ? 'preparing' : 'absent';
+  } catch (error) {
+    return error.name === 'TimeoutError' ? 'preparing' : 'absent';
   }
 }
 
 /** One service serves every profile: a second start uses the running one. */
 async function startService() {
-  if (process.env.NADRI_API_ORIGIN || (await isServiceUp())) return;
-  const args = ['--data', join(root, '.run', 'service'), '--port', new URL(origin).port];
-  if (!flags.includes('--empty')) args.push('--seed');
-  run('service', join(root, 'packages/local-service/dist/cli.js'), args);
-  for (let attempt = 0; attempt < 100 && !(await isServiceUp()); attempt++) {
+  if (process.env.NADRI_API_ORIGIN) return;
+  const state = await serviceState();
+  if (state === 'ready') return;
+  if (state === 'absent') {
+    const args = ['--data', join(root, '.run', 'service'), '--port', new URL(origin).port];
+    if (!flags.includes('--empty')) args.push('--seed');
+    run('service', join(root, 'packages/local-service/dist/cli.js'), args);
+  } else {
+    console.log('Локальный сервис ещё готовится, ждём его…');
+  }
+  // A service that has just filled its folder is away for a moment, too.
+  for (let absences = 0; absences < 50 && !stopping; ) {
+    const present = await serviceState();
+    if (present === 'ready') return;
+    absences = present === 'absent' && !children.service ? absences + 1 : 0;
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
+  if (stopping) return;
+  console.error('Локальный сервис не запустился.');
+  if (!watch) stop(1);
 }
 
 function startHost() {
+  if (stopping) return;
   run('host', join(root, 'app/dist/main.js'), [], {
     NADRI_API_ORIGIN: origin,
     NADRI_DESKTOP_USER_DATA_DIR: userData,

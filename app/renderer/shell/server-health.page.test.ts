@@ -21,3 +21,14 @@ test('the sign-in screen learns of the service after three tries, and of its ret
   await vi.advanceTimersByTimeAsync(60_000);
   expect(request).toHaveBeenCalledTimes(4);
 });
+
+test('a service that starts later than the application is noticed within two seconds', async () => {
+  vi.useFakeTimers();
+  const request = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('down'));
+  const { result } = renderHook(() => useServerHealth());
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect(result.current.status).toBe('disconnected');
+  request.mockResolvedValue(new Response());
+  await act(() => vi.advanceTimersByTimeAsync(2_000));
+  expect(result.current.status).toBe('connected');
+});

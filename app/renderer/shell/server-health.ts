@@ -4,6 +4,8 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 export type ServerHealthStatus = 'checking' | 'connected' | 'disconnected';
 
 const CHECK_INTERVAL_MS = 30_000;
+/** A service that is still starting is there in a moment. */
+const SEARCH_INTERVAL_MS = 1_500;
 const REQUEST_TIMEOUT_MS = 4_000;
 const PAUSES_MS = [500, 1_000];
 
@@ -43,14 +45,24 @@ export function useServerHealth(): { status: ServerHealthStatus; check: () => Pr
     open.current = true;
     const start = () => void check();
     start();
-    const interval = setInterval(start, CHECK_INTERVAL_MS);
     window.addEventListener('online', start);
     return () => {
       open.current = false;
-      clearInterval(interval);
       window.removeEventListener('online', start);
     };
   }, [check]);
+
+  useEffect(() => {
+    if (status === 'checking') return;
+    const search = async () => {
+      if ((await isReachable()) && open.current) setStatus('connected');
+    };
+    const interval =
+      status === 'connected'
+        ? setInterval(() => void check(), CHECK_INTERVAL_MS)
+        : setInterval(() => void search(), SEARCH_INTERVAL_MS);
+    return () => clearInterval(interval);
+  }, [status, check]);
 
   return { status, check };
 }

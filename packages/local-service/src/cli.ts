@@ -1,9 +1,11 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 import { parseArgs } from 'node:util';
 import { SECOND } from './core/time';
 import { seatConversation } from './demonstration/communities';
-import { DEMONSTRATION_EMAILS, fillWithDemonstration } from './demonstration/demonstration';
+import { DEMONSTRATION_EMAILS, fillWithDemonstration, isNewFolder } from './demonstration/demonstration';
 import { DEMONSTRATION_PASSWORD } from './demonstration/players';
-import { startLocalService } from './index';
+import { type LocalService, startLocalService } from './index';
 
 const USAGE = `Локальный сервис Nadri
 
@@ -29,8 +31,29 @@ if (options.help) {
   process.exit(0);
 }
 
-if (options.seed) await fillWithDemonstration(options.data);
-const service = await startLocalService({
+let service: LocalService | null = null;
+let isClosing = false;
+async function close(): Promise<void> {
+  if (isClosing) return;
+  isClosing = true;
+  await service?.close();
+  process.exit(0);
+}
+process.on('SIGINT', close);
+process.on('SIGTERM', close);
+// The program that started the service is gone, even if it had no time to say so.
+process.on('disconnect', close);
+
+if (options.seed && isNewFolder(options.data)) {
+  console.log('Готовим данные для показа: людей, переписку и сообщества. Это нужно один раз…');
+  // Keeps the port, so that a second start waits for this one instead of filling the same folder.
+  const placeholder = createServer((_request, response) => response.writeHead(503).end());
+  await once(placeholder.listen(Number(options.port), '127.0.0.1'), 'listening');
+  await fillWithDemonstration(options.data);
+  placeholder.closeAllConnections();
+  placeholder.close();
+}
+service = await startLocalService({
   dataFolder: options.data,
   port: Number(options.port),
   faults: options.faults,
@@ -45,15 +68,3 @@ if (options.seed) {
   console.log(`Войти можно так (пароль у всех «${DEMONSTRATION_PASSWORD}»):`);
   for (const email of DEMONSTRATION_EMAILS) console.log(`  ${email}`);
 }
-
-let isClosing = false;
-async function close(): Promise<void> {
-  if (isClosing) return;
-  isClosing = true;
-  await service.close();
-  process.exit(0);
-}
-process.on('SIGINT', close);
-process.on('SIGTERM', close);
-// Whoever started the service is gone, even if it had no time to say so.
-process.on('disconnect', close);

@@ -17,9 +17,13 @@ const NAMES = Object.keys(PEOPLE) as PersonName[];
 /** The conversations end this long ago, so that the newest are from today or yesterday. */
 const QUIET_TIME = 40 * MINUTE;
 
+export function isNewFolder(dataFolder: string): boolean {
+  return !existsSync(dataFolder) || readdirSync(dataFolder).length === 0;
+}
+
 /** Fills a new data folder. It appears whole or not at all, also when the first start is interrupted. */
 export async function fillWithDemonstration(dataFolder: string): Promise<void> {
-  if (existsSync(dataFolder) && readdirSync(dataFolder).length > 0) return;
+  if (!isNewFolder(dataFolder)) return;
   const unfinished = `${resolve(dataFolder)}.unfinished`;
   rmSync(unfinished, { recursive: true, force: true });
   await playDemonstration(unfinished);
