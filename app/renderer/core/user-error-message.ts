@@ -8,6 +8,7 @@ import {
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   groupAdmissionWaiting,
+  groupChangeRefused,
   groupRekeyWaiting,
   recipientAdmissionWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
@@ -44,6 +45,7 @@ const UPDATE_TEXTS: Record<UpdateReason, string> = {
 /** Texts that are written for the user already and tell exactly what a protected chat waits for. */
 const SHOWN_AS_THEY_ARE = new Set([
   groupAdmissionWaiting,
+  groupChangeRefused,
   enrollmentParticipantWaiting,
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,

@@ -1,7 +1,7 @@
 import type { SharedContentCategory } from '@nadri/shared/chat/message-content';
 import { validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
 import type { DeferredContext, DeferredEnvelope } from '@nadri/shared/e2ee/deferred-history';
-import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
+import { isGroupChangeRefused, isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import {
@@ -22,8 +22,8 @@ export interface ReadableMessage extends HistoryMessage {
   senderUserId: string;
 }
 
-/** Marked as pending when this device can't catch up with the chat for now. */
-export type ChatHistory = ReadableMessage[] & { pendingMaterial?: true };
+/** Marked as pending when this device can't catch up with the chat for now; `failure` is for its user to know. */
+export type ChatHistory = ReadableMessage[] & { pendingMaterial?: true; failure?: unknown };
 
 /**
  * What a caller has read of one chat. Passed to each reading, it makes the store give only what has changed; rows that
@@ -88,9 +88,9 @@ export class History {
     return known.rows;
   }
 
-  async #localPending(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
+  async #localPending(chatId: string, known?: KnownHistory, failure?: unknown): Promise<ChatHistory> {
     const rows = await this.localHistory(chatId, known);
-    return Object.assign(rows.slice(), { pendingMaterial: true } as const);
+    return Object.assign(rows.slice(), { pendingMaterial: true, failure } as const);
   }
 
   /** Each chat's last message that is not deleted; chats whose history can't be trusted are left out. */
@@ -137,7 +137,7 @@ export class History {
       return await this.#onlineHistory(chatId, alive, known);
     } catch (error) {
       if (isGroupMaterialPending(error) || (await this.#isDeliveryInterrupted(error))) {
-        return this.#localPending(chatId, known);
+        return this.#localPending(chatId, known, isGroupChangeRefused(error) ? error : undefined);
       }
       throw error;
     }

@@ -270,6 +270,13 @@ export function createCore(primitives: Primitives) {
     return { privateMessage, sender: await senderOf(state, privateMessage) };
   }
 
+  async function openMessage(state: ClientState, text: string) {
+    const { privateMessage, sender } = await readGroupMessage(state, text, 'application');
+    const result = await processPrivateMessage(state, privateMessage, emptyPskIndex, suite, () => 'reject');
+    ensure(result.kind === 'applicationMessage', 'message_kind');
+    return { result, senderDeviceId: sender.deviceId };
+  }
+
   async function senderOf(state: ClientState, message: PrivateMessage): Promise<Member> {
     const data = await decryptSenderData(message, state.keySchedule.senderDataSecret, suite);
     const sender = membersOf(state.ratchetTree).find(({ leafIndex }) => leafIndex === data?.leafIndex);
@@ -423,9 +430,13 @@ export function createCore(primitives: Primitives) {
       return commit(group, state, [removal(state, request)]);
     },
 
+    /** Also for a device that somebody has taken out behind the service's back. */
     refresh_member(device, request) {
       const { group, state } = openForCommit(device, request);
-      return commit(group, state, [removal(state, request), addition(request)]);
+      const isInside = membersOf(state.ratchetTree).some(
+        ({ deviceId }) => deviceId === request['targetDeviceId'],
+      );
+      return commit(group, state, [...(isInside ? [removal(state, request)] : []), addition(request)]);
     },
 
     self_update(device, request) {
@@ -495,17 +506,18 @@ export function createCore(primitives: Primitives) {
       checkEpoch(request, group.epoch);
       const sequence = nextSequence(request, group);
       const state = groups.decode(group.mls);
-      const { privateMessage, sender } = await readGroupMessage(
-        state,
-        textField(request, 'bytes'),
-        'application',
-      );
-      const result = await processPrivateMessage(state, privateMessage, emptyPskIndex, suite, () => 'reject');
-      ensure(result.kind === 'applicationMessage', 'message_kind');
-      const payload = readPayload(result.message);
-      group.mls = groups.encode(result.newState);
-      group.seq = sequence;
-      return { payload, senderDeviceId: sender.deviceId };
+      try {
+        const { result, senderDeviceId } = await openMessage(state, textField(request, 'bytes'));
+        group.mls = groups.encode(result.newState);
+        group.seq = sequence;
+        return { payload: readPayload(result.message), senderDeviceId };
+      } catch (failure) {
+        // A member of this very epoch can open whatever anybody can.
+        const isSpoilt = request['skipInvalid'] === true && request['expectedEpoch'] !== undefined;
+        if (!isSpoilt) throw failure;
+        group.seq = sequence;
+        return { payload: null };
+      }
     },
 
     checkpoint(device, request) {
@@ -525,7 +537,7 @@ export function createCore(primitives: Primitives) {
       if (!group) return { sequence: 0, epoch: 0, applicationCount: 0, rotationRequired: false };
       const { groupId, seq, epoch, count, removed } = group;
       const rotationRequired = !removed && count >= ROTATION_MESSAGES;
-      return { groupId, sequence: seq, epoch, applicationCount: count, rotationRequired };
+      return { groupId, sequence: seq, epoch, applicationCount: count, rotationRequired, removed };
     },
 
     group_status(device, request) {

@@ -292,7 +292,7 @@ export abstract class ConversationHistory {
     this.state.setState({ loaded: true });
     endLoad();
     void this.readCalls();
-    if (failure) throw failure;
+    if (failure || history.failure) throw failure ?? history.failure;
     return true;
   }
 

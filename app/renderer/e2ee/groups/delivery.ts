@@ -5,7 +5,7 @@ import {
   deferredEventDigest,
 } from '@nadri/shared/e2ee/deferred-history';
 import { b64 } from '@nadri/shared/e2ee/encoding';
-import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { groupRekeyWaiting, isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
@@ -140,6 +140,10 @@ export class Delivery {
 
   /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
   async #giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
+    if (isGroupChangeRefused(reason)) {
+      await this.#cancel((await this.deferredSend()) ?? pending);
+      return 'cancelled';
+    }
     let failure = reason;
     if (isRefused(reason)) {
       try {

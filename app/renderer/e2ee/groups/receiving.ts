@@ -1,4 +1,5 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
+import { isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
 import { joinFlight, runInOrder } from '../coordination';
@@ -107,7 +108,9 @@ export class Receiving {
             cursor = sequence;
             break;
           }
-          if (!(await this.welcomes.recoverReadmission(chatId, error))) throw error;
+          if (!(await this.welcomes.recoverReadmission(chatId, error))) {
+            await this.welcomes.refuseEvent(chatId, error);
+          }
           if (readmissions === MAX_READMISSIONS) throw new Error(thisDeviceWaiting);
           const rest = await this.syncUnlocked(chatId, rebasing, onEventsPage, readmissions + 1);
           return [...catchUp.payloads, ...rest];
@@ -232,7 +235,7 @@ export class Receiving {
     try {
       await this.syncUnlocked(chatId, rebasing);
     } catch (error) {
-      if (!(await this.groups.isChatLost(chatId, error))) throw error;
+      if (!isGroupChangeRefused(error) && !(await this.groups.isChatLost(chatId, error))) throw error;
       await this.link.store.cancel_local_send({ chatId, clientEventId });
     }
   }

@@ -241,9 +241,12 @@ export class SelfGroup implements GroupFollower {
         if (senderDeviceId === me.id) throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
         const position = { sequence, expectedEpoch: epoch, expectedSenderDeviceId: senderDeviceId };
         if (event.kind === 'commit') {
-          await this.log.welcomes.applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position });
+          await this.log.welcomes
+            .applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position })
+            .catch((error) => this.log.welcomes.refuseEvent(chatId, error));
         } else {
-          await this.link.store.receive({ chatId, bytes, ...position, expectedClientEventId: clientEventId });
+          const content = { bytes, expectedClientEventId: clientEventId, skipInvalid: true };
+          await this.link.store.receive({ chatId, ...content, ...position });
         }
         cursor = sequence;
       }

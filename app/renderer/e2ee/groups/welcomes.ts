@@ -2,6 +2,7 @@ import {
   existingChatPeerWaiting,
   freshGroupKeysNeeded,
   groupAdmissionWaiting,
+  groupChangeRefused,
   isGroupMaterialPending,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
@@ -40,6 +41,10 @@ export interface GroupCommit {
 export const welcomeRefreshGoneText = `${freshGroupKeysNeeded} Получаем актуальное подключение.`;
 
 export const reconnectingText = `${freshGroupKeysNeeded} Переподключение продолжится автоматически; история сохранена.`;
+
+const LOST_PLACE = /message_rejected|commit_rejected/;
+/** Any member can make such changes. */
+const UNTRUSTED_CHANGE = /SECURITY_(?:UNTRUSTED_MLS_LEAF|MLS_SENDER_MISMATCH)/;
 
 const WELCOME_TRIES = 3;
 const ACKNOWLEDGING_WORKERS = 4;
@@ -165,7 +170,8 @@ export class Welcomes {
       if (text.includes('SECURITY_')) throw error;
       const local = await this.groups.localCheckpoint(chatId);
       if (local.groupId && local.sequence >= sequence && local.epoch >= epoch) return;
-      if (!/welcome_lifetime_expired|welcome_key_package_missing/.test(text)) throw error;
+      // A welcome that nobody can use is its sender's fault: another member can make a good one.
+      if (!/welcome_lifetime_expired|welcome_key_package_missing|join_failed/.test(text)) throw error;
       await this.keyPackages.ensureKeyPackage();
       await this.#requestRefresh(chatId, welcome.id);
       throw new Error(
@@ -188,10 +194,28 @@ export class Welcomes {
       return await this.link.store.apply_commit({ chatId, ...commit });
     } catch (error) {
       if (!errorText(error).includes('commit_lifetime_expired')) throw error;
-      await this.keyPackages.ensureKeyPackage();
-      await this.link.request('POST', `${this.groups.groupPath(chatId)}/rejoin`, {}, true);
+      await this.#requestRejoin(chatId);
       throw new Error(reconnectingText);
     }
+  }
+
+  /** Asks the other members to let this device in again, which keeps its last good state until then. */
+  async #requestRejoin(chatId: string): Promise<void> {
+    await this.keyPackages.ensureKeyPackage();
+    await this.link.request('POST', `${this.groups.groupPath(chatId)}/rejoin`, {}, true);
+  }
+
+  /**
+   * For an event that this device can't take although it is in the group. It is never passed over: others may have taken
+   * it, and would go on without this device.
+   */
+  async refuseEvent(chatId: string, error: unknown): Promise<never> {
+    const text = errorText(error);
+    if (LOST_PLACE.test(text)) await this.#requestRejoin(chatId);
+    else if (!UNTRUSTED_CHANGE.test(text)) throw error;
+    throw new Error(chatId === this.groups.selfChatId ? reconnectingText : groupChangeRefused, {
+      cause: error,
+    });
   }
 
   /** After a removal the device starts again where it was let back in; answers whether it had to join for that. */
@@ -211,7 +235,13 @@ export class Welcomes {
       const { groupId, sequence } = await this.groups.localCheckpoint(chatId);
       return groupId === state.groupId && sequence >= admission!;
     };
-    if (await isCurrent()) return false;
+    if (await isCurrent()) {
+      if (!(await this.groups.localCheckpoint(chatId)).removed) return false;
+      if (!fresh) return this.ensureCurrentAdmission(chatId, true);
+      // A member has taken this device out under the name of another change, which the service can't see.
+      await this.#requestRejoin(chatId);
+      throw new Error(groupChangeRefused);
+    }
     await this.joinWelcomes(chatId);
     if (!(await isCurrent())) throw new Error(thisDeviceWaiting);
     return true;
@@ -219,10 +249,13 @@ export class Welcomes {
 
   async recoverReadmission(chatId: string, error: unknown): Promise<boolean> {
     const text = errorText(error);
-    if (!/message_rejected|commit_rejected/.test(text) || text.includes('SECURITY_')) return false;
+    if (!LOST_PLACE.test(text) || text.includes('SECURITY_')) return false;
     return this.ensureCurrentAdmission(chatId, true);
   }
 }
+
+const REFUSED_GROUP_TEXT =
+  'Данные одной из групп не прошли проверку безопасности. Прежняя история сохранена.';
 
 function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
   if (isGroupMaterialPending(error)) {
@@ -232,6 +265,7 @@ function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
     };
   }
   const text = errorText(error);
+  if (UNTRUSTED_CHANGE.test(text)) return { kind: 'material', message: REFUSED_GROUP_TEXT };
   if (text.includes('SECURITY_CONTACT_IDENTITY_CHANGED')) {
     return {
       kind: 'identity',
@@ -239,10 +273,7 @@ function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
     };
   }
   if (text.includes('SECURITY_')) {
-    return {
-      kind: 'security',
-      message: 'Данные одной из групп не прошли проверку безопасности. Прежняя история сохранена.',
-    };
+    return { kind: 'security', message: REFUSED_GROUP_TEXT };
   }
   return {
     kind: 'connection',

@@ -24,6 +24,10 @@ export const groupRekeyWaiting = 'Защищённый чат ожидает з�
 
 export const freshGroupKeysNeeded = 'Для подключения нужны свежие ключи группы.';
 
+/** A member has changed the group in a way that this device can't follow: somebody has to let it in again. */
+export const groupChangeRefused =
+  'Один из участников изменил ключи чата так, что это устройство не может их принять. Чат продолжится, когда другой участник откроет Nadri; история сохранена. Если чат долго не продолжается, создайте новый.';
+
 /** Beginnings of the texts that mean: the send will be able to go on by itself. */
 const PENDING_TEXTS = [
   enrollmentParticipantWaiting,
@@ -35,6 +39,7 @@ const PENDING_TEXTS = [
   enrollmentOwnKeyWaiting,
   existingChatPeerWaiting,
   freshGroupKeysNeeded,
+  groupChangeRefused,
   'Группа ждёт обновления ключей',
   'Одно из доверенных устройств участника не опубликовало свежий ключ.',
   'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.',
@@ -55,6 +60,9 @@ const KEY_WAITING_TEXTS = [
 export function isGroupMaterialPending(error: unknown): boolean {
   return error instanceof Error && PENDING_TEXTS.some((text) => error.message.startsWith(text));
 }
+
+export const isGroupChangeRefused = (error: unknown): boolean =>
+  error instanceof Error && error.message === groupChangeRefused;
 
 export function isEnrollmentKeyWaiting(error: unknown): boolean {
   return error instanceof Error && KEY_WAITING_TEXTS.includes(error.message);

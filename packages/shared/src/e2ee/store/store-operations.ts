@@ -40,6 +40,8 @@ export interface LocalCheckpoint {
   sequence: number;
   epoch: number;
   rotationRequired?: boolean;
+  /** A commit that this device has applied has taken it out of the group. */
+  removed?: true;
 }
 
 export interface GroupMemberKey {
