@@ -89,7 +89,13 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const cors = corsRules(settings.allowedOrigins);
   const http = await createHttpServer(cors, sessions);
   const faults = options.faults ? new Faults() : null;
-  faults?.install(http, () => realtime.cutConnections());
+  faults?.install(http, {
+    'cut-connections': () => {
+      realtime.cutConnections();
+      media.cutSockets();
+    },
+    'cut-media': () => media.cutMedia(),
+  });
   const realtime = new Realtime(http.server, cors, database, sessions);
   const people = new People(database);
   const chats = new ChatDirectory(database, clock, people, realtime);
@@ -100,6 +106,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     realtime,
   );
   retirement.install(http);
+  const media = new MediaServer(http, sessions.sign('media rooms'), clock);
   const service: Service = {
     settings,
     clock,
@@ -118,7 +125,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     invites: new Invites(),
     retirement,
     voice: new VoiceSeats(),
-    media: new MediaServer(sessions.sign('media rooms'), clock),
+    media,
   };
 
   const closers: (() => void)[] = [];

@@ -31,16 +31,18 @@ export class Faults {
     this.#waiting = [];
   }
 
-  /** Tests in other processes post a fault to /faults, or cut all sockets there. */
-  install(http: FastifyInstance, cutConnections: () => void): void {
+  /** Tests in other processes post a fault to /faults, or to the paths of `cuts` to break connections. */
+  install(http: FastifyInstance, cuts: Record<string, () => void>): void {
     http.post('/faults', { config: { public: true } }, async (request) => {
       this.add(request.body as Fault);
       return {};
     });
-    http.post('/faults/cut-connections', { config: { public: true } }, async () => {
-      cutConnections();
-      return {};
-    });
+    for (const [name, cut] of Object.entries(cuts)) {
+      http.post(`/faults/${name}`, { config: { public: true } }, async () => {
+        cut();
+        return {};
+      });
+    }
     const dropped = new WeakSet<object>();
     http.addHook('onRequest', async (request, reply) => {
       const fault = this.#take(request.method, request.url.split('?', 1)[0] ?? '');

@@ -1,32 +1,193 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { DisconnectReason, LeaveRequest_Action } from '@livekit/protocol';
+import type { FastifyInstance } from 'fastify';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { HttpError } from '../core/http-error';
 import type { Clock } from '../core/time';
-import type { MediaEvents, MediaGrant, MediaParticipant, MediaRooms } from './media-rooms';
-import { MediaTokens } from './tokens';
+import { MediaRoom } from './media-room';
+import type { MediaEvents, MediaGrant, MediaParticipant, MediaRooms, MediaSource } from './media-rooms';
+import { releaseNativeConnections, useNativeConnections } from './native-connection';
+import { Participant } from './participant';
+import { dismiss } from './signalling';
+import { type Admission, MediaTokens } from './tokens';
 
-/** Issues true tokens. Rooms don't exist yet: nobody can enter one, so all of them are empty. */
+/** A client's longest messages describe its connections. */
+const LONGEST_MESSAGE = 1024 * 1024;
+
+type Listeners = { [Name in keyof MediaEvents]: Set<MediaEvents[Name]> };
+
+/** The rooms, and the way into them: a socket on the service's own port, for whoever has a token. */
 export class MediaServer implements MediaRooms {
   readonly #tokens: MediaTokens;
+  readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
+  readonly #rooms = new Map<string, MediaRoom>();
+  readonly #listeners: Listeners = { joined: new Set(), left: new Set(), tracks: new Set() };
+  /** Sources that are muted here, also while their owners are away. */
+  readonly #silenced = new Set<string>();
+  /** Tokens up to these numbers were meant for a stay that was ended. */
+  readonly #ended = new Map<string, number>();
+  #library: Promise<void> | null = null;
+  #isClosed = false;
 
-  constructor(secret: string, clock: Clock) {
+  constructor(http: FastifyInstance, secret: string, clock: Clock) {
     this.#tokens = new MediaTokens(secret, clock);
+    // A client that was refused a socket asks here for the reason.
+    http.get('/rtc/validate', { config: { public: true } }, async (request) => {
+      const { access_token: token } = request.query as Record<string, unknown>;
+      if (typeof token !== 'string' || !this.#admit(token))
+        throw new HttpError(401, 'The token is not valid');
+      return 'success';
+    });
+    http.server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head));
+    // The server waits for open sockets before it closes.
+    http.addHook('preClose', async () => this.#closeAll());
   }
 
   token(grant: MediaGrant): string {
     return this.#tokens.sign(grant);
   }
 
-  participants(_room: string): MediaParticipant[] {
-    return [];
+  participants(room: string): MediaParticipant[] {
+    const members = this.#rooms.get(room)?.all() ?? [];
+    return members.filter(({ isActive }) => isActive).map((member) => member.view());
   }
 
-  mute(): void {}
-
-  setMetadata(): void {}
-
-  remove(): void {}
-
-  close(): void {}
-
-  on<Name extends keyof MediaEvents>(_name: Name, _listener: MediaEvents[Name]): () => void {
-    return () => {};
+  mute(room: string, identity: string, source: MediaSource, muted: boolean): void {
+    const key = keyOf(room, identity, source);
+    if (muted) this.#silenced.add(key);
+    else this.#silenced.delete(key);
+    const member = this.#rooms.get(room)?.member(identity);
+    if (!member) return;
+    member.silence(source, muted);
+    this.#rooms.get(room)?.announceTracks(member);
   }
+
+  setMetadata(room: string, identity: string, metadata: string): void {
+    const member = this.#rooms.get(room)?.member(identity);
+    if (!member) return;
+    member.metadata = metadata;
+    this.#rooms.get(room)?.announce(member);
+  }
+
+  remove(room: string, identity: string): void {
+    this.#ended.set(keyOf(room, identity), this.#tokens.nextIssue());
+    const member = this.#rooms.get(room)?.member(identity);
+    if (member) this.#rooms.get(room)?.remove(member, DisconnectReason.PARTICIPANT_REMOVED);
+  }
+
+  close(room: string): void {
+    this.#ended.set(keyOf(room), this.#tokens.nextIssue());
+    const open = this.#rooms.get(room);
+    for (const member of open?.all() ?? []) open?.remove(member, DisconnectReason.ROOM_DELETED);
+  }
+
+  on<Name extends keyof MediaEvents>(name: Name, listener: MediaEvents[Name]): () => void {
+    this.#listeners[name].add(listener);
+    return () => this.#listeners[name].delete(listener);
+  }
+
+  /** Breaks the clients' sockets as a lost network does. Sound and pictures go on. */
+  cutSockets(): void {
+    for (const participant of this.#clients()) participant.cutSocket();
+  }
+
+  /** Breaks what sound and pictures travel on. */
+  cutMedia(): void {
+    for (const participant of this.#clients()) participant.cutMedia();
+  }
+
+  #clients(): Participant[] {
+    const members = [...this.#rooms.values()].flatMap((room) => room.all());
+    return members.filter((member) => member instanceof Participant);
+  }
+
+  #admit(token: string): Admission | null {
+    const admission = this.#tokens.read(token);
+    if (!admission) return null;
+    const { room, identity, issue } = admission;
+    const ended = Math.max(this.#ended.get(keyOf(room)) ?? 0, this.#ended.get(keyOf(room, identity)) ?? 0);
+    return issue > ended ? admission : null;
+  }
+
+  #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://service');
+    if (pathname !== '/rtc' && !pathname.startsWith('/rtc/')) return;
+    socket.on('error', () => socket.destroy());
+    // Clients try a newer protocol first, and come back with this one when there is none.
+    if (pathname !== '/rtc') {
+      refuse(socket, '404 Not Found');
+      return;
+    }
+    const admission = this.#admit(searchParams.get('access_token') ?? '');
+    if (!admission) {
+      refuse(socket, '401 Unauthorized');
+      return;
+    }
+    this.#library ??= useNativeConnections();
+    this.#library.then(
+      () => {
+        if (this.#isClosed) return socket.destroy();
+        this.#sockets.handleUpgrade(request, socket, head, (client) =>
+          this.#enter(client, admission, searchParams),
+        );
+      },
+      (error) => {
+        console.error('Media connections are not possible here:', error);
+        refuse(socket, '503 Service Unavailable');
+      },
+    );
+  }
+
+  #enter(socket: WebSocket, admission: Admission, query: URLSearchParams): void {
+    if (query.get('reconnect') === '1') {
+      const member = this.#rooms.get(admission.room)?.member(admission.identity);
+      const isKnown = member instanceof Participant && member.sid === query.get('sid');
+      if (!isKnown || !member.resume(socket)) {
+        dismiss(socket, LeaveRequest_Action.RECONNECT, DisconnectReason.STATE_MISMATCH);
+      }
+      return;
+    }
+    const room = this.#rooms.get(admission.room) ?? this.#open(admission.room);
+    const participant = new Participant(room, admission, query.get('auto_subscribe') !== '0');
+    room.add(participant);
+    participant.join(socket);
+  }
+
+  #open(name: string): MediaRoom {
+    const room = new MediaRoom(name, {
+      emit: (event, member) => this.#emit(event, member.view()),
+      isSilenced: (identity, source) => this.#silenced.has(keyOf(name, identity, source)),
+      emptied: () => this.#rooms.delete(name),
+    });
+    this.#rooms.set(name, room);
+    return room;
+  }
+
+  #emit(event: keyof MediaEvents, participant: MediaParticipant): void {
+    for (const listener of this.#listeners[event]) {
+      try {
+        listener(participant);
+      } catch (error) {
+        console.error(`A listener to "${event}" failed:`, error);
+      }
+    }
+  }
+
+  async #closeAll(): Promise<void> {
+    this.#isClosed = true;
+    for (const room of this.#rooms.values()) for (const member of room.all()) room.remove(member);
+    for (const socket of this.#sockets.clients) socket.terminate();
+    if (!this.#library) return;
+    await this.#library.catch(() => {});
+    releaseNativeConnections();
+  }
+}
+
+function keyOf(...parts: string[]): string {
+  return JSON.stringify(parts);
+}
+
+function refuse(socket: Duplex, status: string): void {
+  socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
 }

@@ -1,0 +1,79 @@
+import {
+  type DisconnectReason,
+  ParticipantInfo,
+  ParticipantInfo_State,
+  ParticipantPermission,
+} from '@livekit/protocol';
+import { SECOND } from '../core/time';
+import type { MediaParticipant, MediaSource } from './media-rooms';
+import type { DataChannelName } from './native-connection';
+import { newId, type PublishedTrack, SOURCES, type TrackOwner } from './published-track';
+import type { Message } from './signalling';
+import type { Admission } from './tokens';
+
+/** Somebody in a room, as everybody there sees him. What he is sent has no effect unless a client stands behind him. */
+export class Member implements TrackOwner {
+  readonly sid = newId('PA');
+  readonly identity: string;
+  readonly tracks = new Map<string, PublishedTrack>();
+  metadata: string;
+  /** The media connection stands. */
+  isActive = false;
+  readonly #joinedAt = Date.now();
+  #version = 0;
+
+  constructor(protected readonly admission: Admission) {
+    this.identity = admission.identity;
+    this.metadata = admission.metadata;
+  }
+
+  view(): MediaParticipant {
+    const { identity, metadata } = this;
+    const tracks = [...this.tracks.values()].map((track) => track.view());
+    return { room: this.admission.room, identity, metadata, tracks };
+  }
+
+  /** Clients ignore a state that is not newer than theirs. */
+  info(state = this.isActive ? ParticipantInfo_State.ACTIVE : ParticipantInfo_State.JOINED): ParticipantInfo {
+    const { name, sources } = this.admission;
+    return new ParticipantInfo({
+      sid: this.sid,
+      identity: this.identity,
+      name,
+      metadata: this.metadata,
+      state,
+      version: ++this.#version,
+      joinedAt: BigInt(Math.floor(this.#joinedAt / SECOND)),
+      joinedAtMs: BigInt(this.#joinedAt),
+      isPublisher: this.tracks.size > 0,
+      tracks: [...this.tracks.values()].map((track) => track.currentInfo()),
+      permission: new ParticipantPermission({
+        canSubscribe: true,
+        canPublish: sources.length > 0,
+        canPublishData: true,
+        canPublishSources: sources.map((source) => SOURCES[source]),
+      }),
+    });
+  }
+
+  silence(source: MediaSource, isSilenced: boolean): void {
+    for (const track of this.tracks.values()) if (track.source === source) track.isSilenced = isSilenced;
+  }
+
+  send(_message: Message): void {}
+
+  sendControl(_control: Buffer): void {}
+
+  sendData(_channel: DataChannelName, _message: Uint8Array): void {}
+
+  /** Lets him hear or see what somebody else has published. */
+  receiveTrack(_track: PublishedTrack, _publisher: Member): void {}
+
+  withdrawTrack(_track: PublishedTrack): void {}
+
+  /** Tells how the packets arrive that he sends. */
+  reportReception(): void {}
+
+  /** Without a reason when the client knows already. */
+  end(_reason?: DisconnectReason): void {}
+}

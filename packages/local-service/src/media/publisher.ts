@@ -1,0 +1,131 @@
+import type { IncomingStream } from './incoming-stream';
+import { type DataChannelName, NativeConnection } from './native-connection';
+import {
+  bitrateLimit,
+  extensionOf,
+  type MediaPacket,
+  readControl,
+  readPacket,
+  receiverReport,
+} from './packets';
+import type { PublishedTrack } from './published-track';
+import {
+  answerFor,
+  extensionNumbers,
+  isSending,
+  LEVEL_EXTENSION,
+  MID_EXTENSION,
+  midOf,
+  RID_EXTENSION,
+  readSections,
+  type Section,
+  valuesOf,
+} from './sdp';
+
+const MOST_BITS_PER_SECOND = 8_000_000;
+/** As many as fit into one report. */
+const MOST_REPORTED_STREAMS = 31;
+
+export interface PublisherEvents {
+  data(channel: DataChannelName, message: Buffer): void;
+  /** The client has stopped sending it. */
+  unpublished(track: PublishedTrack): void;
+  lost(): void;
+}
+
+/** The connection on which a client sends, and what arrives there. */
+export class Publisher {
+  readonly #connection: NativeConnection;
+  /** By the name that the client gave them. */
+  readonly #tracks = new Map<string, PublishedTrack>();
+  readonly #streams = new Map<number, { track: PublishedTrack; stream: IncomingStream }>();
+  #extensions = new Map<string, number>();
+
+  constructor(private readonly events: PublisherEvents) {
+    this.#connection = new NativeConnection('answer', {
+      packet: (packet) => this.#receive(packet),
+      control: (packet) => this.#receiveControl(packet),
+      data: events.data,
+      lost: events.lost,
+    });
+  }
+
+  expect(clientName: string, track: PublishedTrack): void {
+    this.#tracks.set(clientName, track);
+  }
+
+  addCandidate(candidate: string): void {
+    this.#connection.addCandidate(candidate);
+  }
+
+  async answer(offer: string): Promise<string> {
+    const sections = readSections(offer);
+    this.#extensions = extensionNumbers(sections);
+    this.#follow(sections);
+    this.#connection.describeClient(offer);
+    const codecs = new Map([...this.#tracks.values()].map(({ mid, codec }) => [mid, codec]));
+    return answerFor(sections, await this.#connection.local, (mid) => codecs.get(mid));
+  }
+
+  sendControl(control: Buffer): void {
+    this.#connection.send(control);
+  }
+
+  /** Tells the client how its packets arrive, from which it takes its bitrate. */
+  report(): void {
+    const streams = [...this.#streams.values()].map(({ stream }) => stream).filter(({ isAlive }) => isAlive);
+    if (streams.length === 0) return;
+    const reports = streams.slice(-MOST_REPORTED_STREAMS).map((stream) => stream.report());
+    const ssrcs = reports.map(({ ssrc }) => ssrc);
+    this.sendControl(Buffer.concat([receiverReport(reports), bitrateLimit(MOST_BITS_PER_SECOND, ssrcs)]));
+  }
+
+  close(): void {
+    this.#connection.close();
+  }
+
+  /** Finds out which section carries which track, and which of them have ended. */
+  #follow(sections: readonly Section[]): void {
+    for (const section of sections) {
+      const mid = midOf(section);
+      const name = valuesOf(section, 'msid')[0]?.split(' ')[1] ?? '';
+      const track = this.#tracks.get(name);
+      if (isSending(section)) {
+        if (track) track.mid = mid;
+        continue;
+      }
+      for (const [clientName, ended] of this.#tracks) {
+        if (ended.mid !== mid) continue;
+        this.#tracks.delete(clientName);
+        for (const [ssrc, entry] of this.#streams) if (entry.track === ended) this.#streams.delete(ssrc);
+        this.events.unpublished(ended);
+      }
+    }
+  }
+
+  #receive(data: Buffer): void {
+    const packet = readPacket(data);
+    const entry = packet && (this.#streams.get(packet.ssrc) ?? this.#identify(packet));
+    if (!entry) return;
+    const level = extensionOf(packet, this.#extensions.get(LEVEL_EXTENSION))?.[0];
+    entry.track.receive(entry.stream, packet, level === undefined ? undefined : level & 0x7f);
+  }
+
+  /** Offers name streams too, but not always the ones that come. */
+  #identify(packet: MediaPacket) {
+    const text = (name: string) => extensionOf(packet, this.#extensions.get(name))?.toString() ?? '';
+    const mid = text(MID_EXTENSION);
+    const track = [...this.#tracks.values()].find((one) => one.mid === mid);
+    if (!track) return undefined;
+    const entry = { track, stream: track.addStream(packet.ssrc, text(RID_EXTENSION)) };
+    this.#streams.set(packet.ssrc, entry);
+    return entry;
+  }
+
+  #receiveControl(data: Buffer): void {
+    for (const part of readControl(data)) {
+      const entry = part.type === 'clock' && this.#streams.get(part.ssrc);
+      if (entry && part.type === 'clock') entry.track.receiveClock(entry.stream, part);
+    }
+  }
+}
