@@ -2,47 +2,23 @@ import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
 import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
-import { GroupInfoDialog } from '../chats/group/group-info-dialog';
-import { CreateMenu } from '../chats/new-chat/create-menu';
-import { NewChatDialog } from '../chats/new-chat/new-chat-dialog';
-import { PartnerGate, PartnerNotice } from '../chats/pane/between-people';
 import { openCommunityOf } from '../communities/communities';
-import { CommunitySidebar } from '../communities/sidebar/community-sidebar';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
-import { UserProfileDialog } from '../people/user-profile-dialog';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { AppTitlebar } from './app-titlebar';
-import { ChatHeaderActions } from './chat-header-actions';
-import { CommunityPane } from './community-pane';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
 import type { Account } from './open-account';
 import { session, sessionRefresher, signedInAccount, useSession } from './session';
 import type { SessionView } from './session-controller';
-import { SettingsWindow } from './settings-window';
 import { AuthScreen } from './sign-in';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 import { Workspace } from './workspace';
-import type { WorkspaceFeatures } from './workspace-features';
 
 /** The host waits 1.5 s for the page; what the page still has to say must be out before. */
 const FAREWELL_LIMIT_MS = 1200;
-
-/** One line for each feature that the window offers. */
-const features: WorkspaceFeatures = {
-  CommunitySidebar,
-  CommunityPane,
-  CreateMenu,
-  chatPane: { HeaderActions: ChatHeaderActions, Notices: PartnerNotice, Gate: PartnerGate },
-  dialogs: {
-    settings: SettingsWindow,
-    'new-chat': NewChatDialog,
-    group: GroupInfoDialog,
-    profile: UserProfileDialog,
-  },
-};
 
 export function App() {
   const view = useSession();
@@ -140,7 +116,6 @@ function MainArea({ view, account }: { view: SessionView; account: Account | nul
         view={view}
         user={view.currentUser}
         account={account}
-        features={features}
         onLogout={() => session.logout()}
         onResendVerificationEmail={session.handleResendVerificationEmail}
       />

@@ -4,12 +4,11 @@ import { unreadAriaLabel } from '../chats/list/chat-summary';
 import { UnreadCountBadge } from '../ui/unread-count-badge';
 import styles from './navigation-bar.module.css';
 import { useNavigation, useNavigationState } from './navigation-context';
-import type { WorkspaceFeatures } from './workspace-features';
 import { SEARCH_PANEL_ID } from './workspace-header';
 import { useUnreadInCommunities, useUnreadTotal } from './workspace-switcher';
 
 /** Where the user goes in a window that is too narrow for the header's switcher and the footer. */
-export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
+export function NavigationBar() {
   const navigation = useNavigation();
   const isPhone = useNavigationState(({ layout }) => layout === 'phone');
   const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
@@ -19,7 +18,7 @@ export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
   const unreadInCommunities = useUnreadInCommunities();
   return (
     <nav className={styles.bar} aria-label="Разделы приложения">
-      {isPhone && dialogs['new-chat'] && (
+      {isPhone && (
         <Place
           text="Контакты"
           name="Открыть контакты"
@@ -60,15 +59,13 @@ export function NavigationBar({ dialogs }: Pick<WorkspaceFeatures, 'dialogs'>) {
           }}
         />
       )}
-      {dialogs.settings && (
-        <Place
-          text="Настройки"
-          name="Открыть настройки"
-          icon={<Settings />}
-          current={settingsOpen}
-          onClick={() => navigation.openSettings()}
-        />
-      )}
+      <Place
+        text="Настройки"
+        name="Открыть настройки"
+        icon={<Settings />}
+        current={settingsOpen}
+        onClick={() => navigation.openSettings()}
+      />
     </nav>
   );
 }

@@ -23,14 +23,12 @@ function useConnected(): boolean {
 
 interface UserFooterProps {
   user: User;
-  /** The profile can be opened. */
-  hasSettings: boolean;
   verification: Pick<SessionView, 'verificationEmailSending' | 'verificationEmailNotice'>;
   onResendVerificationEmail: () => void;
 }
 
 /** Who is signed in. */
-export function UserFooter({ user, hasSettings, verification, onResendVerificationEmail }: UserFooterProps) {
+export function UserFooter({ user, verification, onResendVerificationEmail }: UserFooterProps) {
   const { openSettings } = useNavigation();
   const connected = useConnected();
   const name = user.displayName || user.name || user.email;
@@ -51,20 +49,16 @@ export function UserFooter({ user, hasSettings, verification, onResendVerificati
   );
   return (
     <footer className={styles.footer}>
-      {hasSettings ? (
-        <Tooltip text="Открыть профиль" side="top">
-          <button
-            type="button"
-            className={styles.person}
-            aria-label={`Открыть профиль ${name}`}
-            onClick={() => openSettings('profile')}
-          >
-            {person}
-          </button>
-        </Tooltip>
-      ) : (
-        <div className={styles.person}>{person}</div>
-      )}
+      <Tooltip text="Открыть профиль" side="top">
+        <button
+          type="button"
+          className={styles.person}
+          aria-label={`Открыть профиль ${name}`}
+          onClick={() => openSettings('profile')}
+        >
+          {person}
+        </button>
+      </Tooltip>
       {!user.emailVerifiedAt && (
         <div className={styles.verification}>
           <Button small busy={verification.verificationEmailSending} onClick={onResendVerificationEmail}>

@@ -1,32 +1,29 @@
 import { Info, LogOut, Menu as MenuIcon, Search, Settings, User, X } from 'lucide-react';
+import { CreateMenu } from '../chats/new-chat/create-menu';
 import { Button } from '../ui/button';
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../ui/menu';
 import { SearchField } from '../ui/search-field';
 import { Tooltip } from '../ui/tooltip';
 import { useNavigation, useNavigationState } from './navigation-context';
-import type { WorkspaceFeatures } from './workspace-features';
+import { hasMeetings } from './window-dialogs';
 import styles from './workspace-header.module.css';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
 export const SEARCH_PANEL_ID = 'sidebar-chat-search';
 
 interface WorkspaceHeaderProps {
-  features: WorkspaceFeatures;
   onLogout: () => void;
 }
 
-export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
+export function WorkspaceHeader({ onLogout }: WorkspaceHeaderProps) {
   const { openDialog, openSettings, searchChats } = useNavigation();
   const layout = useNavigationState((state) => state.layout);
   const isMessenger = useNavigationState(({ activeWorkspace }) => activeWorkspace === 'messenger');
   const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
-  const { CreateMenu, CommunitySidebar } = features;
-  const hasSearch = isMessenger || !!CommunitySidebar;
-  const hasSettings = !!features.dialogs.settings;
-  const createMenu = isMessenger && CreateMenu && (
+  const createMenu = isMessenger && (
     <CreateMenu
       onCreate={(mode) => openDialog({ kind: 'new-chat', mode })}
-      onMeeting={features.dialogs.meeting && (() => openDialog({ kind: 'meeting' }))}
+      onMeeting={hasMeetings ? () => openDialog({ kind: 'meeting' }) : undefined}
     />
   );
 
@@ -34,7 +31,7 @@ export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
     <header className={styles.header} data-layout={layout}>
       <div className={styles.row}>
         {/* On a phone the settings hold what the menu offers. */}
-        {(layout !== 'phone' || !hasSettings) && (
+        {layout !== 'phone' && (
           <Menu>
             <MenuTrigger
               render={<Button look="icon" aria-label="Открыть меню Nadri" className={styles.menu} />}
@@ -42,20 +39,16 @@ export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
               <MenuIcon size={19} aria-hidden="true" />
             </MenuTrigger>
             <MenuContent>
-              {hasSettings && (
-                <>
-                  <MenuItem icon={<User />} onClick={() => openSettings('profile')}>
-                    Профиль
-                  </MenuItem>
-                  <MenuItem icon={<Settings />} onClick={() => openSettings()}>
-                    Настройки
-                  </MenuItem>
-                  <MenuItem icon={<Info />} onClick={() => openSettings('about')}>
-                    О приложении
-                  </MenuItem>
-                  <MenuSeparator />
-                </>
-              )}
+              <MenuItem icon={<User />} onClick={() => openSettings('profile')}>
+                Профиль
+              </MenuItem>
+              <MenuItem icon={<Settings />} onClick={() => openSettings()}>
+                Настройки
+              </MenuItem>
+              <MenuItem icon={<Info />} onClick={() => openSettings('about')}>
+                О приложении
+              </MenuItem>
+              <MenuSeparator />
               <MenuItem danger icon={<LogOut />} onClick={onLogout}>
                 Выйти
               </MenuItem>
@@ -67,10 +60,10 @@ export function WorkspaceHeader({ features, onLogout }: WorkspaceHeaderProps) {
         ) : (
           <WorkspaceSwitcher />
         )}
-        {layout === 'tablet' && hasSearch && <SearchToggle isMessenger={isMessenger} />}
+        {layout === 'tablet' && <SearchToggle isMessenger={isMessenger} />}
         {layout !== 'wide' && createMenu}
       </div>
-      {layout === 'wide' && hasSearch && (
+      {layout === 'wide' && (
         <div className={styles.row} data-search="">
           <SearchField
             label={isMessenger ? 'Быстрый поиск чатов' : 'Поиск каналов'}

@@ -1,5 +1,5 @@
 import type { User } from '@nadri/api-client';
-import { AudioLines, Search, X } from 'lucide-react';
+import { Search, X } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { platformAdapter } from '#platform';
@@ -9,6 +9,7 @@ import { chatEntryId } from '../chats/list/chat-entry';
 import { ChatPane } from '../chats/pane/chat-pane';
 import { CommunitiesContext } from '../communities/communities-context';
 import { channelRowId } from '../communities/sidebar/channel-row';
+import { CommunitySidebar } from '../communities/sidebar/community-sidebar';
 import { SignedInContext } from '../core/account-context';
 import { type PageActions, PageActionsContext } from '../core/page-actions';
 import { PeopleContext } from '../people/people-context';
@@ -16,11 +17,12 @@ import { RelationshipsContext } from '../people/relationships-context';
 import { DeviceTrustBar, DeviceTrustGate } from '../security/device-trust-gate';
 import { SecurityContext, useSecurity } from '../security/security';
 import { Button } from '../ui/button';
-import { EmptyState } from '../ui/empty-state';
 import { useLayer } from '../ui/layers';
 import { Notice } from '../ui/notice';
 import { SearchField } from '../ui/search-field';
 import { useEdgeBackGesture } from '../ui/use-edge-back-gesture';
+import { ChatHeaderActions } from './chat-header-actions';
+import { CommunityPane } from './community-pane';
 import type { Invitation } from './invitation';
 import { GroupInvitePreview, InviteDialog } from './invitation-views';
 import { LiveSessionSurfaces } from './live-sessions/live-session-surfaces';
@@ -33,8 +35,8 @@ import { sidebarWidth } from './sidebar-layout';
 import { SidebarResizer, useSidebarLayout } from './sidebar-resizer';
 import { useSearchedCommunities } from './use-searched-communities';
 import { UserFooter } from './user-footer';
+import { WindowDialogs } from './window-dialogs';
 import styles from './workspace.module.css';
-import { WindowDialogs, type WorkspaceFeatures } from './workspace-features';
 import { SEARCH_PANEL_ID, WorkspaceHeader } from './workspace-header';
 import { WorkspaceSearchResults } from './workspace-search-results';
 
@@ -54,7 +56,6 @@ export interface WorkspaceProps {
     | 'calls'
     | 'sessions'
   >;
-  features: WorkspaceFeatures;
   onLogout: () => void;
   onResendVerificationEmail: () => void;
 }
@@ -102,7 +103,7 @@ interface FrameProps extends Omit<WorkspaceProps, 'account'> {
   invitation: Invitation;
 }
 
-function Frame({ view, user, features, invitation, onLogout, onResendVerificationEmail }: FrameProps) {
+function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: FrameProps) {
   const navigation = useNavigation();
   const layout = useNavigationState((state) => state.layout);
   const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
@@ -123,7 +124,6 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
   });
   const isWide = layout === 'wide';
   const isCollapsed = isWide && workspace === 'messenger' && sidebarLayout.messengerCollapsed;
-  const { CommunityPane } = features;
   const isBlocked = useStore(useSecurity().blockingDialogs, (count) => count > 0);
 
   return (
@@ -151,33 +151,24 @@ function Frame({ view, user, features, invitation, onLogout, onResendVerificatio
         )}
         {!isWide && compactPane === 'list' && <DeviceTrustBar />}
       </div>
-      <WorkspaceHeader features={features} onLogout={onLogout} />
+      <WorkspaceHeader onLogout={onLogout} />
       <aside className={styles.side}>
-        {workspace === 'messenger' && <ChatSidebar features={features} />}
-        {workspace === 'community' && <ChannelSidebar features={features} />}
+        {workspace === 'messenger' && <ChatSidebar />}
+        {workspace === 'community' && <ChannelSidebar />}
         {isWide && (
-          <UserFooter
-            user={user}
-            hasSettings={!!features.dialogs.settings}
-            verification={view}
-            onResendVerificationEmail={onResendVerificationEmail}
-          />
+          <UserFooter user={user} verification={view} onResendVerificationEmail={onResendVerificationEmail} />
         )}
-        {!isWide && <NavigationBar dialogs={features.dialogs} />}
+        {!isWide && <NavigationBar />}
       </aside>
       {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
       <main ref={pane} className={styles.pane} tabIndex={-1}>
         <DeviceTrustGate />
         {workspace === 'messenger' &&
-          (hasInvitation ? (
-            <GroupInvitePreview invitation={invitation} />
-          ) : (
-            <MessengerPane features={features} />
-          ))}
-        {workspace === 'community' && CommunityPane && <CommunityPane />}
+          (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
+        {workspace === 'community' && <CommunityPane />}
       </main>
       <InviteDialog invitation={invitation} isHeldBack={isBlocked} />
-      <WindowDialogs dialogs={features.dialogs} />
+      <WindowDialogs />
     </div>
   );
 }
@@ -203,7 +194,7 @@ function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTML
   );
 }
 
-function MessengerPane({ features }: { features: WorkspaceFeatures }) {
+function MessengerPane() {
   const chatId = useNavigationState(({ selectedChatId }) => selectedChatId);
   const person = useNavigationState(({ directDraftUser }) => directDraftUser);
   const { back, openDetails } = useNavigation();
@@ -213,7 +204,8 @@ function MessengerPane({ features }: { features: WorkspaceFeatures }) {
     <ChatPane
       target={target}
       onBack={isWide ? undefined : back}
-      features={{ ...features.chatPane, openDetails }}
+      HeaderActions={ChatHeaderActions}
+      openDetails={openDetails}
     />
   );
 }
@@ -222,7 +214,7 @@ function MessengerPane({ features }: { features: WorkspaceFeatures }) {
 const shownSearchQuery = ({ layout, sidebarSearchOpen, chatSearchQuery }: NavigationState) =>
   layout === 'wide' || sidebarSearchOpen ? chatSearchQuery : '';
 
-function ChatSidebar({ features }: { features: WorkspaceFeatures }) {
+function ChatSidebar() {
   const { openChat, openDialog } = useNavigation();
   const selectedChatId = useNavigationState((state) =>
     state.groupInvitationShown ? null : state.selectedChatId,
@@ -237,22 +229,19 @@ function ChatSidebar({ features }: { features: WorkspaceFeatures }) {
         query={query}
         onOpen={openChat}
         emptyAction={
-          features.dialogs['new-chat'] && (
-            <Button onClick={() => openDialog({ kind: 'new-chat', mode: 'direct' })}>
-              <Search size={17} aria-hidden="true" />
-              Найти собеседника
-            </Button>
-          )
+          <Button onClick={() => openDialog({ kind: 'new-chat', mode: 'direct' })}>
+            <Search size={17} aria-hidden="true" />
+            Найти собеседника
+          </Button>
         }
       />
     </nav>
   );
 }
 
-function ChannelSidebar({ features: { CommunitySidebar } }: { features: WorkspaceFeatures }) {
+function ChannelSidebar() {
   const query = useNavigationState(shownSearchQuery);
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
-  if (!CommunitySidebar) return <NoCommunities />;
   return (
     <div className={styles.chats}>
       {!isWide && <SearchPanel />}
@@ -310,15 +299,5 @@ function FoundPlaces({ query, withCommunities }: { query: string; withCommunitie
         if (communityId) openChannel(communityId, channelId);
       }}
     />
-  );
-}
-
-function NoCommunities() {
-  return (
-    <div className={styles.chats}>
-      <EmptyState icon={<AudioLines />} title="Здесь появятся сообщества">
-        С текстовыми каналами и голосовыми комнатами
-      </EmptyState>
-    </div>
   );
 }

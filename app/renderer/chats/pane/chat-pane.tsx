@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import type { PersonReference } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
+import { ContactPrompt } from '../../people/contact-prompt';
 import { usePeople } from '../../people/people-context';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
@@ -20,43 +21,27 @@ import { ChatMaterialsDialog } from '../materials/chat-materials-dialog';
 import styles from './chat-pane.module.css';
 import { ConversationView } from './conversation-view';
 import { FirstMessages } from './first-messages';
+import { PartnerGate } from './partner-gate';
 import { useParticipants } from './use-participants';
 
-/** What other folders add to the pane. Whatever is missing has no controls either. */
-export interface ChatPaneFeatures {
-  /** In the header: the chat's protection, a call, its files and links. */
-  readonly HeaderActions?: ComponentType<{ chat: Chat; participants: readonly ChatParticipant[] }>;
-  /** Makes the name in the header a button. */
-  readonly openDetails?: (chat: Chat) => void;
-  /** Between the header and the messages: questions about the device or the person. */
-  readonly Notices?: ComponentType<{ target: ComposerTarget }>;
-  /** Shows its children, the messages and the composer, unless something between the two people comes first. */
-  readonly Gate?: ComponentType<{ target: ComposerTarget; children: ReactNode }>;
-}
-
-interface ChatPaneProps {
-  /** The open chat, or a person there is no chat with yet. */
-  target: ComposerTarget | null;
+interface PaneProps {
   /** Leads to the chat list where that isn't on the screen. */
   onBack?: (() => void) | undefined;
-  features?: ChatPaneFeatures | undefined;
+  /** Buttons of other features in a chat's header: its protection, a call. */
+  HeaderActions?: ComponentType<{ chat: Chat; participants: readonly ChatParticipant[] }>;
+  /** Makes the name in a chat's header a button. */
+  openDetails?: (chat: Chat) => void;
 }
 
-const NO_FEATURES: ChatPaneFeatures = {};
+interface ChatPaneProps extends PaneProps {
+  /** The open chat, or a person there is no chat with yet. */
+  target: ComposerTarget | null;
+}
 
-export function ChatPane({ target, onBack, features = NO_FEATURES }: ChatPaneProps) {
-  if (target?.chatId) {
-    return <OpenChat key={target.chatId} chatId={target.chatId} onBack={onBack} features={features} />;
-  }
+export function ChatPane({ target, ...props }: ChatPaneProps) {
+  if (target?.chatId) return <OpenChat key={target.chatId} chatId={target.chatId} {...props} />;
   if (target?.person) {
-    return (
-      <NewConversation
-        key={target.person.userId}
-        person={target.person}
-        onBack={onBack}
-        features={features}
-      />
-    );
+    return <NewConversation key={target.person.userId} person={target.person} onBack={props.onBack} />;
   }
   return (
     <EmptyState icon={<MessageSquare />} title="О чём поговорим?">
@@ -65,15 +50,7 @@ export function ChatPane({ target, onBack, features = NO_FEATURES }: ChatPanePro
   );
 }
 
-interface PaneProps {
-  onBack: ChatPaneProps['onBack'];
-  features: ChatPaneFeatures;
-}
-
-const Through = ({ children }: { children: ReactNode }) => children;
-
-function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) {
-  const { HeaderActions, openDetails, Notices, Gate = Through } = features;
+function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { chatId: string }) {
   const chats = useChats();
   const chat = useStore(chats.list.state, (state) => state.chats.find(({ id }) => id === chatId));
   const [isSearchOpen, setSearchOpen] = useState(false);
@@ -81,7 +58,7 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
   const isGroup = chat?.type === 'group';
   const { participants, isKnown } = useParticipants(chatId, isGroup);
   const title = chatTitle(chat ?? { id: chatId, title: '' });
-  const target = { chatId };
+  const partnerId = chat?.type === 'direct' ? chat.directUserId : undefined;
   return (
     <FileDropArea chatId={chatId} className={styles.pane}>
       <ChatHeader
@@ -110,8 +87,8 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
         </Button>
       </ChatHeader>
       <RefreshNotice chatId={chatId} />
-      {Notices && <Notices target={target} />}
-      <Gate target={target}>
+      {partnerId && <ContactPrompt key={partnerId} userId={partnerId} />}
+      <PartnerGate partnerId={partnerId}>
         <ConversationView
           chatId={chatId}
           partnerName={chat?.type === 'direct' ? title : null}
@@ -120,13 +97,13 @@ function OpenChat({ chatId, onBack, features }: PaneProps & { chatId: string }) 
           onCloseSearch={() => setSearchOpen(false)}
           composer={
             <ComposerArea
-              target={target}
+              target={{ chatId }}
               participants={participants}
               partnerName={chat?.type === 'direct' ? title : null}
             />
           }
         />
-      </Gate>
+      </PartnerGate>
       <ChatMaterialsDialog
         chatId={chatId}
         chatTitle={title}
@@ -188,8 +165,12 @@ function GroupStatus({ chatId, participants }: GroupStatusProps) {
   );
 }
 
-function NewConversation({ person, onBack, features }: PaneProps & { person: PersonReference }) {
-  const { Notices, Gate = Through } = features;
+interface NewConversationProps {
+  person: PersonReference;
+  onBack: PaneProps['onBack'];
+}
+
+function NewConversation({ person, onBack }: NewConversationProps) {
   const { userId, displayName, avatarUrl = null } = person;
   const target = { person };
   return (
@@ -199,15 +180,14 @@ function NewConversation({ person, onBack, features }: PaneProps & { person: Per
         avatar={<UserAvatar userId={userId} avatarUrl={absoluteApiUrl(avatarUrl)} label={displayName} />}
         onBack={onBack}
       />
-      {Notices && <Notices target={target} />}
-      <Gate target={target}>
+      <PartnerGate partnerId={userId}>
         <FirstMessages person={person}>
           <EmptyState icon={<MessageSquare />} title={`Начните разговор с ${displayName}`}>
             Чат появится в списке только после первого сообщения.
           </EmptyState>
         </FirstMessages>
         <ComposerArea target={target} partnerName={displayName} />
-      </Gate>
+      </PartnerGate>
     </div>
   );
 }
@@ -216,7 +196,7 @@ interface ChatHeaderProps {
   title: string;
   avatar: ReactNode;
   status?: ReactNode;
-  onBack: ChatPaneProps['onBack'];
+  onBack: PaneProps['onBack'];
   backLabel?: string;
   detailsLabel?: string;
   onDetails?: (() => void) | undefined;

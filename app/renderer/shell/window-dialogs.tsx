@@ -1,7 +1,10 @@
 import type { ComponentType } from 'react';
-import type { ChatPaneFeatures } from '../chats/pane/chat-pane';
+import { GroupInfoDialog } from '../chats/group/group-info-dialog';
+import { NewChatDialog } from '../chats/new-chat/new-chat-dialog';
+import { UserProfileDialog } from '../people/user-profile-dialog';
 import type { WindowDialog } from './navigation';
 import { useNavigation, useNavigationState } from './navigation-context';
+import { SettingsWindow } from './settings-window';
 
 type DialogKind = WindowDialog['kind'];
 
@@ -11,21 +14,19 @@ interface WindowDialogProps<Kind extends DialogKind> {
   onClose: () => void;
 }
 
-/** What other folders give to the window. Whatever is missing has no controls either. */
-export interface WorkspaceFeatures {
-  /** The button for a new chat, group or meeting. */
-  readonly CreateMenu?: ComponentType<{
-    onCreate: (mode: 'direct' | 'group') => void;
-    onMeeting?: (() => void) | undefined;
-  }>;
-  readonly chatPane?: ChatPaneFeatures;
-  /** In place of the chat list and of the chat while the community workspace is shown. */
-  readonly CommunitySidebar?: ComponentType<{ query: string }>;
-  readonly CommunityPane?: ComponentType;
-  readonly dialogs: { readonly [Kind in DialogKind]?: ComponentType<WindowDialogProps<Kind>> };
-}
+type Dialogs = { readonly [Kind in DialogKind]: ComponentType<WindowDialogProps<Kind>> };
 
-export function WindowDialogs({ dialogs }: { dialogs: WorkspaceFeatures['dialogs'] }) {
+const dialogs: Omit<Dialogs, 'meeting'> & Partial<Dialogs> = {
+  'new-chat': NewChatDialog,
+  group: GroupInfoDialog,
+  settings: SettingsWindow,
+  profile: UserProfileDialog,
+};
+
+/** Without the dialog there is no menu item for it either. */
+export const hasMeetings = !!dialogs.meeting;
+
+export function WindowDialogs() {
   const { closeDialog } = useNavigation();
   const top = useNavigationState(({ openDialogs }) => openDialogs.at(-1));
   const mount = <Kind extends DialogKind>(kind: Kind) => {

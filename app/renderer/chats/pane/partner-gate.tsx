@@ -1,6 +1,4 @@
 import type { ReactNode } from 'react';
-import { useStore } from 'zustand';
-import { ContactPrompt } from '../../people/contact-prompt';
 import { ConversationRequestCard } from '../../people/conversation-request-card';
 import { ConversationRequestGate } from '../../people/conversation-request-gate';
 import {
@@ -11,33 +9,17 @@ import {
 import { useRelationship, useRelationships } from '../../people/relationships-context';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
-import { useChats } from '../chats';
-import type { ComposerTarget } from '../composer/composer';
 import { AfterMessagesContext } from './after-messages-context';
 import styles from './conversation-view.module.css';
 
-/** With whom a direct conversation is; nothing in a group. */
-function usePartnerId({ chatId, person }: ComposerTarget): string | undefined {
-  const partnerId = useStore(useChats().list.state, ({ chats }) => {
-    const chat = chats.find(({ id }) => id === chatId);
-    return chat?.type === 'direct' ? chat.directUserId : undefined;
-  });
-  return person?.userId ?? partnerId;
+interface PartnerGateProps {
+  /** The other person of a direct conversation; there is none in a group. */
+  partnerId: string | undefined;
+  children: ReactNode;
 }
 
-interface ForTarget {
-  target: ComposerTarget;
-}
-
-/** Offers to add the other person of a chat to the contacts. */
-export function PartnerNotice({ target }: ForTarget) {
-  const partnerId = usePartnerId(target);
-  return target.chatId && partnerId ? <ContactPrompt key={partnerId} userId={partnerId} /> : null;
-}
-
-/** Lets messages and composer through unless the two may not write to each other. */
-export function PartnerGate({ target, children }: ForTarget & { children: ReactNode }) {
-  const partnerId = usePartnerId(target);
+/** Shows the messages and the composer unless the two may not write to each other. */
+export function PartnerGate({ partnerId, children }: PartnerGateProps) {
   if (!partnerId) return children;
   return (
     <Gate key={partnerId} partnerId={partnerId}>
