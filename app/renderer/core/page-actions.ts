@@ -30,6 +30,8 @@ export interface PageActions {
   openInvite(token: string, accept?: boolean): void;
   openChannel(communityId: string, channelId?: string): void;
   openSettings(section?: SettingsSectionId): void;
+  /** Shows how a new computer gets access to protected chats. */
+  confirmDevice(): void;
   /** These two are missing where the window can't do it; then nothing offers it. */
   startCall?(chatId: string, person: PersonReference): void;
   joinVoice?(communityId: string, channelId: string): void;

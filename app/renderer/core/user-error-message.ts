@@ -1,6 +1,7 @@
 import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import {
   DirectEnrollmentPending,
+  deviceUnconfirmed,
   enrollmentClaimWaiting,
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
@@ -10,6 +11,7 @@ import {
   groupAdmissionWaiting,
   groupChangeRefused,
   groupRekeyWaiting,
+  isDeviceUnconfirmed,
   recipientAdmissionWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { parseUpdateRequirement, type UpdateReason } from '@nadri/shared/e2ee/update-requirement';
@@ -113,6 +115,7 @@ export function formErrorMessage(error: unknown, fallback: string): string {
 }
 
 function protectedChatText(message: string, error: unknown): string | undefined {
+  if (isDeviceUnconfirmed(error)) return deviceUnconfirmed;
   if (message.startsWith('SECURITY_CONTACT_IDENTITY_CHANGED')) {
     return 'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом. После подтверждения нажмите «Повторить» у первого неотправленного сообщения.';
   }

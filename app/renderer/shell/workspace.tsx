@@ -61,7 +61,7 @@ export interface WorkspaceProps {
 }
 
 export function Workspace({ account, ...props }: WorkspaceProps) {
-  const { navigation, invitation, calls, sessions } = account;
+  const { navigation, invitation, calls, sessions, security } = account;
   const actions = useMemo<PageActions>(
     () => ({
       openChat: navigation.openChat,
@@ -70,9 +70,10 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       openInvite: invitation.open,
       openChannel: navigation.openChannel,
       openSettings: navigation.openSettings,
+      confirmDevice: security.trust.open,
       startCall: (chatId, person) => void sessions.startDirectCall({ chatId, ...person }),
     }),
-    [navigation, invitation, sessions],
+    [navigation, invitation, sessions, security],
   );
   const { user } = props;
   const { services } = account;

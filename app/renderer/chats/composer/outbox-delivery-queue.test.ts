@@ -293,6 +293,7 @@ test.each<[string, unknown, boolean]>([
     ),
     true,
   ],
+  ['a computer that nobody has let in yet', new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED'), true],
   ['something unknown', new Error('странно'), false],
 ])('%s', (_, error, expected) => {
   expect(isRetryable(error, true)).toBe(expected);

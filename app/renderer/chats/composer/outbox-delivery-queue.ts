@@ -1,6 +1,6 @@
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { sendFailureCode, sendHttpFailure } from '@nadri/shared/chat/send-failure';
-import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
+import { isDeviceUnconfirmed, isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { genericActionFailureText, isClaimedElsewhere } from '../../core/user-error-message';
 import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
@@ -54,6 +54,7 @@ const PASSING_TROUBLE = /network|fetch|load failed|timeout|502|503|504|DirectEnr
 
 /** Whether the message may go out later without its user doing anything. */
 export function isRetryable(error: unknown, isOnline: boolean): boolean {
+  if (isDeviceUnconfirmed(error)) return true;
   const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
   if (`${name} ${message}`.includes('SECURITY_')) return false;
   if (isClaimedElsewhere(error)) return true;

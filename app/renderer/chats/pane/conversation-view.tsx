@@ -1,5 +1,5 @@
 import type { ChatParticipant, Reaction } from '@nadri/api-client';
-import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { deviceUnconfirmed, isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { MessageSquare, X } from 'lucide-react';
 import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
@@ -9,6 +9,7 @@ import { quickReactionList, recentReactions } from '../../content/emoji/recent-e
 import { mentionDisplayNames } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
+import { usePageActions } from '../../core/page-actions';
 import { MessageMenu } from '../../messages/message-menu';
 import { defaultQuickReactions } from '../../messages/message-text';
 import {
@@ -293,6 +294,24 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   const isEnrolling = useStore(state, ({ cryptoMode }) => cryptoMode === 'e2ee_enrolling');
   const afterMessages = use(AfterMessagesContext);
   const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
+
+  const { confirmDevice } = usePageActions();
+  if (isEmpty && error === deviceUnconfirmed) {
+    return (
+      <div className={styles.area}>
+        <div className={styles.notice}>
+          <Notice
+            title={deviceUnconfirmed}
+            action={
+              <Button look="primary" small onClick={confirmDevice}>
+                Подтвердить
+              </Button>
+            }
+          />
+        </div>
+      </div>
+    );
+  }
 
   // The composer tells what the chat is waiting for.
   const isWaiting = isEnrolling && !!error && isEnrollmentKeyWaiting(new Error(error));

@@ -33,6 +33,8 @@ test.each([
   [new Error('SECURITY_MLS_GROUP_MISMATCH'), 'SEND_GROUP_MISMATCH'],
   [new Error('SECURITY_MLS_GROUP_MISMATCH more'), 'SEND_SECURITY_BLOCKED'],
   [new Error('Crypto identity missing'), 'SEND_LOCAL_IDENTITY'],
+  [new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED'), 'SEND_DEVICE_UNCONFIRMED'],
+  [new Error('Crypto API GET /crypto/welcomes 403: Device is not trusted'), 'SEND_DEVICE_UNCONFIRMED'],
   [new Error(existingChatPeerWaiting), 'SEND_PEER_REQUIRED'],
   [new Error(existingChatKeyWaiting), 'SEND_GROUP_KEYS_REQUIRED'],
   [new DirectEnrollmentPending(id, new Error(groupAdmissionWaiting)), 'SEND_ADMISSION_REQUIRED'],

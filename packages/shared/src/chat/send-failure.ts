@@ -3,6 +3,7 @@ import {
   existingChatPeerWaiting,
   freshGroupKeysNeeded,
   groupAdmissionWaiting,
+  isDeviceUnconfirmed,
   isGroupMaterialPending,
 } from '../e2ee/enrollment-error';
 
@@ -18,6 +19,7 @@ export const SEND_FAILURE_CODES = [
   'SEND_FORBIDDEN',
   'SEND_NETWORK',
   'SEND_LOCAL_IDENTITY',
+  'SEND_DEVICE_UNCONFIRMED',
   'SEND_GROUP_MISMATCH',
   'SEND_CONTACT_CHANGED',
   'SEND_SECURITY_BLOCKED',
@@ -94,14 +96,15 @@ const MESSAGE_CODES = new Map<string, FixedCode>([
 ]);
 
 export function sendFailureCode(error: unknown): SendFailureCode {
+  const message = error instanceof Error ? error.message : '';
+  const known = MESSAGE_CODES.get(message);
+  if (known) return known;
+  if (isDeviceUnconfirmed(error)) return 'SEND_DEVICE_UNCONFIRMED';
   const http = sendHttpFailure(error);
   if (http) return HTTP_STATUS_CODES.get(http.status) ?? `SEND_HTTP_${http.operation}_${http.status}`;
-  const message = error instanceof Error ? error.message : '';
   if (message.startsWith('SECURITY_CONTACT_IDENTITY_CHANGED')) return 'SEND_CONTACT_CHANGED';
   if (message === 'SECURITY_MLS_GROUP_MISMATCH') return 'SEND_GROUP_MISMATCH';
   if (message.includes('SECURITY_')) return 'SEND_SECURITY_BLOCKED';
-  const known = MESSAGE_CODES.get(message);
-  if (known) return known;
   if (isGroupMaterialPending(error)) return 'SEND_MATERIAL_PENDING';
   return isNetworkFailure(error) ? 'SEND_NETWORK' : 'SEND_UNKNOWN';
 }
@@ -133,6 +136,8 @@ const REASONS: Record<FixedCode, string> = {
     'Не удалось связаться с сервером. Проверьте интернет; Nadri повторит отправку после восстановления связи.',
   SEND_LOCAL_IDENTITY:
     'На этом устройстве нет ключей защищённого общения. Восстановите доступ через существующее доверенное устройство или сохранённый код восстановления, затем повторите отправку.',
+  SEND_DEVICE_UNCONFIRMED:
+    'Это устройство ещё не подтверждено. Сообщение отправится автоматически, когда вы его подтвердите.',
   SEND_GROUP_MISMATCH:
     'Ключи этого чата на устройстве не совпадают с текущей группой. Проверьте доступ в «Защита чата». Повтор не заменяет и не сбрасывает ключи; автоматический повтор остановлен.',
   SEND_CONTACT_CHANGED:

@@ -61,6 +61,15 @@ export function isGroupMaterialPending(error: unknown): boolean {
   return error instanceof Error && PENDING_TEXTS.some((text) => error.message.startsWith(text));
 }
 
+export const deviceUnconfirmed = 'Подтвердите это устройство, чтобы открыть зашифрованную переписку.';
+
+const UNCONFIRMED =
+  /SECURITY_BOOTSTRAP_PENDING|SECURITY_TRANSFER_CONFIRMATION_REQUIRED|Trusted device (?:approval|transfer confirmation) required|403: Device is not trusted|^Crypto identity missing$/;
+
+/** A new computer that no trusted device has let in yet. */
+export const isDeviceUnconfirmed = (error: unknown): boolean =>
+  error instanceof Error && UNCONFIRMED.test(error.message);
+
 export const isGroupChangeRefused = (error: unknown): boolean =>
   error instanceof Error && error.message === groupChangeRefused;
 
