@@ -122,3 +122,22 @@ it('asks somebody who hears from contacts only, and opens the conversation when 
   await button(page, 'Открыть профиль Борис Громов').click();
   await page.getByRole('dialog').getByText('В контактах').waitFor();
 });
+
+it('takes the words typed after a first message into the new chat, with focus and caret', async () => {
+  await open('boris');
+  const { page } = await open('anna');
+  await startCreating(page, 'Новый личный чат');
+  await find(page, 'boris');
+  await button(page, 'Написать пользователю Борис Громов').click();
+  const field = page.getByLabel('Новое сообщение');
+  await field.fill('Привет');
+  await field.press('Enter');
+  await page.keyboard.type('как дла?');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('ArrowLeft');
+  await button(page, 'Открыть профиль Борис Громов').waitFor();
+  await page.getByLabel('Сообщения', { exact: true }).getByText('Привет').waitFor();
+  await page.keyboard.type('е');
+  expect(await field.inputValue()).toBe('как дела?');
+});

@@ -81,7 +81,11 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     legacyHistory,
     readPositions,
     unsent: {
-      merge: (chatId, messages) => mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId), userId),
+      merge: (chatId, messages) => {
+        const isPlain = list.state.getState().chatCryptoModes[chatId] === 'legacy_plain';
+        const partnerId = isPlain ? undefined : list.find(chatId)?.directUserId;
+        return mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId, partnerId), userId);
+      },
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
       observeAccepted: (chatId, messages) => writing.outbox.observeAccepted(chatId, messages),
       retry: (id) => writing.outbox.retry(id),

@@ -36,7 +36,6 @@ export function ComposerArea({
   const { chatId, person } = target;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same chat or person has the same composer
   const composer = useMemo(() => composerOf(target), [composerOf, chatId, person?.userId]);
-  useEffect(() => composer.show(), [composer]);
   const recorder = useVoiceNoteRecorder(composer);
 
   const openedChatId = useStore(composer.state, (state) => state.openedChatId);

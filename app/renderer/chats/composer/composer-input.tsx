@@ -1,7 +1,7 @@
 import type { ChatParticipant } from '@nadri/api-client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { Check, Paperclip, SendHorizontal, Smile } from 'lucide-react';
-import { type KeyboardEvent, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, Suspense, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { insertEmojiAt, recentEmojis } from '../../content/emoji/recent-emojis';
@@ -58,6 +58,15 @@ export function ComposerInput({
   const hasMentions = community !== undefined || mentionable.length > 0;
   const mentioning = useMentioning({ composer, editor, mentionable, community, isEnabled: hasMentions });
   const { trigger, candidates, activeIndex } = mentioning;
+
+  // Not a later effect: a letter typed in between would be lost.
+  useLayoutEffect(() => composer.show(() => editor.current?.focusedAt ?? null), [composer]);
+  const focusAt = useStore(composer.state, (state) => state.focusAt);
+  useLayoutEffect(() => {
+    if (!focusAt) return;
+    editor.current?.focus();
+    editor.current?.setSelectionRange(focusAt.start, focusAt.end);
+  }, [focusAt]);
 
   // Whoever edits or answers a message writes next.
   const replyId = useStore(composer.state, ({ reply }) => reply?.messageId);

@@ -16,6 +16,11 @@ export interface VoiceNote {
   waveform: number[];
 }
 
+export interface Caret {
+  readonly start: number;
+  readonly end: number;
+}
+
 /** A voice note that has not gone out yet: it is being sent, or it failed and waits for the user. */
 export interface UnsentVoiceNote {
   readonly id: string;
@@ -29,6 +34,8 @@ export interface ComposerState {
   readonly contentFormat: ContentFormat;
   readonly mentions: readonly Mention[];
   readonly dismissedPreviewUrls: readonly string[];
+  /** The text comes from a composer that had the focus: the field takes it over. */
+  readonly focusAt: Caret | null;
   readonly reply: { readonly messageId: string; readonly quote: ReplyQuote } | null;
   /** The message being edited; the text before the edit comes back afterwards. */
   readonly editingMessageId: string | null;
@@ -61,6 +68,7 @@ export const emptyComposer: ComposerState = {
   contentFormat: 'markdown',
   mentions: [],
   dismissedPreviewUrls: [],
+  focusAt: null,
   reply: null,
   editingMessageId: null,
   composerError: null,
@@ -85,8 +93,11 @@ export interface Composer {
   readonly target: ComposerTarget;
   readonly state: StoreApi<ComposerState>;
 
-  /** A screen shows it: meanwhile its draft follows other devices. Returns a function for when it is left. */
-  show(): () => void;
+  /**
+   * A screen shows it: meanwhile its draft follows other devices. Returns a function for when it is left; that calls
+   * `caretOf`, which returns null for a field without the focus.
+   */
+  show(caretOf?: () => Caret | null): () => void;
   /** Without `mentions`, those in the text move along with it. */
   change(
     value: Partial<Pick<DraftValue, 'text' | 'contentFormat' | 'mentions' | 'dismissedPreviewUrls'>>,

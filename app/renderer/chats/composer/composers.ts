@@ -18,10 +18,24 @@ export class Composers {
     const key = target.person ? personKey(target.person.userId) : target.chatId;
     const known = this.composers.get(key);
     if (known) return known;
-    const composer = new MessageComposer(target, this.services);
+    const composer = new MessageComposer(target, this.services, () => this.takePredecessor(target));
     this.composers.set(key, composer);
     if (target.chatId) void this.takeOver(target.chatId).catch(warn);
     return composer;
+  }
+
+  private takePredecessor({ chatId }: ComposerTarget): MessageComposer | undefined {
+    if (!chatId) return undefined;
+    const { partnerOf, modes } = this.services;
+    const mode = modes.state.getState().chatCryptoModes[chatId];
+    const userId = mode && mode !== 'legacy_plain' ? partnerOf(chatId) : undefined;
+    const [key, predecessor] =
+      [...this.composers].find(
+        ([known, { state }]) =>
+          state.getState().openedChatId === chatId || (userId && known === personKey(userId)),
+      ) ?? [];
+    if (key) this.composers.delete(key);
+    return predecessor;
   }
 
   /** The other one may have begun the chat while the user was still writing. Nothing of that becomes plain unasked. */
@@ -38,9 +52,12 @@ export class Composers {
   }
 
   private async moveToChat(userId: string, chatId: string): Promise<void> {
-    await this.drafts.moveToChat(userId, chatId);
     const key = personKey(userId);
-    this.composers.get(key)?.openedAs(chatId);
+    const composer = this.composers.get(key);
+    composer?.openedAs(chatId);
+    // The chat's composer takes over from one on the screen as soon as it is shown there itself.
+    if (composer?.isShown) return;
+    await this.drafts.moveToChat(userId, chatId);
     this.composers.delete(key);
   }
 

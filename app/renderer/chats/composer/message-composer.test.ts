@@ -337,6 +337,30 @@ test.each([
   expect(service.messages).toMatchObject([{ chatId: chatId, text: 'привет' }]);
 });
 
+test.each([SAFE, PLAIN])(
+  'what is being written when a first message opens its chat goes on there',
+  async (chatId) => {
+    const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
+    const window = await open({ protectedChats: { beginDirect: async () => ({ chatId }) } as never });
+    const composer = window.writing.composers.composer({ person });
+    const leave = composer.show(() => ({ start: 1, end: 2 }));
+    composer.change({ text: 'привет' });
+    await composer.submit();
+    await pause();
+    composer.change({ text: 'как де' });
+    expect(composer.state.getState()).toMatchObject({ openedChatId: chatId, text: 'как де' });
+    leave();
+    window.composer(chatId).show();
+    expect(window.composer(chatId).state.getState()).toMatchObject({
+      text: 'как де',
+      focusAt: { start: 1, end: 2 },
+    });
+    await pause();
+    expect(service.draft(chatId).value?.text).toBe('как де');
+    expect(window.writing.composers.composer({ person }).state.getState().text).toBe('');
+  },
+);
+
 test.each([
   ['protected', SAFE, 'я как раз пишу'],
   ['plain', PLAIN, ''],

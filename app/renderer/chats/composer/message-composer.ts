@@ -17,6 +17,7 @@ import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
 import { type ComposedText, composeText } from './composed-text';
 import {
+  type Caret,
   type Composer,
   type ComposerState,
   type ComposerTarget,
@@ -95,11 +96,15 @@ export class MessageComposer implements Composer, DraftFollower {
   private outgoingDraft: string | null = null;
   /** Could not be stored; the same message keeps its id when it is sent once more. */
   private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
+  isShown = false;
+  private leftAt: Caret | null = null;
   private filesUnderWay: Promise<void> | null = null;
 
   constructor(
     readonly target: ComposerTarget,
     private readonly services: ComposerServices,
+    /** The composer of the time before the chat existed, which is then given up. */
+    private readonly takePredecessor: () => MessageComposer | undefined = () => undefined,
   ) {
     const { chatId, person } = target;
     this.key = person ? personKey(person.userId) : chatId;
@@ -121,12 +126,27 @@ export class MessageComposer implements Composer, DraftFollower {
 
   // Drafts
 
-  show(): () => void {
+  show(caretOf = (): Caret | null => null): () => void {
+    const predecessor = this.takePredecessor();
+    if (predecessor) this.continueFrom(predecessor);
     const stopShowing = this.services.drafts.show(this.key);
+    this.isShown = true;
     return () => {
+      this.isShown = false;
+      this.leftAt = caretOf();
       stopShowing();
       this.services.typing.stop();
     };
+  }
+
+  private continueFrom(predecessor: MessageComposer): void {
+    const { written } = predecessor;
+    if (!this.written.text && (written.text || written.reply)) {
+      this.state.setState(written);
+      this.saveDraft();
+      predecessor.saveDraft({ ...draftOf(written), text: '' });
+    }
+    this.state.setState({ focusAt: predecessor.leftAt });
   }
 
   /** During an edit and while files are chosen, what stands here is not the chat's draft. */

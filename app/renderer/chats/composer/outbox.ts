@@ -96,9 +96,10 @@ export class Outbox implements AccountPart {
     if (this.state.getState().outboxError !== outboxError) this.state.setState({ outboxError });
   }
 
-  /** The chat's, also of the time before it existed. */
-  itemsOf(chatId: string): readonly QueuedItem[] {
-    return this.state.getState().items.filter((item) => item.chatId === chatId);
+  /** The chat's; with the other one of a protected chat of two, also those from before it existed. */
+  itemsOf(chatId: string, partnerId?: string): readonly QueuedItem[] {
+    const isFirst = (item: QueuedItem) => !item.chatId && !!partnerId && item.targetUserId === partnerId;
+    return this.state.getState().items.filter((item) => item.chatId === chatId || isFirst(item));
   }
 
   private publish(items: readonly QueuedItem[]): void {

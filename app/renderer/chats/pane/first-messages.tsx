@@ -1,12 +1,14 @@
 import { type ReactNode, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { messageKey } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import type { PersonReference } from '../../core/page-actions';
+import { MessageScroller } from '../../messages/list/message-scroller';
 import { type MessageActions, type MessageView, MessageViewContext } from '../../messages/message-view';
 import { MessageRow } from '../../messages/row/message-row';
 import { useChats } from '../chats';
 import { mergeOutboxIntoMessages } from '../composer/merge-outbox';
-import styles from './first-messages.module.css';
+import { ScrollToLatest } from '../conversation/scroll-to-latest';
 
 const nothing = () => {};
 
@@ -54,11 +56,14 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
   if (messages.length === 0) return children;
   return (
     <MessageViewContext value={view}>
-      <div className={styles.list}>
-        {messages.map((message, index) => (
-          <MessageRow key={message.clientMessageId} message={message} isNext={index > 0} />
-        ))}
-      </div>
+      <MessageScroller
+        items={messages}
+        keyOf={messageKey}
+        idOf={({ id }) => id}
+        renderItem={(message, index) => <MessageRow message={message} isNext={index > 0} />}
+      >
+        <ScrollToLatest targetId={messageKey(messages.at(-1)!)} onScrolled={nothing} />
+      </MessageScroller>
     </MessageViewContext>
   );
 }

@@ -14,6 +14,7 @@ import {
   isInsideOpenFence,
 } from '../../../content/composer-editing';
 import { useSignedIn } from '../../../core/account-context';
+import type { Caret } from '../composer';
 import styles from './composer-textarea.module.css';
 import { TextareaMenu } from './textarea-menu';
 
@@ -28,6 +29,8 @@ const COMPOSITION_ECHO_MS = 100;
 export interface ComposerTextareaHandle {
   readonly selectionStart: number;
   readonly selectionEnd: number;
+  /** Null without the focus. */
+  readonly focusedAt: Caret | null;
   focus(): void;
   setSelectionRange(start: number, end: number): void;
   /** Changes the text as if it had been typed: the user can undo it. */
@@ -89,6 +92,11 @@ export function ComposerTextarea({
     },
     get selectionEnd() {
       return textarea.current?.selectionEnd ?? 0;
+    },
+    get focusedAt() {
+      const { current } = textarea;
+      if (!current || document.activeElement !== current) return null;
+      return { start: current.selectionStart, end: current.selectionEnd };
     },
     focus: () => textarea.current?.focus(),
     setSelectionRange: (start, end) => textarea.current?.setSelectionRange(start, end),
