@@ -1,4 +1,4 @@
 import '@fontsource-variable/inter';
-import { boot } from './shell/boot';
+import { boot } from './shell/session/boot';
 
 boot();

@@ -8,14 +8,14 @@ import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
-import { AppTitlebar } from './app-titlebar';
-import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './legal-screens';
 import type { Account } from './open-account';
-import { session, sessionRefresher, signedInAccount, useSession } from './session';
-import type { SessionView } from './session-controller';
-import { AuthScreen } from './sign-in';
-import { startTokenRefreshSchedule } from './token-refresh-schedule';
-import { Workspace } from './workspace';
+import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './session/legal-screens';
+import { session, sessionRefresher, signedInAccount, useSession } from './session/session';
+import type { SessionView } from './session/session-controller';
+import { AuthScreen } from './session/sign-in';
+import { startTokenRefreshSchedule } from './session/token-refresh-schedule';
+import { AppTitlebar } from './window/app-titlebar';
+import { Workspace } from './window/workspace';
 
 /** The host waits 1.5 s for the page; what the page still has to say must be out before. */
 const FAREWELL_LIMIT_MS = 1200;

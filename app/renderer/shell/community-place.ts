@@ -1,7 +1,7 @@
 import { type Communities, openChannelOf, openCommunityOf } from '../communities/communities';
 import type { AccountPart } from '../core/account-part';
 import { OPEN_COMMUNITY_CHANNEL } from '../messages/message-text';
-import type { Navigation } from './navigation';
+import type { Navigation } from './window/navigation';
 
 /** Keeps the window's place and the open channel together. */
 export class CommunityPlace implements AccountPart {

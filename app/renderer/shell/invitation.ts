@@ -1,7 +1,7 @@
 import type { CommunitiesClient, InviteDetails } from '@nadri/api-client';
 import { INVITE_TOKEN_PATTERN } from '@nadri/shared/links/public-invite';
 import { createStore } from 'zustand/vanilla';
-import type { Navigation } from './navigation';
+import type { Navigation } from './window/navigation';
 
 export interface PendingInvitation {
   readonly token: string;

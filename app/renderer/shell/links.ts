@@ -3,7 +3,7 @@ import { USER_LINK_USERNAME_PATTERN } from '@nadri/shared/links/public-invite';
 import type { AccountPart } from '../core/account-part';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { PlatformAdapter } from '../platform/platform';
-import type { Navigation } from './navigation';
+import type { Navigation } from './window/navigation';
 
 export interface LinksServices {
   readonly platform: Pick<

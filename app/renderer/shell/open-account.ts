@@ -21,8 +21,8 @@ import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
 import { LiveSessions } from './live-sessions/live-sessions';
-import { Navigation } from './navigation';
-import { pageScreen } from './screen';
+import { Navigation } from './window/navigation';
+import { pageScreen } from './window/screen';
 
 /** Everything that lives as long as one account is signed in. */
 export interface Account extends AccountPart {

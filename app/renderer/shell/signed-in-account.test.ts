@@ -2,7 +2,7 @@ import type { User } from '@nadri/api-client';
 import { expect, test } from 'vitest';
 import type { AccountServices } from '../core/account-services';
 import type { Account } from './open-account';
-import type { SessionView } from './session-controller';
+import type { SessionView } from './session/session-controller';
 import { SignedInAccount } from './signed-in-account';
 
 type View = Pick<SessionView, 'authState' | 'currentUser' | 'account'>;

@@ -2,7 +2,7 @@ import type { User } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import type { AccountServices } from '../core/account-services';
 import type { Account } from './open-account';
-import type { SessionView } from './session-controller';
+import type { SessionView } from './session/session-controller';
 
 interface SessionSource {
   subscribe(listener: () => void): () => void;

@@ -1,5 +1,5 @@
-import type { RefreshOutcome } from '../core/session-refresh';
-import { bindRealtimeSessionEvents, refreshDelayMs } from '../core/session-refresh';
+import type { RefreshOutcome } from '../../core/session-refresh';
+import { bindRealtimeSessionEvents, refreshDelayMs } from '../../core/session-refresh';
 
 /** Timers above this fire at once. */
 const LONGEST_TIMER_MS = 2_147_483_647;

@@ -1,13 +1,13 @@
 import { useMemo } from 'react';
-import { useSignedIn } from '../core/account-context';
-import { platformAdapter } from '../core/page-services';
-import { useSecurity } from '../security/security';
-import { SecuritySettings } from '../security/security-settings';
-import { SettingsDialog } from '../settings/settings-dialog';
-import { type SettingsServices, SettingsServicesContext } from '../settings/settings-services';
+import { useSignedIn } from '../../core/account-context';
+import { platformAdapter } from '../../core/page-services';
+import { useSecurity } from '../../security/security';
+import { SecuritySettings } from '../../security/security-settings';
+import { SettingsDialog } from '../../settings/settings-dialog';
+import { type SettingsServices, SettingsServicesContext } from '../../settings/settings-services';
+import { session } from '../session/session';
 import type { WindowDialog } from './navigation';
 import { useNavigationState } from './navigation-context';
-import { session } from './session';
 
 interface SettingsWindowProps {
   dialog: Extract<WindowDialog, { kind: 'settings' }> | null;

@@ -1,6 +1,6 @@
 import type { Community } from '@nadri/api-client';
 import { useEffect, useState } from 'react';
-import { useCommunities, useCommunitiesState } from '../communities/communities-context';
+import { useCommunities, useCommunitiesState } from '../../communities/communities-context';
 import type { SearchedCommunity } from './workspace-search';
 
 /** All communities of the user. Of those that were never opened, only the name is known until the service answers. */

@@ -6,11 +6,11 @@ import {
   createAccountServices,
   platformAdapter,
   realtimeClient,
-} from '../core/page-services';
-import { SessionRefresher } from '../core/session-refresh';
-import { openAccount } from './open-account';
+} from '../../core/page-services';
+import { SessionRefresher } from '../../core/session-refresh';
+import { openAccount } from '../open-account';
+import { SignedInAccount } from '../signed-in-account';
 import { SessionController, type SessionView } from './session-controller';
-import { SignedInAccount } from './signed-in-account';
 
 /** The page's one session with its one refresher. */
 export const sessionRefresher: SessionRefresher = new SessionRefresher({

@@ -1,11 +1,11 @@
 import type { AuthClient, LegalStatus } from '@nadri/api-client';
 import { PRIVACY_CONTACT_EMAIL, PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { platformAdapter } from '../core/page-services';
-import { formErrorMessage } from '../core/user-error-message';
-import { Button } from '../ui/button';
-import { CheckField } from '../ui/check-field';
-import { Notice } from '../ui/notice';
+import { platformAdapter } from '../../core/page-services';
+import { formErrorMessage } from '../../core/user-error-message';
+import { Button } from '../../ui/button';
+import { CheckField } from '../../ui/check-field';
+import { Notice } from '../../ui/notice';
 import styles from './legal-screens.module.css';
 
 const SUPPORT_PAGE = `${PUBLIC_WEB_ORIGIN}/support`;

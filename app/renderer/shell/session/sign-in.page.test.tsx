@@ -8,7 +8,7 @@ const services = vi.hoisted(() => ({
   authApi: { login: vi.fn(), register: vi.fn(), getLegalCatalog: vi.fn() },
   platformAdapter: { saveSession: vi.fn(), openExternal: vi.fn() },
 }));
-vi.mock('../core/page-services', () => services);
+vi.mock('../../core/page-services', () => services);
 vi.mock('./server-health', () => ({ useServerHealth: () => ({ status: 'connected', check: vi.fn() }) }));
 
 const documents = ['terms', 'personal-data-consent', 'privacy-policy'].map((code) => ({

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { Conversation } from '../chats/conversation/conversation';
-import { aChat, fakeChatList } from '../chats/testing/fake-chat-list';
+import type { Conversation } from '../../chats/conversation/conversation';
+import { aChat, fakeChatList } from '../../chats/testing/fake-chat-list';
 import { Navigation } from './navigation';
 import type { Layout } from './screen';
 

@@ -1,9 +1,9 @@
 import type { Chat, ChatParticipant } from '@nadri/api-client';
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
-import { CallButton } from '../calls/call-button';
-import { useChats } from '../chats/chats';
-import { ChatProtectionDialog } from '../security/chat-protection-dialog';
+import { CallButton } from '../../calls/call-button';
+import { useChats } from '../../chats/chats';
+import { ChatProtectionDialog } from '../../security/chat-protection-dialog';
 
 interface ChatHeaderActionsProps {
   chat: Chat;

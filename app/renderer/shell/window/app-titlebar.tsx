@@ -1,4 +1,4 @@
-import { BrandMark } from '../ui/brand-mark';
+import { BrandMark } from '../../ui/brand-mark';
 import styles from './app-titlebar.module.css';
 
 /** The top 44 px of the window; the host lays the caption buttons over its right end. */

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
-vi.mock('../core/page-services', () => ({ connectionTelemetry: { initialize: vi.fn() } }));
-vi.mock('../messages/emoji/load-emoji-picker', () => ({ preloadEmojiPicker: async () => {} }));
-vi.mock('./viewport-environment', () => ({ installViewportEnvironment: vi.fn() }));
-vi.mock('./app', () => ({
+vi.mock('../../core/page-services', () => ({ connectionTelemetry: { initialize: vi.fn() } }));
+vi.mock('../../messages/emoji/load-emoji-picker', () => ({ preloadEmojiPicker: async () => {} }));
+vi.mock('../window/viewport-environment', () => ({ installViewportEnvironment: vi.fn() }));
+vi.mock('../app', () => ({
   App: () => {
     throw new Error('<b>broken</b>');
   },

@@ -1,10 +1,10 @@
 import { AudioLines, MessageSquare } from 'lucide-react';
 import { useStore } from 'zustand';
-import { useChats } from '../chats/chats';
-import { totalUnreadCount, unreadAriaLabel } from '../chats/list/chat-summary';
-import { useCommunitiesState } from '../communities/communities-context';
-import { ToggleGroup, ToggleGroupItem } from '../ui/toggle-group';
-import { UnreadCountBadge } from '../ui/unread-count-badge';
+import { useChats } from '../../chats/chats';
+import { totalUnreadCount, unreadAriaLabel } from '../../chats/list/chat-summary';
+import { useCommunitiesState } from '../../communities/communities-context';
+import { ToggleGroup, ToggleGroupItem } from '../../ui/toggle-group';
+import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import type { WorkspaceName } from './navigation';
 import { useNavigation, useNavigationState } from './navigation-context';
 import styles from './workspace-header.module.css';

@@ -1,11 +1,11 @@
 import type { LegalStatus, User } from '@nadri/api-client';
 import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
-import { readSessionClaims } from '../core/access-token';
-import type { AccountServices } from '../core/account-services';
-import type { SessionRefresher } from '../core/session-refresh';
-import { genericActionFailureText, userErrorMessage } from '../core/user-error-message';
-import { isUserRecord } from '../core/user-record';
+import { readSessionClaims } from '../../core/access-token';
+import type { AccountServices } from '../../core/account-services';
+import type { SessionRefresher } from '../../core/session-refresh';
+import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
+import { isUserRecord } from '../../core/user-record';
 
 export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
 

@@ -1,10 +1,10 @@
 import type { Chat } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
-import type { Chats } from '../chats/chats';
-import type { ChatListState } from '../chats/list/chat-list';
-import type { AccountPart } from '../core/account-part';
-import type { PersonReference, SettingsSectionId } from '../core/page-actions';
-import { closeTopLayer } from '../ui/layers';
+import type { Chats } from '../../chats/chats';
+import type { ChatListState } from '../../chats/list/chat-list';
+import type { AccountPart } from '../../core/account-part';
+import type { PersonReference, SettingsSectionId } from '../../core/page-actions';
+import { closeTopLayer } from '../../ui/layers';
 import type { Layout, Screen } from './screen';
 
 export type WorkspaceName = 'messenger' | 'community';

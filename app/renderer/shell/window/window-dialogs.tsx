@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react';
-import { GroupInfoDialog } from '../chats/group/group-info-dialog';
-import { NewChatDialog } from '../chats/new-chat/new-chat-dialog';
-import { UserProfileDialog } from '../people/user-profile-dialog';
+import { GroupInfoDialog } from '../../chats/group/group-info-dialog';
+import { NewChatDialog } from '../../chats/new-chat/new-chat-dialog';
+import { UserProfileDialog } from '../../people/user-profile-dialog';
 import type { WindowDialog } from './navigation';
 import { useNavigation, useNavigationState } from './navigation-context';
 import { SettingsWindow } from './settings-window';

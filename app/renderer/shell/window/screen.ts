@@ -1,5 +1,5 @@
-import { isUnderModalLayer, subscribeToLayers } from '../ui/layers';
-import { isPhoneLayout, PHONE_LAYOUT } from '../ui/phone-layout';
+import { isUnderModalLayer, subscribeToLayers } from '../../ui/layers';
+import { isPhoneLayout, PHONE_LAYOUT } from '../../ui/phone-layout';
 
 /** "tablet" and "phone" show the list or the chat, not both; a phone also has its own header and search. */
 export type Layout = 'wide' | 'tablet' | 'phone';

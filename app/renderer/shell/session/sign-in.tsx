@@ -1,14 +1,14 @@
 import type { LegalDocument } from '@nadri/api-client';
 import { ArrowRight, Eye, EyeOff, LockKeyhole, QrCode, RefreshCw } from 'lucide-react';
 import { type FormEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
-import { authApi, platformAdapter } from '../core/page-services';
-import { formErrorMessage } from '../core/user-error-message';
-import { QrLoginPanel } from '../security/qr-login-panel';
-import { BrandMark } from '../ui/brand-mark';
-import { Button } from '../ui/button';
-import { CheckField } from '../ui/check-field';
-import { Field } from '../ui/field';
-import { Notice } from '../ui/notice';
+import { authApi, platformAdapter } from '../../core/page-services';
+import { formErrorMessage } from '../../core/user-error-message';
+import { QrLoginPanel } from '../../security/qr-login-panel';
+import { BrandMark } from '../../ui/brand-mark';
+import { Button } from '../../ui/button';
+import { CheckField } from '../../ui/check-field';
+import { Field } from '../../ui/field';
+import { Notice } from '../../ui/notice';
 import { useServerHealth } from './server-health';
 import styles from './sign-in.module.css';
 

@@ -1,9 +1,9 @@
 import { createRoot } from 'react-dom/client';
-import { connectionTelemetry } from '../core/page-services';
-import { preloadEmojiPicker } from '../messages/emoji/load-emoji-picker';
-import { App } from './app';
+import { connectionTelemetry } from '../../core/page-services';
+import { preloadEmojiPicker } from '../../messages/emoji/load-emoji-picker';
+import { App } from '../app';
+import { installViewportEnvironment } from '../window/viewport-environment';
 import { installFormTexts } from './form-texts';
-import { installViewportEnvironment } from './viewport-environment';
 
 function logGlobalErrors(): void {
   window.addEventListener('error', (event) => {

@@ -1,9 +1,9 @@
 import { Info, LogOut, Menu as MenuIcon, Search, Settings, User, X } from 'lucide-react';
-import { CreateMenu } from '../chats/new-chat/create-menu';
-import { Button } from '../ui/button';
-import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../ui/menu';
-import { SearchField } from '../ui/search-field';
-import { Tooltip } from '../ui/tooltip';
+import { CreateMenu } from '../../chats/new-chat/create-menu';
+import { Button } from '../../ui/button';
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../../ui/menu';
+import { SearchField } from '../../ui/search-field';
+import { Tooltip } from '../../ui/tooltip';
 import { useNavigation, useNavigationState } from './navigation-context';
 import { hasMeetings } from './window-dialogs';
 import styles from './workspace-header.module.css';

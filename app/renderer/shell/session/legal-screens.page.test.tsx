@@ -2,7 +2,7 @@ import { ApiError, type LegalStatus } from '@nadri/api-client';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 
-vi.mock('../core/page-services', () => ({ platformAdapter: { openExternal: vi.fn() } }));
+vi.mock('../../core/page-services', () => ({ platformAdapter: { openExternal: vi.fn() } }));
 const { LegalReconsentScreen, LegalStatusUnavailableScreen } = await import('./legal-screens');
 
 afterEach(cleanup);

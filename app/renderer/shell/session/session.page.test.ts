@@ -1,7 +1,7 @@
 import { ApiError } from '@nadri/api-client';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { AccountServices } from '../core/account-services';
+import type { AccountServices } from '../../core/account-services';
 import { SessionController, type SessionDependencies } from './session-controller';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 

@@ -1,16 +1,16 @@
 import type { ChatParticipant, Community, CommunityChannel, CommunityMember } from '@nadri/api-client';
 import { AudioLines, Hash, Users, Volume2 } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { ChannelPane } from '../chats/pane/channel-pane';
-import { openChannelOf, openCommunityOf } from '../communities/communities';
-import { useCommunitiesState } from '../communities/communities-context';
-import { CommunityMembersPanel } from '../communities/members/members-panel';
-import type { MentionContext } from '../content/mention-typing';
-import { useSignedIn } from '../core/account-context';
-import { absoluteApiUrl } from '../core/service-url';
-import { Button } from '../ui/button';
-import { Dialog, DialogContent } from '../ui/dialog';
-import { EmptyState } from '../ui/empty-state';
+import { ChannelPane } from '../../chats/pane/channel-pane';
+import { openChannelOf, openCommunityOf } from '../../communities/communities';
+import { useCommunitiesState } from '../../communities/communities-context';
+import { CommunityMembersPanel } from '../../communities/members/members-panel';
+import type { MentionContext } from '../../content/mention-typing';
+import { useSignedIn } from '../../core/account-context';
+import { absoluteApiUrl } from '../../core/service-url';
+import { Button } from '../../ui/button';
+import { Dialog, DialogContent } from '../../ui/dialog';
+import { EmptyState } from '../../ui/empty-state';
 import styles from './community-pane.module.css';
 import { useNavigation, useNavigationState } from './navigation-context';
 

@@ -1,7 +1,7 @@
 import { AudioLines, Contact, MessageSquare, Search, Settings } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { unreadAriaLabel } from '../chats/list/chat-summary';
-import { UnreadCountBadge } from '../ui/unread-count-badge';
+import { unreadAriaLabel } from '../../chats/list/chat-summary';
+import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import styles from './navigation-bar.module.css';
 import { useNavigation, useNavigationState } from './navigation-context';
 import { SEARCH_PANEL_ID } from './workspace-header';

@@ -1,14 +1,14 @@
 import type { User } from '@nadri/api-client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { useEffect, useState } from 'react';
-import { profileAvatarUrl } from '../content/profile-links';
-import { realtimeClient } from '../core/page-services';
-import { subscribeRealtime } from '../core/realtime-subscription';
-import { Button } from '../ui/button';
-import { Tooltip } from '../ui/tooltip';
-import { UserAvatar } from '../ui/user-avatar';
+import { profileAvatarUrl } from '../../content/profile-links';
+import { realtimeClient } from '../../core/page-services';
+import { subscribeRealtime } from '../../core/realtime-subscription';
+import { Button } from '../../ui/button';
+import { Tooltip } from '../../ui/tooltip';
+import { UserAvatar } from '../../ui/user-avatar';
+import type { SessionView } from '../session/session-controller';
 import { useNavigation } from './navigation-context';
-import type { SessionView } from './session-controller';
 import styles from './user-footer.module.css';
 
 function useConnected(): boolean {
