@@ -57,6 +57,7 @@ service = await startLocalService({
   dataFolder: options.data,
   port: Number(options.port),
   faults: options.faults,
+  recordings: options.seed ? 'sample' : 'off',
   videoPreparationMs: Number(options['video-preparation']) * SECOND,
 });
 if (options.seed) seatConversation(service);

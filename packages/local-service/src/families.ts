@@ -4,6 +4,7 @@ import { calls } from './calls/calls';
 import { chats } from './chats/chats';
 import { communities } from './communities/communities';
 import { crypto } from './crypto/crypto';
+import { meetings } from './meetings/meetings';
 import { presence } from './presence/presence';
 import { publicPages } from './public/public';
 import { push } from './push/push';
@@ -19,6 +20,7 @@ export const families: readonly Family[] = [
   communities,
   attachments,
   calls,
+  meetings,
   presence,
   publicPages,
   push,

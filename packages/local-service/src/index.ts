@@ -23,6 +23,7 @@ import { Realtime } from './core/realtime';
 import { Sessions, sessionsSchema } from './core/sessions';
 import { type Clock, MINUTE, SECOND } from './core/time';
 import { families } from './families';
+import type { MediaRooms } from './media/media-rooms';
 import { MediaServer } from './media/media-server';
 import type { Service, ServiceSettings } from './service';
 
@@ -37,6 +38,8 @@ export interface LocalServiceOptions extends Partial<ServiceSettings> {
   /** Lets tests cause trouble on purpose; refused anywhere else. */
   faults?: boolean;
   clock?: Clock;
+  /** The rooms of voice channels and meetings; its own when absent. */
+  media?: MediaRooms;
 }
 
 export interface LocalService {
@@ -73,6 +76,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     iceServers: options.iceServers ?? [],
     previewFetcher: options.previewFetcher,
     videoPreparationMs: options.videoPreparationMs ?? 0,
+    recordings: options.recordings ?? 'off',
   };
 
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
@@ -125,7 +129,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     invites: new Invites(),
     retirement,
     voice: new VoiceSeats(),
-    media,
+    media: options.media ?? media,
   };
 
   const closers: (() => void)[] = [];

@@ -29,6 +29,8 @@ export interface ServiceSettings {
   previewFetcher?: PreviewFetcher;
   /** How long a new video can't be played yet, as where it is converted first. */
   videoPreparationMs: number;
+  /** "sample": meetings can be recorded, but each file is the same short sample instead of what was said. */
+  recordings: 'off' | 'sample';
 }
 
 /** What every family of routes builds on. */

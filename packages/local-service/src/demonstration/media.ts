@@ -1,12 +1,9 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
+import { storedMedia } from '../core/stored-media';
 import type { Upload } from './conversations';
 import { type Landscape, type PictureShape, paintLandscape } from './pictures';
 
-/** Beside the source as well as beside the built service. */
-function stored(name: string): Buffer {
-  const places = ['../media/', '../../media/'].map((folder) => new URL(folder + name, import.meta.url));
-  return readFileSync(places.find((place) => existsSync(place)) ?? name);
-}
+const stored = (name: string) => readFileSync(storedMedia(name));
 
 export function photo(name: string, view: Landscape, shape?: PictureShape): Upload {
   return {

@@ -1,0 +1,86 @@
+import type {
+  MediaEvents,
+  MediaGrant,
+  MediaParticipant,
+  MediaRooms,
+  MediaSource,
+  MediaTrack,
+} from '../media/media-rooms';
+
+interface Presence extends MediaParticipant {
+  tracks: MediaTrack[];
+}
+
+/** Rooms without sound and pictures: tests say who connects and what they publish. */
+export class TestMediaRooms implements MediaRooms {
+  readonly #present: Presence[] = [];
+  readonly #listeners = new Map<keyof MediaEvents, Set<(participant: MediaParticipant) => void>>();
+
+  token(grant: MediaGrant): string {
+    return JSON.stringify(grant);
+  }
+
+  grantOf(token: string): MediaGrant {
+    return JSON.parse(token);
+  }
+
+  connect(token: string): MediaGrant {
+    const grant = this.grantOf(token);
+    const { room, identity, metadata = '' } = grant;
+    this.#present.push({ room, identity, metadata, tracks: [] });
+    this.#emit('joined', this.#find(room, identity));
+    return grant;
+  }
+
+  publish({ room, identity }: MediaGrant, source: MediaSource): void {
+    const participant = this.#find(room, identity);
+    participant?.tracks.push({ id: `TR_${source}`, source, muted: false });
+    this.#emit('tracks', participant);
+  }
+
+  withdraw({ room, identity }: MediaGrant, source: MediaSource): void {
+    const participant = this.#find(room, identity);
+    if (participant) participant.tracks = participant.tracks.filter((track) => track.source !== source);
+    this.#emit('tracks', participant);
+  }
+
+  participants(room: string): MediaParticipant[] {
+    return this.#present.filter((one) => one.room === room);
+  }
+
+  mute(room: string, identity: string, source: MediaSource, muted: boolean): void {
+    const participant = this.#find(room, identity);
+    if (!participant?.tracks.some((track) => track.source === source && track.muted !== muted)) return;
+    participant.tracks = participant.tracks.map((track) =>
+      track.source === source ? { ...track, muted } : track,
+    );
+    this.#emit('tracks', participant);
+  }
+
+  setMetadata(): void {}
+
+  remove(room: string, identity: string): void {
+    const participant = this.#find(room, identity);
+    if (!participant) return;
+    this.#present.splice(this.#present.indexOf(participant), 1);
+    this.#emit('left', participant);
+  }
+
+  close(room: string): void {
+    for (const { identity } of this.participants(room)) this.remove(room, identity);
+  }
+
+  on<Name extends keyof MediaEvents>(name: Name, listener: MediaEvents[Name]): () => void {
+    const listeners = this.#listeners.get(name) ?? new Set();
+    this.#listeners.set(name, listeners.add(listener));
+    return () => listeners.delete(listener);
+  }
+
+  #find(room: string, identity: string): Presence | undefined {
+    return this.#present.find((one) => one.room === room && one.identity === identity);
+  }
+
+  #emit(name: keyof MediaEvents, participant: MediaParticipant | undefined): void {
+    if (participant) for (const listener of this.#listeners.get(name) ?? []) listener(participant);
+  }
+}
