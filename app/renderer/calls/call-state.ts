@@ -1,5 +1,6 @@
 import type { CallResult } from '@nadri/shared/calls/call-record';
 import type { SuppressionState } from '../audio/live/live-microphone';
+import { classifyMediaError, type MediaErrorKind } from '../audio/media-errors';
 
 export type DirectCallStatus =
   | 'idle'
@@ -85,6 +86,19 @@ export const refusalTexts: Record<string, string | undefined> = {
   forbidden: 'Личный чат недоступен',
   invalid_request: 'Не удалось начать звонок',
 };
+
+const MICROPHONE_TEXTS: Record<MediaErrorKind, string | undefined> = {
+  'permission-denied':
+    'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.',
+  'not-found': 'Микрофон не найден. Подключите устройство и попробуйте снова.',
+  unavailable:
+    'Микрофон недоступен: он уже используется другим приложением. Закройте его или выберите другое устройство.',
+  other: undefined,
+};
+
+/** Undefined for errors that have nothing to do with the microphone. */
+export const microphoneFailureText = (error: unknown): string | undefined =>
+  MICROPHONE_TEXTS[classifyMediaError(error)];
 
 const BROKEN_OFF = ['connection_error', 'disconnected', 'reconnect_exhausted'];
 

@@ -283,3 +283,22 @@ it('lets the user into a voice channel when the ringing call was answered on ano
   await world.tell('call:ended', { callId: CALL, dismissed: true, reason: 'answered_elsewhere' });
   await ended;
 });
+
+it('says why the microphone could not be opened, also after the service has ended the call', async () => {
+  await world.tell('call:incoming', incoming);
+  world.openMicrophone = () => Promise.reject(new DOMException('denied', 'NotAllowedError'));
+  await world.controller.accept();
+  await world.tell('call:ended', { callId: CALL, reason: 'connection_error', result: 'connection_failed' });
+  expect(world.state).toMatchObject({ status: 'failed', message: expect.stringContaining('Нет доступа') });
+});
+
+it('gives up when the other side stays silent after the call was accepted', async () => {
+  await world.tell('call:incoming', incoming);
+  await world.controller.accept();
+  await world.tell('call:accepted', { callId: CALL });
+  await vi.advanceTimersByTimeAsync(19_000);
+  expect(world.state.status).toBe('connecting');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(world.state.status).toBe('failed');
+  expect(world.sent.at(-1)?.slice(0, 2)).toEqual(['end', CALL]);
+});

@@ -1,23 +1,18 @@
-import type { CallsClient, IceServer } from '@nadri/api-client';
 import type { CallResult } from '@nadri/shared/calls/call-record';
 import { createStore } from 'zustand/vanilla';
 import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
-import { LiveMicrophone, prepareMicrophone } from '../audio/live/live-microphone';
 import { TalkSwitch } from '../audio/live/talk-switch';
 import { MicrophonePostponedError } from '../audio/microphone';
 import type { AccountPart } from '../core/account-part';
 import type { ConnectionTelemetry, TelemetryFields } from '../core/connection-telemetry';
-import type { ConnectionTrace } from '../core/connection-trace';
 import { logConnectivity } from '../core/connectivity-log';
 import { isPageOnline } from '../core/page-environment';
 import type { RealtimeClient } from '../core/realtime-client';
 import type { CallEndedEvent, CallSignal, IncomingCallEvent, RealtimeEvents } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
-import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
+import { reconnectPolicy } from '../core/reconnect-loop';
 import type { SessionActivity } from '../core/session-activity';
 import type { PlatformAdapter } from '../platform/platform';
-import { CallConnection } from './call-connection';
-import { CallPlayback } from './call-playback';
 import {
   callStatusLabels,
   type DirectCallState,
@@ -25,19 +20,18 @@ import {
   idleCallState,
   isTalking,
   isTerminal,
+  microphoneFailureText,
   refusalTexts,
   resultMessage,
   resultOf,
 } from './call-state';
+import { type CallMedia, pageMedia, RunningCall, type RunningCallServices } from './running-call';
 
 const TERMINAL_DISPLAY_MS = 4_000;
 const START_ANSWER_MS = 10_000;
 const END_ANSWER_MS = 5_000;
 /** A service that does not come back in this time has no call any more. */
 const LONGEST_ABSENCE_MS = reconnectPolicy.maxDurationMs;
-
-const NO_MICROPHONE =
-  'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.';
 
 export interface CallStartTarget {
   readonly chatId: string;
@@ -59,29 +53,9 @@ export interface CallTransitionDiagnostics {
   readonly activity: SessionActivity;
 }
 
-type Connection = Pick<CallConnection, keyof CallConnection>;
-type Microphone = Pick<LiveMicrophone, 'open' | 'stream' | 'setEnabled' | 'close'>;
-type Playback = Pick<CallPlayback, 'play' | 'setGameMode' | 'close'>;
-
-export interface CallMedia {
-  /** Called as soon as it rings. */
-  prepare(): void;
-  microphone(...options: ConstructorParameters<typeof LiveMicrophone>): Microphone;
-  connection(...options: ConstructorParameters<typeof CallConnection>): Connection;
-  playback(gameMode: boolean): Playback;
-}
-
-const pageMedia: CallMedia = {
-  prepare: prepareMicrophone,
-  microphone: (options) => new LiveMicrophone(options),
-  connection: (options) => new CallConnection(options),
-  playback: (gameMode) => new CallPlayback(gameMode),
-};
-
 export interface DirectCallServices {
   readonly realtime: Pick<
     RealtimeClient,
-    | 'connected'
     | 'on'
     | 'off'
     | 'startCall'
@@ -91,60 +65,13 @@ export interface DirectCallServices {
     | 'signalCall'
     | 'confirmCallMedia'
     | 'resumeCall'
-    | 'waitUntilConnected'
     | 'setUrgent'
-  >;
-  readonly callsApi: Pick<CallsClient, 'getIceServers'>;
+  > &
+    RunningCallServices['realtime'];
+  readonly callsApi: RunningCallServices['callsApi'];
   readonly telemetry: Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
   readonly platform: Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged'>;
   readonly media?: CallMedia;
-}
-
-/** Everything that belongs to one call. Whoever has waited looks at `isOver` before going on. */
-class RunningCall {
-  /** Names the call until the service has named it. */
-  requestId: string | null = null;
-  /** The other side has answered, or this one has, and the service knows. */
-  isAnswered = false;
-  hasSentAccept = false;
-  preparation: Promise<void> | null = null;
-  iceServers: IceServer[] | null = null;
-  microphone: Microphone | null = null;
-  connection: Connection | null = null;
-  playback: Playback | null = null;
-  readonly recovery = new ReconnectLoop();
-  private readonly end = new AbortController();
-  answerTimer: ReturnType<typeof setTimeout> | undefined;
-  graceTimer: ReturnType<typeof setTimeout> | undefined;
-
-  constructor(
-    readonly isCaller: boolean,
-    readonly trace: ConnectionTrace,
-  ) {}
-
-  get ended(): AbortSignal {
-    return this.end.signal;
-  }
-
-  get isOver(): boolean {
-    return this.ended.aborted;
-  }
-
-  /** Only the latest expectation counts. */
-  expectAnswer(limitMs: number, giveUp: () => void): void {
-    clearTimeout(this.answerTimer);
-    this.answerTimer = setTimeout(giveUp, limitMs);
-  }
-
-  close(): void {
-    this.end.abort();
-    this.recovery.cancel();
-    clearTimeout(this.answerTimer);
-    clearTimeout(this.graceTimer);
-    this.connection?.close();
-    this.microphone?.close();
-    this.playback?.close();
-  }
 }
 
 /** The account's calls with one other person: one at a time. */
@@ -156,11 +83,8 @@ export class DirectCallController implements AccountPart {
   /** Calls that were given up before the service had named them. */
   private readonly abandonedRequests = new Set<string>();
   private readonly endWaiters = new Map<string, (result: CallResult) => void>();
-  private readonly media: CallMedia;
 
-  constructor(private readonly services: DirectCallServices) {
-    this.media = services.media ?? pageMedia;
-  }
+  constructor(private readonly services: DirectCallServices) {}
 
   start(): () => void {
     const { realtime, platform } = this.services;
@@ -183,7 +107,6 @@ export class DirectCallController implements AccountPart {
       platform.onInputSettingsChanged(({ microphoneActivationMode }) =>
         this.talk.setMode(microphoneActivationMode),
       ),
-      this.talk.state.subscribe(() => this.applyMicrophoneState()),
       subscribeAudioSettings(({ allowGameMode }) => {
         if (!allowGameMode && this.state.getState().gameMode) this.setGameMode(false);
       }),
@@ -201,11 +124,10 @@ export class DirectCallController implements AccountPart {
   startCall({ chatId, userId, displayName, avatarUrl }: CallStartTarget): void {
     if (isTerminal(this.state.getState())) this.clear();
     if (this.state.getState().status !== 'idle') return;
-    const { telemetry, realtime } = this.services;
-    const call = new RunningCall(true, telemetry.startTrace('direct_call', 'outgoing'));
+    const { realtime } = this.services;
     const requestId = crypto.randomUUID();
+    const call = this.begin('outgoing');
     call.requestId = requestId;
-    this.begin(call);
     this.record({ event_name: 'user_connection_initiated', new_state: 'outgoing' });
     this.update({
       ...idleCallState,
@@ -233,7 +155,7 @@ export class DirectCallController implements AccountPart {
     this.update({ status: 'connecting', message: undefined });
     this.record({ event_name: 'call_accepted', previous_state: 'incoming', new_state: 'connecting' });
     try {
-      await this.prepareMedia(call);
+      await call.prepare();
     } catch (error) {
       if (call.isOver) return;
       if (error instanceof MicrophonePostponedError) {
@@ -275,7 +197,7 @@ export class DirectCallController implements AccountPart {
 
   setGameMode(wanted: boolean): void {
     const gameMode = wanted && getAudioSettings().allowGameMode;
-    this.call?.playback?.setGameMode(gameMode);
+    this.call?.setGameMode(gameMode);
     this.update({ gameMode });
   }
 
@@ -298,21 +220,15 @@ export class DirectCallController implements AccountPart {
         : callId
           ? 'connected'
           : 'connecting';
-    const media = !call?.preparation
-      ? 'absent'
-      : call.recovery.active
-        ? 'reconnecting'
-        : call.connection?.isConnected
-          ? 'connected'
-          : 'connecting';
+    const media = call?.mediaState ?? 'absent';
     return {
       status,
       callId: callId ?? null,
       desired: call ? 'active' : 'idle',
       signaling,
       media,
-      peerConnection: !!call?.connection,
-      reconnectActive: call?.recovery.active ?? false,
+      peerConnection: call?.hasConnection ?? false,
+      reconnectActive: call?.isRecovering ?? false,
       conflictReason: activity === 'conflict' ? `active_${status}:${signaling}:${media}` : null,
       activity,
     };
@@ -354,11 +270,11 @@ export class DirectCallController implements AccountPart {
     }
     const { call } = this;
     if (!call || call.isOver || call.requestId !== requestId) return;
-    clearTimeout(call.answerTimer);
+    call.hasAnswer();
     call.requestId = null;
     this.update({ callId });
     this.record({ event_name: 'signaling_connected', stage_duration_ms: call.trace.stageDuration() });
-    this.prepareMedia(call).catch((error) => {
+    call.prepare().catch((error) => {
       // Asked once more when somebody has answered.
       if (error instanceof MicrophonePostponedError) return;
       this.failLocally(call, error);
@@ -377,12 +293,11 @@ export class DirectCallController implements AccountPart {
   private onIncoming({ trace, ...event }: IncomingCallEvent): void {
     const { status, callId } = this.state.getState();
     if (event.callId === callId) return;
-    const { realtime, telemetry } = this.services;
     if (status !== 'idle') {
-      realtime.rejectCall(event.callId);
+      this.services.realtime.rejectCall(event.callId);
       return;
     }
-    this.begin(new RunningCall(false, telemetry.startTrace('direct_call', 'incoming', trace)));
+    this.begin('incoming', trace);
     this.record({ event_name: 'incoming_call_received', new_state: 'incoming', call_id: event.callId });
     const { chatId, peerUserId, peerDisplayName, peerAvatarUrl } = event;
     this.update({
@@ -406,31 +321,23 @@ export class DirectCallController implements AccountPart {
       return;
     }
     call.isAnswered = true;
-    clearTimeout(call.answerTimer);
+    call.hasAnswer();
     this.update({ status: 'connecting', message: undefined });
     if (call.isCaller) {
       this.record({ event_name: 'call_accepted', previous_state: 'outgoing', new_state: 'connecting' });
     }
     try {
-      await this.prepareMedia(call);
-      if (call.isOver) return;
-      const connection = this.connectionOf(call);
-      if (call.isCaller) await connection.offer();
+      await call.connect();
     } catch (error) {
       if (error instanceof MicrophonePostponedError && !call.isOver) this.end();
       else this.failLocally(call, error);
     }
   }
 
-  private async onSignal({ callId, ...signal }: { callId: string } & CallSignal): Promise<void> {
+  private onSignal({ callId, ...signal }: { callId: string } & CallSignal): void {
     const call = this.currentCall(callId);
     if (!call?.isAnswered) return;
-    try {
-      await this.prepareMedia(call);
-      if (!call.isOver) this.connectionOf(call).receive(signal);
-    } catch {
-      // The step that opened the microphone reports it.
-    }
+    void call.receive(signal);
   }
 
   private onMediaConfirmed({ callId, connectedAt }: RealtimeEvents['call:media-confirmed']): void {
@@ -462,85 +369,13 @@ export class DirectCallController implements AccountPart {
     this.finalize('ended', undefined, reason, 'Звонок принят на другом устройстве');
   }
 
-  // Microphone and connection
+  // What the call reports
 
-  /** Everything that talking needs is opened once for a call. */
-  private prepareMedia(call: RunningCall): Promise<void> {
-    call.preparation ??= this.openMedia(call).catch((error) => {
-      call.preparation = null;
-      throw error;
-    });
-    return call.preparation;
-  }
-
-  private async openMedia(call: RunningCall): Promise<void> {
-    this.record({ event_name: 'media_connection_started', new_state: 'connecting' });
-    if (!call.iceServers) {
-      const { realtime, callsApi } = this.services;
-      // Who answers in a moment without a connection is not to lose the call.
-      await realtime.waitUntilConnected(call.ended, LONGEST_ABSENCE_MS);
-      call.iceServers = (await callsApi.getIceServers()).iceServers;
-    }
-    if (call.isOver) return;
-    const changeIfCurrent = (change: Partial<DirectCallState>) => {
-      if (!call.isOver) this.update(change);
-    };
-    call.microphone ??= this.media.microphone({
-      replaceTrack: async (track) => call.connection?.replaceTrack(track),
-      onSuppression: (rnnoise) => changeIfCurrent({ rnnoise }),
-      onMessage: (message) => changeIfCurrent({ message: message ?? undefined }),
-      onFailure: (error) => {
-        const isRefused = (error as Partial<DOMException>)?.name === 'NotAllowedError';
-        changeIfCurrent({ message: isRefused ? NO_MICROPHONE : 'Не удалось применить аудиоустройство' });
-      },
-    });
-    await call.microphone.open();
-    if (!call.isOver) this.applyMicrophoneState();
-  }
-
-  private connectionOf(call: RunningCall): Connection {
-    call.connection ??= this.media.connection({
-      iceServers: call.iceServers ?? [],
-      isCaller: call.isCaller,
-      localTrack: () => {
-        const stream = call.microphone?.stream;
-        const track = stream?.getAudioTracks()[0];
-        return stream && track ? { stream, track } : null;
-      },
-      send: (signal) => {
-        const { callId } = this.state.getState();
-        if (callId && !call.isOver) this.services.realtime.signalCall(callId, signal, call.trace.snapshot());
-      },
-      onTrack: (track) => {
-        call.playback ??= this.media.playback(this.state.getState().gameMode);
-        void call.playback.play(track);
-      },
-      onConnected: () => this.onPeerConnected(call),
-      onUnstable: () => this.onPeerUnstable(call),
-      onLost: () => {
-        this.record({
-          event_name: 'media_connection_disconnected',
-          level: 'error',
-          reason_code: 'ice_failed',
-          source_error_code: 'RTCPeerConnection.failed',
-          outcome: 'failed',
-        });
-        this.recover(call);
-      },
-      onSignalFailed: (error) => {
-        console.warn('[calls] a description was refused', error);
-        // A recovery tries again by itself, and what connects the two already needs no further answer.
-        if (!call.recovery.active && !call.connection?.isConnected) this.failLocally(call, error);
-      },
-    });
-    return call.connection;
-  }
-
-  private onPeerConnected(call: RunningCall): void {
-    clearTimeout(call.graceTimer);
+  private onConnected(call: RunningCall): void {
+    const { realtime } = this.services;
     const { mediaConnected, callId, status } = this.state.getState();
     if (!mediaConnected && callId) {
-      this.services.realtime.confirmCallMedia(callId, call.trace.snapshot());
+      realtime.confirmCallMedia(callId, call.trace.snapshot());
       this.record({
         event_name: 'media_connection_established',
         previous_state: status,
@@ -550,7 +385,7 @@ export class DirectCallController implements AccountPart {
       });
     }
     // Without the service the call is not restored yet; the recovery goes on.
-    if (call.recovery.active && !this.services.realtime.connected) this.update({ mediaConnected: true });
+    if (call.isRecovering && !realtime.connected) this.update({ mediaConnected: true });
     else this.showConnected();
   }
 
@@ -561,27 +396,15 @@ export class DirectCallController implements AccountPart {
       startedAt,
       connectedAt,
       mediaConnected: true,
-      // What was told of the microphone still holds.
+      // A message about the microphone still holds.
       message: status === 'connected' ? message : undefined,
     });
   }
 
-  private onPeerUnstable(call: RunningCall): void {
-    this.talk.release();
-    this.record({
-      event_name: 'media_connection_unstable',
-      level: 'warn',
-      reason_code: 'media_connection_disconnected',
-      outcome: 'interrupted',
-    });
-    clearTimeout(call.graceTimer);
-    call.graceTimer = setTimeout(() => {
-      if (!call.connection?.isConnected) this.recover(call);
-    }, reconnectPolicy.webRtcTimeoutMs);
-  }
-
-  private applyMicrophoneState(): void {
-    if (!this.call?.isOver) this.call?.microphone?.setEnabled(this.talk.state.getState().isOpen);
+  private showReconnecting(): void {
+    if (this.state.getState().status !== 'reconnecting') {
+      this.update({ status: 'reconnecting', message: undefined });
+    }
   }
 
   // Lost connections
@@ -599,7 +422,7 @@ export class DirectCallController implements AccountPart {
       reason_code: isPageOnline() ? 'signaling_disconnected' : 'network_offline',
       outcome: 'interrupted',
     });
-    this.recover(call);
+    call.recover();
   }
 
   /** What rings goes on ringing, but not for ever: the service is asked as soon as it is back. */
@@ -622,7 +445,7 @@ export class DirectCallController implements AccountPart {
     const answer = await realtime.resumeCall(callId).catch(() => null);
     if (!answer || call.isOver) return;
     if (answer.active) {
-      if (!call.isAnswered && !call.hasSentAccept) clearTimeout(call.answerTimer);
+      if (!call.isAnswered && !call.hasSentAccept) call.hasAnswer();
       return;
     }
     // Makes the service tell how the call has ended.
@@ -630,69 +453,29 @@ export class DirectCallController implements AccountPart {
     call.expectAnswer(END_ANSWER_MS, () => this.failLocally(call, new Error('call is gone'), false));
   }
 
-  private recover(call: RunningCall): void {
-    if (call.isOver || !call.isAnswered) return;
-    this.talk.release();
-    if (this.state.getState().status !== 'reconnecting') {
-      this.update({ status: 'reconnecting', message: undefined });
-    }
-    if (call.recovery.active) return;
-    call.recovery
-      .start((attempt) => this.reconnect(call, attempt))
-      .then((isRestored) => {
-        if (isRestored || this.state.getState().status !== 'reconnecting') return;
-        this.failLocally(call, new Error('WebRTC reconnect exhausted'), true, 'reconnect_exhausted');
-      })
-      .catch((error) => {
-        if (!call.isOver) this.failLocally(call, error, true, 'reconnect_exhausted');
-      });
-  }
-
-  private async reconnect(call: RunningCall, { attemptNumber, signal }: ReconnectAttempt): Promise<boolean> {
-    call.trace.nextAttempt();
-    const states = { previous_state: 'reconnecting', new_state: 'reconnecting' };
-    this.record({ event_name: 'reconnect_attempt_started', level: 'warn', ...states });
-    try {
-      await this.services.realtime.waitUntilConnected(signal, reconnectPolicy.signalingTimeoutMs);
-      await this.prepareMedia(call);
-      if (signal.aborted || call.isOver) return false;
-      const connection = this.connectionOf(call);
-      if (!connection.isConnected) {
-        // An offer that has come meanwhile belongs to the connection that is there.
-        const hasNewOffer = connection.takeNewOffer();
-        if (attemptNumber > 1 && (call.isCaller || !hasNewOffer)) connection.reset();
-        if (call.isCaller) await connection.offer(true);
-        if (!(await connection.waitUntilConnected(reconnectPolicy.webRtcTimeoutMs, signal))) return false;
-      }
-      if (signal.aborted || !this.services.realtime.connected) return false;
-      this.showConnected();
-      this.record({
-        event_name: 'reconnect_attempt_succeeded',
-        previous_state: 'reconnecting',
-        new_state: 'connected',
-        outcome: 'success',
-      });
-      return true;
-    } catch (error) {
-      if (!signal.aborted) {
-        this.record({
-          event_name: 'reconnect_attempt_failed',
-          level: 'error',
-          reason_code: 'ice_failed',
-          outcome: 'failed',
-          error,
-        });
-      }
-      return false;
-    }
-  }
-
   // Beginning and end
 
-  private begin(call: RunningCall): void {
+  private begin(direction: 'outgoing' | 'incoming', trace?: IncomingCallEvent['trace']): RunningCall {
+    const { telemetry, realtime, callsApi, media = pageMedia } = this.services;
+    const call: RunningCall = new RunningCall(
+      direction === 'outgoing',
+      telemetry.startTrace('direct_call', direction, trace),
+      { realtime, callsApi, media, talk: this.talk },
+      {
+        connected: () => this.onConnected(call),
+        unstable: () => this.showReconnecting(),
+        failed: (error, reason) => this.failLocally(call, error, true, reason),
+        changed: (change) => this.update(change),
+        signal: (signal) => {
+          const { callId } = this.state.getState();
+          if (callId) realtime.signalCall(callId, signal, call.trace.snapshot());
+        },
+        record: (fields) => this.record(fields),
+      },
+    );
     this.call = call;
-    this.services.realtime.setUrgent(true);
-    this.media.prepare();
+    realtime.setUrgent(true);
+    return call;
   }
 
   private close(call: RunningCall): void {
@@ -710,12 +493,11 @@ export class DirectCallController implements AccountPart {
     console.warn('[calls] the call has failed', error);
     const { callId, mediaConnected } = this.state.getState();
     if (tellsService && callId) this.services.realtime.endCall(callId, reason, call.trace.snapshot());
-    const isRefused = (error as Partial<DOMException> | null)?.name === 'NotAllowedError';
+    call.failure = microphoneFailureText(error);
     this.finalize(
       mediaConnected ? 'ended' : 'failed',
       mediaConnected ? 'interrupted' : 'connection_failed',
       reason,
-      isRefused ? NO_MICROPHONE : undefined,
     );
   }
 
@@ -753,7 +535,8 @@ export class DirectCallController implements AccountPart {
       status,
       result,
       endReason,
-      message: message ?? (result && resultMessage(result, before.direction)),
+      // The service only knows that the connection failed.
+      message: message ?? call.failure ?? (result && resultMessage(result, before.direction)),
       rnnoise: undefined,
     });
     clearTimeout(this.terminalTimer);
