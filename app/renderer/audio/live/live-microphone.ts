@@ -1,5 +1,6 @@
 import { type AudioSettings, getAudioSettings, subscribeAudioSettings } from '../audio-settings';
 import { MicrophoneChain } from './microphone-chain';
+import { claimMicrophone } from './microphone-claim';
 import type { RnnoiseMetrics } from './rnnoise-enhancer';
 
 export interface SuppressionState {
@@ -45,6 +46,7 @@ export class LiveMicrophone {
   };
 
   constructor(private readonly options: LiveMicrophoneOptions) {
+    claimMicrophone();
     this.unsubscribe = subscribeAudioSettings((next, previous) => {
       if (next.microphoneSensitivityDbfs !== previous.microphoneSensitivityDbfs) {
         this.chain?.setThreshold(next.microphoneSensitivityDbfs);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { claimMicrophone } from '../live/microphone-claim';
 import { VoiceNoteRecorder } from './voice-note-recorder';
 import { pickVoiceRecordingFormat, reduceWaveform } from './voice-recording';
 
@@ -109,6 +110,17 @@ test('a microphone that opens after its attempt was given up is closed at once',
   await left;
   expect(microphones.every(({ track }) => track.stop.mock.calls.length > 0)).toBe(true);
   expect(PlayedRecorder.all).toHaveLength(1);
+});
+
+test('a call ends the recording and keeps it unsent', async () => {
+  const send = vi.fn();
+  const recorder = new VoiceNoteRecorder(async () => makeMicrophone().stream, send);
+  await recorder.start();
+  claimMicrophone();
+  expect(PlayedRecorder.all[0]?.state).toBe('inactive');
+  PlayedRecorder.all[0]?.deliver();
+  claimMicrophone();
+  expect([send.mock.calls.length, recorder.state.getState().phase]).toEqual([0, 'preview']);
 });
 
 test('a refused microphone is told in words', async () => {

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { onMicrophoneClaimed } from '../live/microphone-claim';
 import { microphoneErrorText } from '../media-errors';
 import { MicrophonePostponedError } from '../microphone';
 import {
@@ -44,6 +45,7 @@ export class VoiceNoteRecorder {
   private attempt = 0;
   private take: Take | null = null;
   private sendsWhenStopped = false;
+  private unsubscribe: (() => void) | undefined;
 
   constructor(
     private readonly openMicrophone: () => Promise<MediaStream>,
@@ -63,6 +65,8 @@ export class VoiceNoteRecorder {
       return;
     }
     this.state.setState({ phase: 'starting' });
+    // What was said until then is kept, unsent.
+    this.unsubscribe = onMicrophoneClaimed(() => (this.take ? this.stop() : this.cancel()));
     let stream: MediaStream | undefined;
     try {
       stream = await this.openMicrophone();
@@ -72,6 +76,7 @@ export class VoiceNoteRecorder {
     } catch (error) {
       if (stream) closeMicrophone(stream);
       if (attempt !== this.attempt) return;
+      this.unsubscribe?.();
       const isPostponed = error instanceof MicrophonePostponedError;
       this.state.setState({ ...IDLE, error: isPostponed ? null : microphoneErrorText(error) });
     }
@@ -104,6 +109,7 @@ export class VoiceNoteRecorder {
   /** Ends everything without a trace. */
   cancel(): void {
     this.attempt += 1;
+    this.unsubscribe?.();
     this.sendsWhenStopped = false;
     const { take } = this;
     this.take = null;
@@ -159,6 +165,7 @@ export class VoiceNoteRecorder {
     release(take);
     if (this.take !== take) return;
     this.take = null;
+    this.unsubscribe?.();
     const { chunks, format, levels } = take;
     const isSent = this.sendsWhenStopped;
     this.sendsWhenStopped = false;
