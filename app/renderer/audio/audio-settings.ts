@@ -83,7 +83,15 @@ export const getAudioSettings = (): AudioSettings => settings.getState();
 /** The listener gets the new and the previous settings. Returns a function that unsubscribes it. */
 export const subscribeAudioSettings = (
   listener: (next: AudioSettings, previous: AudioSettings) => void,
-): (() => void) => settings.subscribe(listener);
+): (() => void) =>
+  settings.subscribe((next, previous) => {
+    try {
+      listener(next, previous);
+    } catch (error) {
+      // The other listeners must hear of the change, too.
+      console.error('[audio] a change of the settings was not applied', error);
+    }
+  });
 
 export function updateAudioSettings(patch: Partial<AudioSettings>): AudioSettings {
   const previous = getAudioSettings();
@@ -98,7 +106,7 @@ export function updateAudioSettings(patch: Partial<AudioSettings>): AudioSetting
   try {
     localStorage.setItem(SETTINGS_KEY, JSON.stringify(next));
   } catch {
-    // The choice holds until the page is loaded anew.
+    // The choice holds until the page is loaded again.
   }
   settings.setState(next, true);
   return next;

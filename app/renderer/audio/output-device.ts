@@ -8,31 +8,36 @@ import {
 export const outputSinkId = ({ outputDeviceId } = getAudioSettings()): string =>
   outputDeviceId === DEFAULT_DEVICE ? '' : outputDeviceId;
 
+/** Plays on the chosen device, or on the system's own when that one is gone; then it is no longer chosen. */
+export async function applyOutputSink(
+  output: HTMLMediaElement | AudioContext,
+  isOpen = () => true,
+): Promise<void> {
+  if (!('setSinkId' in output)) return;
+  const deviceId = outputSinkId();
+  try {
+    await output.setSinkId(deviceId);
+  } catch {
+    if (!deviceId || !isOpen()) return;
+    // Another one may have been chosen in the meantime.
+    if (deviceId === outputSinkId()) updateAudioSettings({ outputDeviceId: DEFAULT_DEVICE });
+    await applyOutputSink(output, isOpen);
+  }
+}
+
 /**
  * Plays on the device that the user has chosen, also after another choice. An element that an audio context has taken
  * over is heard where that context plays. Returns a function that ends it.
  */
 export function attachOutputSink(output: HTMLMediaElement | AudioContext): () => void {
-  if (!('setSinkId' in output)) return () => {};
-  const setSinkId = output.setSinkId as (deviceId: string) => Promise<void>;
   let isAttached = true;
-  const apply = async () => {
-    const deviceId = outputSinkId();
-    try {
-      await setSinkId.call(output, deviceId);
-    } catch {
-      // The device is gone, unless another was chosen meanwhile.
-      if (isAttached && deviceId && deviceId === outputSinkId()) {
-        updateAudioSettings({ outputDeviceId: DEFAULT_DEVICE });
-      }
-    }
-  };
+  const apply = () => void applyOutputSink(output, () => isAttached);
   const unsubscribe = subscribeAudioSettings((next, previous) => {
-    if (next.outputDeviceId !== previous.outputDeviceId) void apply();
+    if (next.outputDeviceId !== previous.outputDeviceId) apply();
   });
   const devices = navigator.mediaDevices as MediaDevices | undefined;
   devices?.addEventListener('devicechange', apply);
-  if (outputSinkId()) void apply();
+  if (outputSinkId()) apply();
   return () => {
     isAttached = false;
     unsubscribe();

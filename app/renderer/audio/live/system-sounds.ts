@@ -1,6 +1,6 @@
 import type { SystemSoundName } from '../../../src/bridge/types';
 import { getAudioSettings, subscribeAudioSettings } from '../audio-settings';
-import { outputSinkId } from '../output-device';
+import { applyOutputSink, attachOutputSink } from '../output-device';
 
 export interface SystemSoundOptions {
   /** Each channel plays one sound at a time. */
@@ -56,14 +56,16 @@ export class SystemSoundPlayer {
       audio.loop = loop;
       audio.currentTime = 0;
       audio.playbackRate = name === 'voice-leave' ? 2 : 1;
-      await this.applyOutputSettings(audio);
+      applyOutputVolume(audio);
+      await applyOutputSink(audio);
       if (!isWanted()) {
         URL.revokeObjectURL(objectUrl);
         return this.stop(channel, sound.token);
       }
-      const unsubscribe = subscribeAudioSettings(() => {
-        this.applyOutputSettings(audio).catch(() => {});
-      });
+      const stops = [attachOutputSink(audio), subscribeAudioSettings(() => applyOutputVolume(audio))];
+      const unsubscribe = () => {
+        for (const stop of stops) stop();
+      };
       Object.assign(sound, { audio, objectUrl, unsubscribe });
       await audio.play();
       if (this.active.get(channel) !== sound || durationMs === undefined) return;
@@ -90,9 +92,8 @@ export class SystemSoundPlayer {
     }
     if (sound.objectUrl) URL.revokeObjectURL(sound.objectUrl);
   }
+}
 
-  async applyOutputSettings(audio: HTMLAudioElement): Promise<void> {
-    audio.volume = Math.min(1, Math.max(0, getAudioSettings().outputVolume));
-    await audio.setSinkId?.(outputSinkId());
-  }
+function applyOutputVolume(audio: HTMLAudioElement): void {
+  audio.volume = Math.min(1, Math.max(0, getAudioSettings().outputVolume));
 }

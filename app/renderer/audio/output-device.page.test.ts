@@ -1,0 +1,35 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { getAudioSettings, subscribeAudioSettings, updateAudioSettings } from './audio-settings';
+import { SystemSoundPlayer } from './live/system-sounds';
+
+afterEach(() => vi.restoreAllMocks());
+
+test("a call rings on the system's device when the chosen one was unplugged", async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  Object.assign(URL, { createObjectURL: () => 'blob:', revokeObjectURL: () => {} });
+  updateAudioSettings({ outputDeviceId: 'headset' });
+  const audio = new Audio();
+  const played = vi.spyOn(audio, 'play').mockResolvedValue();
+  const setSinkId = vi.fn(async (deviceId: string) => {
+    if (deviceId) throw new DOMException('', 'NotFoundError');
+  });
+  await new SystemSoundPlayer(async () => new Uint8Array()).play('incoming', {
+    element: Object.assign(audio, { setSinkId }),
+  });
+  expect(played).toHaveBeenCalled();
+  expect([setSinkId.mock.lastCall, getAudioSettings().outputDeviceId]).toEqual([[''], 'default']);
+});
+
+test('a listener of the settings that fails leaves the others alone', () => {
+  const reported = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const changed = vi.fn();
+  const stops = [
+    subscribeAudioSettings(() => {
+      throw new Error('closed');
+    }),
+    subscribeAudioSettings(changed),
+  ];
+  updateAudioSettings({ outputVolume: 2 });
+  for (const stop of stops) stop();
+  expect([changed.mock.calls.length, reported.mock.calls.length]).toEqual([1, 1]);
+});
