@@ -98,7 +98,7 @@ await anna
   .first()
   .click();
 await measure('no call');
-await anna.getByRole('button', { name: 'Позвонить' }).click();
+await anna.getByRole('button', { name: 'Начать аудиозвонок' }).click();
 await boris.getByRole('button', { name: 'Принять звонок' }).click();
 await anna.getByRole('timer').waitFor();
 await measure('with noise suppression');

@@ -156,7 +156,7 @@ async function expectEnd(texts: [Page, string][]): Promise<void> {
 }
 
 async function talk(): Promise<void> {
-  await button(anna, 'Позвонить').click();
+  await button(anna, 'Начать аудиозвонок').click();
   await button(boris, 'Принять звонок').click();
   await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
 }
@@ -225,14 +225,14 @@ it('makes a participant of a room louder as soon as something is heard', async (
 });
 
 it('ends a call that is declined, given up or left by signing out on both sides', async () => {
-  await button(anna, 'Позвонить').click();
+  await button(anna, 'Начать аудиозвонок').click();
   await button(boris, 'Отклонить звонок').click();
   await expectEnd([
     [anna, 'Аудиозвонок отклонён'],
     [boris, 'Аудиозвонок отклонён'],
   ]);
 
-  await button(anna, 'Позвонить').click();
+  await button(anna, 'Начать аудиозвонок').click();
   await button(boris, 'Принять звонок').waitFor();
   await button(anna, 'Отменить звонок').click();
   await expectEnd([
@@ -240,7 +240,7 @@ it('ends a call that is declined, given up or left by signing out on both sides'
     [boris, 'Пропущенный аудиозвонок'],
   ]);
 
-  await button(anna, 'Позвонить').click();
+  await button(anna, 'Начать аудиозвонок').click();
   await button(boris, 'Принять звонок').waitFor();
   await button(anna, 'Свернуть окно звонка').click();
   await signOut(anna);

@@ -1,16 +1,29 @@
 import type { Chat } from '@nadri/api-client';
 import { Phone } from 'lucide-react';
-import { usePageActions } from '../core/page-actions';
+import { type PersonReference, usePageActions } from '../core/page-actions';
+import { useRelationship } from '../people/relationships-context';
 import { Button } from '../ui/button';
 
 /** In the header of a chat between two people. */
 export function CallButton({ chat }: { chat: Chat }) {
-  const { startCall } = usePageActions();
   const { directUserId: userId } = chat;
-  if (!startCall || chat.type !== 'direct' || !userId) return null;
+  if (chat.type !== 'direct' || !userId) return null;
   const person = { userId, displayName: chat.title ?? '', avatarUrl: chat.avatarUrl ?? null };
+  return <CallPerson chatId={chat.id} person={person} />;
+}
+
+function CallPerson({ chatId, person }: { chatId: string; person: PersonReference }) {
+  const { startCall } = usePageActions();
+  const { relationship } = useRelationship(person.userId);
+  if (!startCall) return null;
   return (
-    <Button look="icon" aria-label="Позвонить" title="Позвонить" onClick={() => startCall(chat.id, person)}>
+    <Button
+      look="icon"
+      aria-label="Начать аудиозвонок"
+      title="Аудиозвонок"
+      disabled={!relationship?.canMessage}
+      onClick={() => startCall(chatId, person)}
+    >
       <Phone size={18} aria-hidden="true" />
     </Button>
   );

@@ -71,7 +71,7 @@ class FakeService {
   private answer(name: string, id: string): unknown {
     const answers: Record<string, unknown> = {
       getCommunities: { communities: this.stored },
-      getCommunity: { community: this.stored.find((one) => one.id === id) },
+      getCommunity: { community: this.stored?.find((one) => one.id === id) },
       getPinnedChannels: { channelIds: [] },
       getChannelMembers: { members: [] },
       getRoles: { roles: [] },
@@ -275,4 +275,14 @@ it('reads the mutes again that another device may have changed during an outage'
   service.tell('realtime:ready', {});
   await settle();
   expect(service.requests.filter((name) => name === 'getChannelNotificationSettings')).toHaveLength(2);
+});
+
+it('keeps the communities when the answer holds none', async () => {
+  service.stored = undefined as never;
+  communities.reload();
+  await settle();
+  expect(communities.state.getState()).toMatchObject({
+    communities: [{ id: 'club' }, { id: 'city' }],
+    loadError: expect.any(String),
+  });
 });

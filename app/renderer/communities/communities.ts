@@ -195,6 +195,7 @@ export class Communities implements AccountPart {
   private async loadList(): Promise<void> {
     try {
       const { communities } = await this.api.getCommunities();
+      if (!Array.isArray(communities)) throw new Error('The answer holds no communities');
       this.state.setState({ communities, loaded: true });
       this.setLoadError('list', null);
       const { selectedCommunityId } = this.state.getState();

@@ -104,6 +104,14 @@ test('only requests that changed cause a reload', async () => {
   expect(refreshChats).toHaveBeenCalledOnce();
 });
 
+test('an answer without requests changes nothing', async () => {
+  listed.requests = undefined as never;
+  const stop = open().start();
+  await settled();
+  stop();
+  expect(refreshChats).not.toHaveBeenCalled();
+});
+
 test('the newest request decides', () => {
   const refused = { ...REQUEST, direction: 'outgoing', status: 'rejected' } as const;
   const later = { ...REQUEST, createdAt: '2026-05-02T10:00:00Z' };

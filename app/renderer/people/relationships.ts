@@ -105,7 +105,7 @@ export class Relationships implements AccountPart {
 
   private async poll(): Promise<void> {
     const answer = await this.services.chatsApi.listConversationRequests().catch(() => null);
-    if (!answer) return;
+    if (!Array.isArray(answer?.requests)) return;
     const requests = answer.requests
       .map(({ id, status, resolvedAt }) => `${id}:${status}:${resolvedAt ?? ''}`)
       .sort()

@@ -1,0 +1,24 @@
+import type { Chat } from '@nadri/api-client';
+import { cleanup, render, screen } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { type PageActions, PageActionsContext } from '../core/page-actions';
+import { RelationshipCache } from '../people/relationship-cache';
+import type { Relationships } from '../people/relationships';
+import { RelationshipsContext } from '../people/relationships-context';
+import { CallButton } from './call-button';
+
+afterEach(cleanup);
+
+it.each([true, false])('offers a call only to people who accept messages: %s', (canMessage) => {
+  const cache = new RelationshipCache();
+  cache.set({ counterpartUserId: 'boris', canMessage, canSendRequest: false, requests: [] });
+  const relationships = { cache, show: () => () => {} } as unknown as Relationships;
+  render(
+    <PageActionsContext value={{ startCall() {} } as unknown as PageActions}>
+      <RelationshipsContext value={relationships}>
+        <CallButton chat={{ id: 'chat', type: 'direct', directUserId: 'boris' } as Chat} />
+      </RelationshipsContext>
+    </PageActionsContext>,
+  );
+  expect(screen.getByRole<HTMLButtonElement>('button').disabled).toBe(!canMessage);
+});
