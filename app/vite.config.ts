@@ -4,16 +4,9 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { emojiData } from '../scripts/emoji-data.ts';
 import { rnnoiseAsset } from '../scripts/rnnoise-asset.ts';
+import { releaseOrigins } from './release-origins.ts';
 
 const pages = join(import.meta.dirname, 'renderer');
-
-/** Set by a release build; without them the origins come from the host at run time. */
-function releaseOrigins(): Record<string, string> {
-  const { NADRI_RELEASE_API_ORIGIN: api, NADRI_RELEASE_WEB_ORIGIN: web } = process.env;
-  return api && web
-    ? { __NADRI_API_ORIGIN__: JSON.stringify(api), __NADRI_WEB_ORIGIN__: JSON.stringify(web) }
-    : {};
-}
 
 export default defineConfig({
   root: pages,

@@ -57,6 +57,8 @@ async function buildCore() {
   if (existsSync(script)) await (await import(pathToFileURL(script).href)).buildCore();
 }
 
+const webPages = { configFile: join(root, 'app/vite.web.config.ts'), logLevel: 'warn' };
+
 /** Builds a release's host, bridge scripts and pages into the folder; answers what esbuild tells of the host. */
 export async function buildRelease(folder, hostOptions) {
   const esbuild = await import('esbuild');
@@ -74,6 +76,7 @@ export async function buildAll() {
   await Promise.all([
     ...Object.values(configurations()).map((configuration) => esbuild.build(configuration)),
     vite.build({ configFile: join(root, 'app/vite.config.ts'), logLevel: 'warn' }),
+    vite.build(webPages),
     buildCore(),
   ]);
 }
@@ -100,6 +103,8 @@ export async function watchAll(onRebuilt) {
     build: { watch: {} },
   });
   watcher.on('event', (event) => event.code === 'END' && onRebuilt('pages'));
+  // A browser is reloaded by hand.
+  await vite.build({ ...webPages, build: { watch: {} } });
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

@@ -63,6 +63,7 @@ async function startService() {
   if (state === 'ready') return;
   if (state === 'absent') {
     const args = ['--data', join(root, '.run', 'service'), '--port', new URL(origin).port];
+    args.push('--web', join(root, 'app/dist/web'));
     if (!flags.includes('--empty')) args.push('--seed');
     run('service', join(root, 'packages/local-service/dist/cli.js'), args);
   } else {

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import type { DesktopPlatform } from '@nadri/desktop-platform/platform';
+import { PAGE_SECURITY_POLICY } from '@nadri/shared/page-policy';
 import { CloseRequestController, TRAY_UNAVAILABLE_MESSAGE } from './app-lifecycle';
 import { ApplicationQuit } from './application-quit';
 import { askForKeyring, awaitKeyring } from './auth/await-keyring';
@@ -20,10 +21,6 @@ import { registerSingleInstance } from './single-instance';
 import { TrayController } from './tray-controller';
 
 const PERIODIC_UPDATE_CHECK_MS = 4 * 60 * 60 * 1000;
-
-/** Only our own scripts run in our pages; blob: carries the audio worklets. */
-const CONTENT_SECURITY_POLICY =
-  "script-src 'self' 'wasm-unsafe-eval' blob:; object-src 'none'; base-uri 'none'";
 
 export interface ApplicationOptions {
   platform: DesktopPlatform;
@@ -273,7 +270,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   await app.start({
     pagesFolder: hostFolder,
     folders: { sounds: join(resourcesFolder, 'sounds') },
-    contentSecurityPolicy: CONTENT_SECURITY_POLICY,
+    contentSecurityPolicy: PAGE_SECURITY_POLICY,
   });
 
   await registerLinkScheme(platform);

@@ -173,4 +173,9 @@ export interface PlatformAdapter {
   onUpdateState: Subscription<[state: DesktopUpdateState]>;
   /** The user has seen this stage, so the system need not show a notification. */
   reportUpdateUiDelivered(stage: UpdateStage, targetVersion?: string): void;
+
+  /** The installable web application, in a browser only. The main page starts it. */
+  readonly webApp?: { start(): void };
+  /** Notifications that reach a closed page, in a browser only. The main page starts them. */
+  readonly webPush?: { start(): void };
 }

@@ -1,4 +1,4 @@
-import { type CoreReply, type CoreRequest, coreReadOps } from '@nadri/shared/e2ee/store/store-operation';
+import { callInProcess } from '@nadri/shared/e2ee/store/core-call';
 import type { Core } from './core-processes';
 
 /**
@@ -6,14 +6,5 @@ import type { Core } from './core-processes';
  * each request would take most of the time.
  */
 export function coreHere(invokeCore: (request: never) => Promise<unknown>): Core {
-  // As between processes, everything travels as a copy.
-  const copy = (value: unknown) => JSON.parse(JSON.stringify(value));
-  return {
-    prepare: () => {},
-    invokeBinary: async (request: CoreRequest): Promise<CoreReply> => {
-      const readOnly = coreReadOps.includes(request.op) || undefined;
-      return copy(await invokeCore(copy({ ...request, readOnly }) as never));
-    },
-    close: () => {},
-  };
+  return { prepare: () => {}, invokeBinary: callInProcess(invokeCore), close: () => {} };
 }

@@ -12,6 +12,7 @@ const USAGE = `Локальный сервис Nadri
   --data ПАПКА           где хранить данные (по умолчанию .run/service)
   --port ПОРТ            порт на этой машине (по умолчанию 3000)
   --seed                 заполнить пустую папку данными для показа
+  --web ПАПКА            отдавать страницы браузерной версии из этой папки
   --video-preparation СЕКУНДЫ  сколько готовить новое видео к просмотру (по умолчанию 0)
   --retire-plain-chats   навсегда удалить обычную переписку и перевести все чаты на защищённые`;
 
@@ -21,6 +22,7 @@ const { values: options } = parseArgs({
     port: { type: 'string', default: '3000' },
     seed: { type: 'boolean', default: false },
     'retire-plain-chats': { type: 'boolean', default: false },
+    web: { type: 'string' },
     faults: { type: 'boolean', default: false },
     'video-preparation': { type: 'string', default: '0' },
     help: { type: 'boolean', default: false },
@@ -58,12 +60,14 @@ service = await startLocalService({
   port: Number(options.port),
   faults: options.faults,
   recordings: options.seed ? 'sample' : 'off',
+  webFolder: options.web,
   videoPreparationMs: Number(options['video-preparation']) * SECOND,
 });
 if (options.seed) seatConversation(service);
 if (options['retire-plain-chats']) service.service.retirement.retirePlainChats(Date.now());
 
 console.log(`Сервис Nadri отвечает на ${service.origin}`);
+if (options.web) console.log(`Nadri в браузере: ${service.origin}/`);
 if (options.seed) {
   console.log('Первый вход в аккаунт покажет его набор восстановления: подтвердите, что он сохранён.');
   console.log(`Войти можно так (пароль у всех «${DEMONSTRATION_PASSWORD}»):`);

@@ -11,6 +11,7 @@ import { push } from './push/push';
 import { relationships } from './relationships/relationships';
 import { reports } from './reports/reports';
 import type { Family } from './service';
+import { webPages } from './web/web';
 
 /** Everything the service offers. A new family is one folder and one line here. */
 export const families: readonly Family[] = [
@@ -26,4 +27,5 @@ export const families: readonly Family[] = [
   push,
   reports,
   crypto,
+  webPages,
 ];

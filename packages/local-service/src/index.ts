@@ -77,6 +77,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     previewFetcher: options.previewFetcher,
     videoPreparationMs: options.videoPreparationMs ?? 0,
     recordings: options.recordings ?? 'off',
+    webFolder: options.webFolder,
   };
 
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });

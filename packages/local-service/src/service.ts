@@ -31,6 +31,8 @@ export interface ServiceSettings {
   videoPreparationMs: number;
   /** "sample": meetings can be recorded, but each file is the same short sample instead of what was said. */
   recordings: 'off' | 'sample';
+  /** The built browser edition, served when it is given. */
+  webFolder?: string | undefined;
 }
 
 /** What every family of routes builds on. */

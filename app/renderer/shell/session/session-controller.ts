@@ -55,8 +55,11 @@ export class SessionController {
   private connectedAccessToken: string | null = null;
   private restored = false;
   private restoring = false;
+  /** A browser asks for a session at every start, without knowing whether its cookie stands for one. */
+  private knowsSession: boolean;
 
   constructor(private readonly services: SessionDependencies) {
+    this.knowsSession = !!services.getSession()?.accessToken;
     this.view = {
       authState: services.getSession() ? 'restoring' : 'unauthenticated',
       currentUser: null,
@@ -85,6 +88,7 @@ export class SessionController {
 
   /** Gives the token to the services of its account: those there are, or new ones in place of another account's. */
   private authorize(accessToken: string): AccountServices {
+    this.knowsSession = true;
     const userId = readSessionClaims(accessToken)?.userId ?? null;
     if (userId !== (this.view.account?.userId ?? null)) this.dropAccount();
     const account = this.view.account ?? this.services.createAccountServices(userId);
@@ -355,7 +359,7 @@ export class SessionController {
   /** The refresher found the session refused and has removed it. */
   handleSessionExpired = (): void => {
     this.epoch += 1;
-    this.close('Сессия истекла. Войдите снова');
+    this.close(this.knowsSession ? 'Сессия истекла. Войдите снова' : null);
   };
 
   handleRecovered = (): void => {

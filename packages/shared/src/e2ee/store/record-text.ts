@@ -2,14 +2,17 @@ import type { CryptoRecord } from '../crypto-record';
 import { utf8 } from '../encoding';
 
 /** Fields that grow with the whole history: lists by chat. */
-const HISTORY_FIELDS = ['applicationEventsByChat', 'historyBaseByChat', 'historyByChat'] as const;
+export const HISTORY_FIELDS = ['applicationEventsByChat', 'historyBaseByChat', 'historyByChat'] as const;
 const ITEMS_PER_BLOCK = 128;
 
-interface ListText {
+/** A list of a history with what was made of each block of its items. */
+export interface ListBlocks<Block> {
   list: readonly unknown[];
-  /** The items' texts in UTF-8, a block of items each; joined they are the list without its brackets. */
-  blocks: Uint8Array[];
+  blocks: Block[];
 }
+
+/** Blocks are texts in UTF-8; joined they are the list without its brackets. */
+type ListText = ListBlocks<Uint8Array>;
 
 export const isHistoryField = (name: string): name is (typeof HISTORY_FIELDS)[number] =>
   (HISTORY_FIELDS as readonly string[]).includes(name);
@@ -43,7 +46,7 @@ export function* recordText(
       listSeparator = '],';
       const key = `${name}:${chatId}`;
       const blocks: Uint8Array[] = [];
-      for (const block of blockTexts(list, previous.get(key))) {
+      for (const block of blocksOf(list, previous.get(key), blockText)) {
         blocks.push(block);
         yield block;
       }
@@ -55,7 +58,15 @@ export function* recordText(
   return histories;
 }
 
-function* blockTexts(list: readonly unknown[], previous: ListText | undefined): Iterable<Uint8Array> {
+const blockText = (items: readonly unknown[], start: number) =>
+  utf8((start ? ',' : '') + JSON.stringify(items).slice(1, -1));
+
+/** Makes something of each block of items, or takes what was made of the same items before. */
+export function* blocksOf<Block>(
+  list: readonly unknown[],
+  previous: ListBlocks<Block> | undefined,
+  make: (items: readonly unknown[], start: number) => Block,
+): Iterable<Block> {
   if (previous?.list === list) {
     yield* previous.blocks;
     return;
@@ -64,7 +75,6 @@ function* blockTexts(list: readonly unknown[], previous: ListText | undefined): 
     const items = list.slice(start, start + ITEMS_PER_BLOCK);
     const known = previous?.list.slice(start, start + ITEMS_PER_BLOCK);
     const isSame = known?.length === items.length && items.every((item, index) => item === known[index]);
-    const text = isSame ? previous?.blocks[start / ITEMS_PER_BLOCK] : undefined;
-    yield text ?? utf8((start ? ',' : '') + JSON.stringify(items).slice(1, -1));
+    yield (isSame ? previous?.blocks[start / ITEMS_PER_BLOCK] : undefined) ?? make(items, start);
   }
 }

@@ -1,0 +1,162 @@
+import { invokeCore } from '@nadri/e2ee-crypto';
+import { draftJournalCodec } from '@nadri/shared/chat/draft-journal-state';
+import { outboxCodec, outboxOps } from '@nadri/shared/chat/outbox-state';
+import { archiveOperation, archiveOps, referencedArchives } from '@nadri/shared/e2ee/archive-storage';
+import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
+import { isLooseId } from '@nadri/shared/e2ee/identifiers';
+import { CoreAnswers } from '@nadri/shared/e2ee/store/core-answers';
+import { callInProcess } from '@nadri/shared/e2ee/store/core-call';
+import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
+import { receiveBatch } from '@nadri/shared/e2ee/store/receive-batch';
+import { workingCopy } from '@nadri/shared/e2ee/store/record-copy';
+import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
+import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
+import { BrowserArchives } from './browser-archives';
+import { BrowserRecords } from './browser-records';
+import { objectKeys, readObjects, separateObjects } from './pending-uploads';
+import { invokeProtectedJsonStore } from './protected-json-store';
+
+type Fields = Record<string, unknown>;
+
+interface Job {
+  run(): Promise<void>;
+  fail(error: unknown): void;
+}
+
+const OUTBOX_OPS: ReadonlySet<string> = new Set(outboxOps);
+const ARCHIVE_OPS: ReadonlySet<string> = new Set(archiveOps);
+/** An account's first request of these makes its device identity. */
+const FIRST_OPS: ReadonlySet<string> = new Set(['identity', 'device_proof']);
+
+/** Then other tabs get their turn. */
+const MAX_JOBS_OF_TURN = 16;
+const SWEEP_INTERVAL_MS = 5 * 60_000;
+
+/**
+ * The protected state of the accounts in this browser. Operations of one account run one after another, in all tabs:
+ * each tab has a store of its own over the same database. What was answered is on the disk.
+ */
+export class BrowserCryptoStore {
+  readonly #queues = new Map<string, Job[]>();
+  readonly #records = new BrowserRecords();
+  readonly #callCore = callInProcess(invokeCore);
+  readonly #answers = new CoreAnswers(this.#callCore);
+  /** By account: when its archives are looked through again. */
+  readonly #nextSweeps = new Map<string, number>();
+
+  /** The results may share frozen parts with the store: they are for reading and sending. */
+  async invoke(userId: string, op: string, input: Fields = {}): Promise<Fields> {
+    if (!isLooseId(userId)) throw new Error('Invalid crypto request');
+    // Never behind the core: a message is safe as soon as it is here.
+    if (OUTBOX_OPS.has(op)) return (await invokeProtectedJsonStore(userId, outboxCodec, op, input)) as Fields;
+    if (op !== 'identity' && op !== 'receive_batch' && !recordOps.has(op) && !ARCHIVE_OPS.has(op)) {
+      throw new Error('Invalid crypto request');
+    }
+    const result = await this.#queue(userId, () => this.#perform(userId, op, input));
+    // Under the journal's own lock, which must never be taken inside the account's.
+    if (op === 'set_draft_journal') {
+      return (await invokeProtectedJsonStore(userId, draftJournalCodec, op, input)) as Fields;
+    }
+    if (op === 'get_draft_journal') {
+      const { journal } = (await invokeProtectedJsonStore(userId, draftJournalCodec, op)) as {
+        journal: Fields;
+      };
+      return { journal: { ...(result.journal as Fields), ...journal } };
+    }
+    return result;
+  }
+
+  #queue<T>(userId: string, work: () => Promise<T>): Promise<T> {
+    return new Promise((resolve, reject) => {
+      const job = { run: () => work().then(resolve, reject), fail: reject };
+      const queue = this.#queues.get(userId);
+      if (queue) {
+        queue.push(job);
+        return;
+      }
+      const newQueue = [job];
+      this.#queues.set(userId, newQueue);
+      void this.#drain(userId, newQueue);
+    });
+  }
+
+  async #drain(userId: string, queue: Job[]): Promise<void> {
+    try {
+      if (!navigator.locks) throw new Error('Secure crypto mutation lock unavailable');
+      while (queue.length) {
+        await navigator.locks.request(`nadri-e2ee-${userId}`, async () => {
+          for (let count = 0; count < MAX_JOBS_OF_TURN; count++) await queue.shift()?.run();
+        });
+      }
+    } catch (error) {
+      for (const job of queue.splice(0)) job.fail(error);
+    } finally {
+      this.#queues.delete(userId);
+    }
+  }
+
+  async #perform(userId: string, op: string, input: Fields): Promise<Fields> {
+    const storage = new BrowserArchives(userId);
+    if (ARCHIVE_OPS.has(op)) return archiveOperation(storage, op, input);
+
+    const record = (await this.#records.read(userId)) ?? (await this.#createRecord(userId, op));
+    if (op === 'identity') {
+      this.#scheduleSweep(userId, storage);
+      return { id: record.id, publicKey: record.publicKey };
+    }
+    const call = {
+      userId,
+      record,
+      input,
+      storage,
+      callCore: this.#answers.ask,
+      openRecord: () => workingCopy(record),
+    };
+    const outcome = await (op === 'receive_batch' ? receiveBatch(call) : runRecordOperation(op, call));
+    return (await this.#complete(userId, op, record, outcome)) as Fields;
+  }
+
+  async #createRecord(userId: string, op: string): Promise<CryptoRecord> {
+    if (!FIRST_OPS.has(op)) throw new Error('Crypto identity missing');
+    const record = await createIdentity(this.#callCore);
+    await this.#records.write(userId, record);
+    return record;
+  }
+
+  /** Stores what has changed, the objects of an upload together with the record that names them. */
+  async #complete(
+    userId: string,
+    op: string,
+    { attachmentUpload: previous }: CryptoRecord,
+    { result, next }: StoreOutcome,
+  ): Promise<object> {
+    if (op === 'attachment_upload_get') {
+      return { pending: previous ? await readObjects(userId, previous) : null };
+    }
+    if (!next) return result;
+    const upload = next.attachmentUpload;
+    const isEnded = op === 'attachment_upload_clear' || op === 'cancel_local_send';
+    const removed = isEnded && previous && !upload ? objectKeys(userId, previous) : [];
+    if (op === 'attachment_upload_set' && upload && !previous) {
+      const separated = separateObjects(userId, upload);
+      await this.#records.write(userId, { ...next, attachmentUpload: separated.upload }, separated);
+    } else {
+      await this.#records.write(userId, next, { removed });
+    }
+    return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
+  }
+
+  /** After what waits already. */
+  #scheduleSweep(userId: string, archives: BrowserArchives): void {
+    const now = performance.now();
+    if (now < (this.#nextSweeps.get(userId) ?? 0)) return;
+    this.#nextSweeps.set(userId, now + SWEEP_INTERVAL_MS);
+    const sweep = async () => {
+      const record = await this.#records.read(userId);
+      if (record) await archives.sweep(referencedArchives(record));
+    };
+    this.#queue(userId, sweep).catch((error) =>
+      console.warn('[crypto] Old archives were not removed', error),
+    );
+  }
+}

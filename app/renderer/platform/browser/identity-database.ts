@@ -1,0 +1,53 @@
+import { type IDBPDatabase, openDB } from 'idb';
+
+/** Everything protected lies in one store, under texts as keys. */
+const STORE = 'identities';
+
+let opened: Promise<IDBPDatabase> | undefined;
+
+/** The shared connection. It is made anew after a failure, and after the browser or a newer page has closed it. */
+export function openIdentityDatabase(): Promise<IDBPDatabase> {
+  const forget = () => {
+    if (opened === connection) opened = undefined;
+  };
+  if (opened) return opened;
+  const connection: Promise<IDBPDatabase> = openDB('nadri-e2ee-v1', 1, {
+    upgrade: (database) => void database.createObjectStore(STORE),
+    blocking: () => {
+      forget();
+      void connection.then((database) => database.close());
+    },
+    terminated: forget,
+  });
+  opened = connection;
+  connection.catch(forget);
+  return connection;
+}
+
+export async function readEntry(key: string): Promise<unknown> {
+  return (await openIdentityDatabase()).get(STORE, key);
+}
+
+/** All entries whose keys begin with the text. */
+export async function readEntries(prefix: string): Promise<Map<string, unknown>> {
+  const { store } = (await openIdentityDatabase()).transaction(STORE);
+  const range = startingWith(prefix);
+  const [keys, values] = await Promise.all([store.getAllKeys(range), store.getAll(range)]);
+  return new Map(keys.map((key, index) => [String(key), values[index]]));
+}
+
+/** Writes all or nothing; when it completes, it is on the disk. */
+export async function changeEntries(
+  added: Iterable<readonly [key: string, value: unknown]>,
+  removed: Iterable<string | IDBKeyRange> = [],
+): Promise<void> {
+  const database = await openIdentityDatabase();
+  const transaction = database.transaction(STORE, 'readwrite', { durability: 'strict' });
+  const steps = [
+    ...[...removed].map((key) => transaction.store.delete(key)),
+    ...[...added].map(([key, value]) => transaction.store.put(value, key)),
+  ];
+  await Promise.all([...steps, transaction.done]);
+}
+
+export const startingWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);

@@ -1,0 +1,290 @@
+import { DEFAULT_DEVICE_INPUT_SETTINGS, type DeviceInputSettings } from '@nadri/shared/input/keybindings';
+import { MESSAGE_SOUND_FILE, SYSTEM_SOUND_FILES } from '@nadri/shared/system-sounds';
+import type {
+  DesktopNotificationPayload,
+  DesktopUpdateState,
+  StoredSession,
+  SystemSoundName,
+} from '../../../src/bridge/types';
+import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
+import type { PlatformAdapter, PlatformCapabilities } from '../platform';
+import { CryptoStoreClient } from './crypto-store-client';
+import { saveBlob } from './save-blob';
+
+const UPDATE_STATE: DesktopUpdateState = { stage: 'disabled', currentVersion: 'web', revision: 0 };
+const UNSUPPORTED = 'Unsupported in browser';
+const EXTERNAL_PROTOCOLS = ['https:', 'http:', 'mailto:'];
+/** Notifications from before encryption could show what was written. */
+const LEGACY_NOTIFICATIONS: readonly unknown[] = ['chat-message', 'message'];
+
+const sounds = import.meta.glob<string>('../../../resources/sounds/*.mp3', {
+  query: '?url&no-inline',
+  import: 'default',
+  eager: true,
+});
+const soundUrl = (file: string) => sounds[`../../../resources/sounds/${file}`] ?? '';
+
+/** What only a host can announce never comes. */
+const never = () => () => {};
+
+const defaultInputSettings = (): DeviceInputSettings => structuredClone(DEFAULT_DEVICE_INPUT_SETTINGS);
+
+export function browserPlatformName({ platform = '' }: { platform?: string } = navigator): string {
+  const name = platform.toLowerCase();
+  if (name.includes('win')) return 'win32';
+  return name.includes('mac') ? 'darwin' : 'linux';
+}
+
+function isStandaloneDisplay(): boolean {
+  const fromHomeScreen = (navigator as { standalone?: boolean }).standalone === true;
+  return fromHomeScreen || matchMedia('(display-mode: standalone)').matches;
+}
+
+/**
+ * The platform of an ordinary browser. The access token lives in memory; what renews it is a cookie that scripts can't
+ * read. Nothing is started or opened before a member is used.
+ */
+export class WebPlatformAdapter implements PlatformAdapter {
+  readonly platform = browserPlatformName();
+  readonly capabilities: PlatformCapabilities = {
+    kind: 'web',
+    get standalone() {
+      return isStandaloneDisplay();
+    },
+    get mobileTextInput() {
+      return /Android|iPhone|iPad|iPod/.test(navigator.userAgent) || matchMedia('(pointer: coarse)').matches;
+    },
+    secureSessionStorage: false,
+    browserCookieSession: true,
+    notifications: 'Notification' in globalThis,
+    clipboard: !!navigator.clipboard?.writeText,
+    attachmentDownloads: true,
+    directUploads: true,
+    externalLinks: true,
+    screenSharing: !!navigator.mediaDevices?.getDisplayMedia,
+    displaySourcePicker: false,
+    systemAudioCapture: false,
+    separateStreamViewer: false,
+    separateImageViewer: false,
+    systemSounds: true,
+    audioOutputControl: false,
+    globalKeybindings: false,
+    windowLifecycle: false,
+    updater: false,
+    autostart: false,
+    tray: false,
+  };
+  readonly #store = new CryptoStoreClient();
+  /** Whether the cookie is still good shows at the first refresh. */
+  #session: StoredSession | null = { accessToken: '', refreshToken: '' };
+  readonly #uploads = new Map<string, AbortController>();
+  #isStorageKept = false;
+
+  async invokeCrypto(userId: string, operation: string, input?: Record<string, unknown>) {
+    const result = await this.#store.invoke(userId, operation, input);
+    if (operation === 'identity' && !this.#isStorageKept) {
+      this.#isStorageKept = true;
+      // Keys and the only copies of messages lie in storage that the browser may otherwise clear.
+      navigator.storage.persist().catch(() => {});
+    }
+    return result;
+  }
+
+  async purgeLegacyResources(): Promise<void> {
+    const registration = await navigator.serviceWorker?.getRegistration();
+    if (!registration?.getNotifications) return;
+    const legacyNotifications = async () =>
+      (await registration.getNotifications()).filter(({ data }) =>
+        LEGACY_NOTIFICATIONS.includes(data?.notificationType ?? data?.type),
+      );
+    for (const notification of await legacyNotifications()) notification.close();
+    if ((await legacyNotifications()).length) throw new Error('Legacy notification cleanup incomplete');
+  }
+
+  getToken(): string | null {
+    return this.#session?.accessToken || null;
+  }
+
+  getSession(): StoredSession | null {
+    return this.#session;
+  }
+
+  saveSession(accessToken: string): void {
+    this.#session = { accessToken, refreshToken: '' };
+  }
+
+  removeToken(): void {
+    this.#session = null;
+  }
+
+  async copyText(text: string): Promise<void> {
+    if (!this.capabilities.clipboard) throw new Error('Clipboard API is unavailable');
+    await navigator.clipboard.writeText(text);
+  }
+
+  async getNotificationSoundUrl(): Promise<string> {
+    return soundUrl(MESSAGE_SOUND_FILE);
+  }
+
+  async getSystemSoundData(name: SystemSoundName): Promise<Uint8Array<ArrayBuffer>> {
+    const response = await fetch(soundUrl(SYSTEM_SOUND_FILES[name]));
+    if (!response.ok) throw new Error(`System sound unavailable (${response.status})`);
+    const bytes = new Uint8Array(await response.arrayBuffer());
+    if (!bytes.length) throw new Error('System sound is empty');
+    return bytes;
+  }
+
+  async ensureAudioOutputUnmuted() {
+    return { wasMuted: false, isMuted: false };
+  }
+
+  async getResourceMetrics() {
+    return {};
+  }
+
+  async getTelemetryDiagnostics() {
+    return {};
+  }
+
+  async showNotification({ title, body, chatId, channelId }: DesktopNotificationPayload): Promise<boolean> {
+    if (!this.capabilities.notifications || Notification.permission !== 'granted') return false;
+    // A newer one of the same chat takes its place.
+    const notification = new Notification(title, { body, tag: chatId ?? channelId });
+    notification.addEventListener('click', () => window.focus());
+    return true;
+  }
+
+  onNotificationOpenChat = never;
+  onNotificationOpenStream = never;
+
+  async consumeInviteToken(): Promise<string | null> {
+    return new URLSearchParams(location.search).get('invite');
+  }
+
+  onInviteOpen = never;
+
+  async consumeUserLink(): Promise<string | null> {
+    return new URLSearchParams(location.search).get('user');
+  }
+
+  onUserLinkOpen = never;
+
+  async saveAttachment(url: string, suggestedName: string) {
+    saveBlob(await fetchAttachmentBlob(url, this.getToken()), suggestedName);
+    return { saved: true };
+  }
+
+  async uploadS3Part(requestId: string, url: string, body: Uint8Array): Promise<string> {
+    const upload = new AbortController();
+    this.#uploads.set(requestId, upload);
+    try {
+      const response = await fetch(url, { method: 'PUT', body: new Uint8Array(body), signal: upload.signal });
+      if (!response.ok) throw new Error(`Upload failed (${response.status})`);
+      return response.headers.get('etag') ?? '';
+    } finally {
+      this.#uploads.delete(requestId);
+    }
+  }
+
+  cancelS3Part(requestId: string): void {
+    this.#uploads.get(requestId)?.abort();
+  }
+
+  async openExternal(url: string): Promise<void> {
+    const { protocol, href } = new URL(url, location.href);
+    if (!EXTERNAL_PROTOCOLS.includes(protocol)) throw new Error('Unsupported URL protocol');
+    if (protocol === 'mailto:') location.assign(href);
+    else window.open(href, '_blank', 'noopener,noreferrer');
+  }
+
+  async listDisplayMediaSources() {
+    return [];
+  }
+
+  async selectDisplayMediaSource(): Promise<void> {}
+
+  async openStreamViewer() {
+    return false;
+  }
+
+  async openImageViewer() {
+    return false;
+  }
+
+  sendStreamViewerFrame(): void {}
+  endStreamViewer(): void {}
+  onStreamViewerClosed = never;
+
+  async getCloseBehavior() {
+    return 'quit' as const;
+  }
+
+  async setCloseBehavior() {
+    return 'quit' as const;
+  }
+
+  onCloseBehaviorChanged = never;
+
+  async getLaunchAtLogin() {
+    return { enabled: false, ok: false, error: UNSUPPORTED };
+  }
+
+  async setLaunchAtLogin() {
+    return { enabled: false, ok: false, error: UNSUPPORTED };
+  }
+
+  notifyCloseDialogReady(): void {}
+  onCloseRequested = never;
+
+  async respondToCloseRequest() {
+    return { ok: false, error: UNSUPPORTED };
+  }
+
+  onBeforeQuit = never;
+
+  getInputSettings(): DeviceInputSettings {
+    return defaultInputSettings();
+  }
+
+  async setMicrophoneActivationMode() {
+    return { ok: false, settings: defaultInputSettings() };
+  }
+
+  async setKeybinding() {
+    return { ok: false, settings: defaultInputSettings() };
+  }
+
+  async startKeybindingCapture() {
+    return false;
+  }
+
+  cancelKeybindingCapture(): void {}
+  onInputSettingsChanged = never;
+  onKeybindingCaptureResult = never;
+  onPushToTalkStart = never;
+  onPushToTalkEnd = never;
+  onMicrophoneToggle = never;
+
+  async getUpdateState() {
+    return UPDATE_STATE;
+  }
+
+  async checkForUpdates() {
+    return UPDATE_STATE;
+  }
+
+  async downloadUpdate() {
+    return UPDATE_STATE;
+  }
+
+  async installUpdate(): Promise<void> {}
+
+  async dismissPostUpdateSummary() {
+    return UPDATE_STATE;
+  }
+
+  onUpdateState = never;
+  reportUpdateUiDelivered(): void {}
+}
+
+export const platformAdapter: PlatformAdapter = new WebPlatformAdapter();

@@ -1,0 +1,7 @@
+import '@fontsource-variable/inter';
+import { platformAdapter } from '#platform';
+import { boot } from '../shell/boot';
+
+platformAdapter.webApp?.start();
+platformAdapter.webPush?.start();
+boot();

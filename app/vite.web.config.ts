@@ -1,0 +1,29 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { defaultClientConditions, defineConfig } from 'vite';
+import { emojiData } from '../scripts/emoji-data.ts';
+import { rnnoiseAsset } from '../scripts/rnnoise-asset.ts';
+import { releaseOrigins } from './release-origins.ts';
+
+const pages = join(import.meta.dirname, 'renderer/web');
+
+/** The browser edition. Unless it is a release, the service that serves it is the one it talks to. */
+export default defineConfig({
+  root: pages,
+  publicDir: false,
+  plugins: [react(), emojiData(), rnnoiseAsset()],
+  resolve: { conditions: ['nadri-browser', ...defaultClientConditions] },
+  define: {
+    __NADRI_API_ORIGIN__: 'location.origin',
+    ...releaseOrigins(),
+    __NADRI_BUILD_ID__: JSON.stringify(`web:${randomUUID()}`),
+  },
+  worker: { format: 'es' },
+  build: {
+    outDir: join(import.meta.dirname, 'dist/web'),
+    emptyOutDir: true,
+    chunkSizeWarningLimit: 2000,
+    rollupOptions: { input: [join(pages, 'index.html')] },
+  },
+});

@@ -1,0 +1,50 @@
+import { open } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { PAGE_SECURITY_POLICY } from '@nadri/shared/page-policy';
+import { notFound } from '../core/http-error';
+import { pathPart } from '../core/http-server';
+import type { Family } from '../service';
+
+const CONTENT_TYPES: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.mp3': 'audio/mpeg',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.webmanifest': 'application/manifest+json',
+  '.woff2': 'font/woff2',
+};
+/** No way out of the folder, and nothing hidden. */
+const FILE_PATH = /^(?:[\w-][\w.-]*\/)*[\w-][\w.-]*$/;
+
+/** The pages of the browser edition, at the service's own address: only there does their cookie come back. */
+export const webPages: Family = {
+  name: 'web',
+  start({ http, settings }) {
+    const { webFolder } = settings;
+    if (!webFolder) return undefined;
+    // Every route of the service goes before this one.
+    http.get('/*', { config: { public: true } }, async (request, reply) => {
+      const path = pathPart(request, '*') || 'index.html';
+      const type = CONTENT_TYPES[extname(path)];
+      const file = type && FILE_PATH.test(path) && (await open(join(webFolder, path)).catch(() => null));
+      if (!file) throw notFound('Not found');
+      reply
+        .type(type)
+        .header('Content-Security-Policy', `${PAGE_SECURITY_POLICY}; frame-ancestors 'none'`)
+        .header('X-Content-Type-Options', 'nosniff')
+        .header('Referrer-Policy', 'same-origin')
+        // The names of assets change with what is in them.
+        .header(
+          'Cache-Control',
+          path.startsWith('assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+        );
+      return reply.send(file.createReadStream());
+    });
+    return undefined;
+  },
+};

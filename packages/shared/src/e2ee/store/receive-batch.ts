@@ -1,0 +1,30 @@
+import { isPlainRecord } from '../../values';
+import { type RecordCall, runRecordOperation } from './record-operations';
+import type { StoreOutcome } from './store-operation';
+
+const MAX_EVENTS = 4;
+
+/**
+ * Receives several events of one chat for a single write of the record: each on the record that the one before has left.
+ * One that is refused refuses them all.
+ */
+export async function receiveBatch(call: RecordCall): Promise<StoreOutcome> {
+  const { chatId, events } = call.input;
+  const isValid =
+    Array.isArray(events) &&
+    events.length >= 1 &&
+    events.length <= MAX_EVENTS &&
+    typeof chatId === 'string' &&
+    !chatId.startsWith('self:') &&
+    events.every((event) => isPlainRecord(event) && event.chatId === chatId);
+  if (!isValid) throw new Error('Invalid receive batch');
+
+  let { record } = call;
+  const payloads: unknown[] = [];
+  for (const input of events) {
+    const { result, next } = await runRecordOperation('receive', { ...call, record, input });
+    payloads.push((result as { payload: unknown }).payload);
+    record = next ?? record;
+  }
+  return { result: { payloads }, next: record };
+}
