@@ -1,0 +1,34 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type BrowserContext, chromium } from 'playwright-core';
+import { findBrowser } from '../../../packages/desktop-platform/src/engine/find-browser';
+
+/** Starts with a third less work than the whole engine. */
+const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
+
+/** One person's browser: its profile outlives what is started on it. */
+export class BrowserProfile {
+  readonly #folder = mkdtempSync(join(tmpdir(), 'nadri-browser-'));
+  #context: BrowserContext | undefined;
+
+  async start(): Promise<BrowserContext> {
+    const { NADRI_BROWSER: setting, PATH: path } = process.env;
+    const isLighter = !setting && existsSync(HEADLESS_ENGINE);
+    this.#context = await chromium.launchPersistentContext(this.#folder, {
+      executablePath: isLighter ? HEADLESS_ENGINE : findBrowser({ setting, path }),
+      args: ['--no-sandbox'],
+      viewport: { width: 1280, height: 800 },
+    });
+    return this.#context;
+  }
+
+  async close(): Promise<void> {
+    await this.#context?.close();
+  }
+
+  async remove(): Promise<void> {
+    await this.close();
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}

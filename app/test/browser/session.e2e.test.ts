@@ -1,0 +1,57 @@
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { keepRecoverySet, logIn, signOut } from '../support/application';
+import { BrowserProfile } from './browser';
+
+let service: LocalService;
+let profile: BrowserProfile;
+
+beforeEach(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  profile = new BrowserProfile();
+});
+afterEach(async () => {
+  await profile.remove();
+  await service.close();
+});
+
+const accountLine = (page: Page, { email }: TestClient) => page.getByText(email, { exact: true });
+
+it('signs in, is still signed in and the same device after a restart, and forgets the session at sign-out', async () => {
+  const anna = await TestClient.register(service.origin, 'Анна');
+  let page = (await profile.start()).pages()[0]!;
+  await page.goto(service.origin);
+  await page.getByRole('button', { name: 'Войти в Nadri' }).waitFor();
+  // Nobody was signed in before.
+  expect(await page.getByText('Сессия истекла').count()).toBe(0);
+  await logIn(page, anna.email, PASSWORD);
+  await accountLine(page, anna).waitFor();
+  await keepRecoverySet(page);
+
+  await profile.close();
+  page = (await profile.start()).pages()[0]!;
+  await page.goto(service.origin);
+  await accountLine(page, anna).waitFor();
+  const deviceIds = ((await anna.get('/crypto/devices')).body as DeviceRoster).events.map(
+    ({ deviceId }) => deviceId,
+  );
+  expect(new Set(deviceIds).size).toBe(1);
+
+  await signOut(page);
+  await page.getByLabel('Электронная почта').waitFor();
+  await page.reload();
+  await page.getByLabel('Электронная почта').waitFor();
+});
+
+it('serves nothing but the pages, and no page inside a frame', async () => {
+  const answers = ['/', '/assets/', '/..%2Fmain.js', '/%2e%2e/main.js', '/.env', '/assets/none.js'].map(
+    async (path) => (await fetch(service.origin + path)).status,
+  );
+  expect(await Promise.all(answers)).toEqual([200, 404, 404, 404, 404, 404]);
+  const { headers } = await fetch(service.origin);
+  expect(headers.get('content-security-policy')).toContain("frame-ancestors 'none'");
+});
