@@ -1,6 +1,6 @@
 import '@fontsource-variable/inter';
 import { platformAdapter } from '#platform';
-import { boot } from '../shell/boot';
+import { boot } from '../shell/session/boot';
 
 platformAdapter.webApp?.start();
 platformAdapter.webPush?.start();

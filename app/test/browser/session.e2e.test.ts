@@ -37,7 +37,7 @@ it('signs in, is still signed in and the same device after a restart, and forget
   await page.goto(service.origin);
   await accountLine(page, anna).waitFor();
   const deviceIds = ((await anna.get('/crypto/devices')).body as DeviceRoster).events.map(
-    ({ deviceId }) => deviceId,
+    ({ targetDeviceId }) => targetDeviceId,
   );
   expect(new Set(deviceIds).size).toBe(1);
 
