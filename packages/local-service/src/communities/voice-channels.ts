@@ -2,15 +2,19 @@ import { randomUUID } from 'node:crypto';
 import type { CommunityPermission } from '@nadri/shared/communities/permissions';
 import { badRequest, conflict, forbidden, notFound } from '../core/http-error';
 import type { Connection } from '../core/realtime';
+import type { Caller } from '../core/sessions';
 import { SECOND } from '../core/time';
 import type { Service } from '../service';
 import type { CommunityDirectory, LocatedChannel } from './community-directory';
 import type { CommunityViews } from './community-views';
 import { maskOf } from './permissions';
+import { userOf, VoiceMedia } from './voice-media';
 import type { VoiceSeat } from './voice-seats';
 
 /** Clients try to come back for 20 seconds. */
 const ABSENCE_TIME = 30 * SECOND;
+/** Without sound as well, somebody has most likely closed the application. */
+const SILENT_ABSENCE_TIME = 5 * SECOND;
 const JOINING = maskOf('VIEW_CHANNEL', 'CONNECT_VOICE');
 
 export interface VoiceEntry {
@@ -20,13 +24,15 @@ export interface VoiceEntry {
   replaced: readonly string[];
 }
 
-/** Coming into voice channels, leaving them, and being moderated there. Sound and pictures take another way. */
+/** Coming into voice channels, leaving them, and being moderated there. */
 export class VoiceChannels {
   readonly #absences = new Map<string, NodeJS.Timeout>();
   /** The last move that a moderator asked of each person's client. */
   readonly #moves = new Map<string, { requestId: string; moderatorId: string }>();
   /** Whoever is muted stays so after leaving and coming back. */
   readonly #silenced = new Set<string>();
+
+  readonly #media: VoiceMedia;
 
   constructor(
     private readonly service: Service,
@@ -35,6 +41,12 @@ export class VoiceChannels {
   ) {
     service.voice.onChanged((channelId) => this.#announce(channelId));
     directory.onChanged(() => this.#removeUnentitled());
+    this.#media = new VoiceMedia(service, directory);
+    service.media.on('left', (participant) => {
+      const seat = service.voice.of(userOf(participant));
+      if (seat?.reconnecting && seat.channelId === participant.room)
+        this.#beginAbsence(seat.userId, SILENT_ABSENCE_TIME);
+    });
   }
 
   /** The voice channel, when the user may join it. */
@@ -46,17 +58,23 @@ export class VoiceChannels {
     return found;
   }
 
+  /** What the person's client needs for sound and pictures. */
+  access({ userId, sessionId }: Caller, channelId: string, voiceSessionId = sessionId) {
+    return this.#media.access(this.requireJoinable(userId, channelId), userId, voiceSessionId);
+  }
+
   enter({ userId, sessionId }: Connection, { channelId, voiceSessionId, replaced }: VoiceEntry) {
     const { voice } = this.service;
     const { community, channel } = this.requireJoinable(userId, channelId);
     const former = voice.of(userId);
     const { session } = former ?? {};
     if (former && session && session.sessionId !== sessionId) {
-      if (!replaced.includes(session.voiceSessionId)) throw conflict('You are in a voice channel elsewhere');
+      if (!replaced.includes(session.voiceSessionId)) throw conflict('Participant is already in voice');
       this.#dismiss(former, 'transferred');
     }
     this.#endAbsence(userId);
     const isSameRun = session?.voiceSessionId === voiceSessionId && former?.channelId === channelId;
+    if (former && !isSameRun) this.#media.remove(former);
     const serverMuted = this.#silenced.has(`${community.id}:${userId}`);
     voice.seat(userId, channelId, {
       ...(isSameRun ? former : {}),
@@ -97,10 +115,7 @@ export class VoiceChannels {
       return;
     }
     voice.update(userId, { reconnecting: true });
-    this.#absences.set(
-      userId,
-      setTimeout(() => voice.leave(userId), ABSENCE_TIME),
-    );
+    this.#beginAbsence(userId, ABSENCE_TIME);
   }
 
   mute(moderatorId: string, targetId: string, muted: boolean): void {
@@ -109,6 +124,7 @@ export class VoiceChannels {
     if (muted) this.#silenced.add(key);
     else this.#silenced.delete(key);
     this.service.voice.update(targetId, { serverMuted: muted });
+    this.#media.review();
     if (seat.session) {
       this.service.realtime.toSession(seat.session.sessionId, 'voice:moderation:state', {
         serverMuted: muted,
@@ -196,6 +212,15 @@ export class VoiceChannels {
     if (!session) return;
     const { sessionId, voiceSessionId } = session;
     this.service.realtime.toSession(sessionId, 'voice:disconnected', { reason, voiceSessionId });
+  }
+
+  /** The seat is given up unless its owner comes back in time. */
+  #beginAbsence(userId: string, time: number): void {
+    this.#endAbsence(userId);
+    this.#absences.set(
+      userId,
+      setTimeout(() => this.service.voice.leave(userId), time),
+    );
   }
 
   #endAbsence(userId: string): void {

@@ -1,10 +1,11 @@
 import { Fields } from '../core/fields';
 import { HttpError } from '../core/http-error';
-import { callerOf, pathPart } from '../core/http-server';
+import { callerOf, originOf, pathPart } from '../core/http-server';
 import type { Connection } from '../core/realtime';
 import type { Service } from '../service';
 import type { VoiceChannels } from './voice-channels';
 
+const SESSION_ID = { max: 128 };
 const MODERATION = ['mute', 'move', 'disconnect'] as const;
 
 /** Voice channels over the socket, and over HTTP for whoever has none. */
@@ -29,7 +30,7 @@ export function registerVoiceRoutes({ http, realtime }: Service, channels: Voice
       const entry = {
         channelId: body.uuid('channelId'),
         // One that names no run of its own has one for as long as it is signed in.
-        voiceSessionId: body.optionalText('voiceSessionId', { max: 128 }) ?? connection.sessionId,
+        voiceSessionId: body.optionalText('voiceSessionId', SESSION_ID) ?? connection.sessionId,
         replaced: body.has('replaceVoiceSessionIds') ? body.textList('replaceVoiceSessionIds') : [],
       };
       return { connection: channels.enter(connection, entry) };
@@ -63,9 +64,9 @@ export function registerVoiceRoutes({ http, realtime }: Service, channels: Voice
 
   const path = '/community-voice/channels';
   http.post(`${path}/:channelId/voice/access`, async (request) => {
-    channels.requireJoinable(callerOf(request).userId, pathPart(request, 'channelId'));
-    // Any refusal would end a running session; this only says that there is no sound yet.
-    throw new HttpError(503);
+    const voiceSessionId = new Fields(request.body).optionalText('voiceSessionId', SESSION_ID);
+    const access = channels.access(callerOf(request), pathPart(request, 'channelId'), voiceSessionId);
+    return { serverUrl: originOf(request), ...access };
   });
   for (const [method, action, type] of [
     ['POST', '/server-mute', 'mute'],

@@ -29,10 +29,15 @@ const USUAL_STATE = {
 export class VoiceSeats {
   /** In the order in which they came. */
   readonly #seats = new Map<string, VoiceSeat>();
-  readonly #listeners: ((channelId: string) => void)[] = [];
+  readonly #changed: ((channelId: string) => void)[] = [];
+  readonly #left: ((seat: VoiceSeat) => void)[] = [];
 
   onChanged(listener: (channelId: string) => void): void {
-    this.#listeners.push(listener);
+    this.#changed.push(listener);
+  }
+
+  onLeft(listener: (seat: VoiceSeat) => void): void {
+    this.#left.push(listener);
   }
 
   all(): VoiceSeat[] {
@@ -67,10 +72,11 @@ export class VoiceSeats {
     const seat = this.#seats.get(userId);
     if (!seat) return;
     this.#seats.delete(userId);
+    for (const listener of this.#left) listener(seat);
     this.#announce(seat.channelId);
   }
 
   #announce(channelId: string): void {
-    for (const listener of this.#listeners) listener(channelId);
+    for (const listener of this.#changed) listener(channelId);
   }
 }

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { LocalService } from '../index';
+import type { MediaParticipant } from '../media/media-rooms';
 import { startTestService, TestClient } from '../testing/client';
+import { TestMediaRooms } from '../testing/media-rooms';
 
+const media = new TestMediaRooms();
 let service: LocalService;
 /** The owner. */
 let anna: TestClient;
@@ -14,7 +17,7 @@ let lobby: string;
 let hall: string;
 
 beforeAll(async () => {
-  service = await startTestService();
+  service = await startTestService({ media });
   [anna, boris, vera] = (await Promise.all(
     ['Анна', 'Борис', 'Вера'].map((name) => TestClient.register(service.origin, name)),
   )) as [TestClient, TestClient, TestClient];
@@ -94,7 +97,10 @@ it('moves a voice session to another device only when asked to', async () => {
   const phone = await new TestClient(service.origin, vera.email).login();
   await phone.connect();
   expect(await phone.ask('voice:snapshot')).toMatchObject({ otherVoiceSessionIds: [first] });
-  expect(await enter(phone, lobby, { voiceSessionId: randomUUID() })).toMatchObject({ ok: false });
+  expect(await enter(phone, lobby, { voiceSessionId: randomUUID() })).toMatchObject({
+    ok: false,
+    error: 'Participant is already in voice',
+  });
   const replacing = { voiceSessionId: randomUUID(), replaceVoiceSessionIds: [first] };
   expect(await enter(phone, lobby, replacing)).toMatchObject({ ok: true });
   expect(await vera.next('voice:disconnected')).toEqual({ reason: 'transferred', voiceSessionId: first });
@@ -143,8 +149,6 @@ it('ends with the right to be there', async () => {
   expect(await vera.next('voice:disconnected')).toMatchObject({ reason: 'access_lost' });
   expect(await enter(vera, lobby)).toMatchObject({ ok: false, error: 'Missing permission: CONNECT_VOICE' });
   expect((await vera.post(access)).status).toBe(403);
-  // There is no sound yet, and that must not look like a refusal.
-  expect((await anna.post(access)).status).toBe(503);
 
   await enter(vera, hall);
   await anna.post(`${path}/members/${vera.id}/kick`, {});
@@ -152,4 +156,57 @@ it('ends with the right to be there', async () => {
   await enter(boris, hall);
   await anna.delete(path, { communityName: 'Клуб' });
   expect(await boris.next('voice:disconnected')).toMatchObject({ reason: 'access_lost' });
+});
+
+const isMicrophoneMuted = (participant: MediaParticipant | undefined) =>
+  participant?.tracks.find(({ source }) => source === 'microphone')?.muted;
+const access = async (client: TestClient, channelId: string, voiceSessionId: string) =>
+  (await client.post(`/community-voice/channels/${channelId}/voice/access`, { voiceSessionId })).body;
+
+it('lets only those who sit in a channel into its room, and forwards only what they may say', async () => {
+  const voiceSessionId = randomUUID();
+  const early = await access(vera, lobby, voiceSessionId);
+  media.connect(early.participantToken);
+  expect(media.participants(lobby)).toEqual([]);
+
+  await enter(vera, lobby, { voiceSessionId });
+  const { participantToken, ...rest } = await access(vera, lobby, voiceSessionId);
+  expect(rest).toEqual({
+    serverUrl: service.origin,
+    canPublish: true,
+    canPublishCamera: true,
+    canPublishScreenShare: true,
+    activeScreenShareUserIds: [],
+  });
+  const grant = media.connect(participantToken);
+  expect(grant).toMatchObject({ identity: `${vera.id}.${voiceSessionId}`, name: 'Вера' });
+  await enter(boris, lobby);
+  await moderate(boris, 'mute', vera, { muted: true });
+  media.publish(grant, 'microphone');
+  expect(isMicrophoneMuted(media.participants(lobby)[0])).toBe(true);
+  expect((await access(vera, lobby, voiceSessionId)).canPublish).toBe(true);
+  await moderate(boris, 'mute', vera, { muted: false });
+  expect(isMicrophoneMuted(media.participants(lobby)[0])).toBe(false);
+
+  const { roles } = (await anna.get(`${path}/roles`)).body;
+  const rule = { targetType: 'role', targetId: roles[0].id, allow: [], deny: ['SPEAK'] };
+  await anna.put(`${path}/channels/${lobby}/permission-overrides`, rule);
+  expect(isMicrophoneMuted(media.participants(lobby)[0])).toBe(true);
+  const listening = await access(vera, lobby, voiceSessionId);
+  expect(listening.canPublish).toBe(false);
+  expect(media.grantOf(listening.participantToken).sources).not.toContain('microphone');
+
+  await moderate(boris, 'disconnect', vera);
+  expect(media.participants(lobby)).toEqual([]);
+});
+
+it('shows a shared screen for as long as its track is there', async () => {
+  const voiceSessionId = randomUUID();
+  await enter(vera, lobby, { voiceSessionId });
+  const grant = media.connect((await access(vera, lobby, voiceSessionId)).participantToken);
+  media.publish(grant, 'screen_share');
+  await present(anna, lobby, ([first]) => first?.['screenShareActive'] === true);
+  expect((await access(boris, lobby, randomUUID())).activeScreenShareUserIds).toEqual([vera.id]);
+  media.withdraw(grant, 'screen_share');
+  await present(anna, lobby, ([first]) => first?.['screenShareActive'] === false);
 });

@@ -1,0 +1,116 @@
+import type { CommunityPermission } from '@nadri/shared/communities/permissions';
+import type { MediaParticipant, MediaSource } from '../media/media-rooms';
+import type { Service } from '../service';
+import type { CommunityDirectory, LocatedChannel } from './community-directory';
+import { maskOf } from './permissions';
+import type { VoiceSeat } from './voice-seats';
+
+const RIGHTS: Record<MediaSource, CommunityPermission> = {
+  microphone: 'SPEAK',
+  camera: 'STREAM_VIDEO',
+  screen_share: 'SHARE_SCREEN',
+  screen_share_audio: 'SHARE_SCREEN',
+};
+const SOURCES = Object.keys(RIGHTS) as MediaSource[];
+
+/** Sound and pictures of voice channels: each channel is a room, and only people who sit in it may be there. */
+export class VoiceMedia {
+  /** What is muted here because its owner may not publish it now. */
+  readonly #muted = new Set<string>();
+
+  constructor(
+    private readonly service: Service,
+    private readonly directory: CommunityDirectory,
+  ) {
+    const { media, voice } = service;
+    media.on('joined', (participant) => {
+      if (!this.directory.locate('id', participant.room)) return;
+      if (this.#seatOf(participant)) this.#follow(participant);
+      else media.remove(participant.room, participant.identity);
+    });
+    media.on('tracks', (participant) => this.#follow(participant));
+    media.on('left', (participant) => {
+      if (this.#seatOf(participant)) this.#showScreenShare(participant);
+    });
+    voice.onLeft((seat) => this.remove(seat));
+    directory.onChanged(() => this.review());
+  }
+
+  access({ channel, rights }: LocatedChannel, userId: string, voiceSessionId: string) {
+    const { media, people } = this.service;
+    const permissions = rights.inPlace(userId, channel);
+    const may = (source: MediaSource) => (permissions & maskOf(RIGHTS[source])) !== 0;
+    return {
+      participantToken: media.token({
+        room: channel.id,
+        identity: `${userId}.${voiceSessionId}`,
+        name: people.nameFor(userId, people.require(userId)),
+        metadata: JSON.stringify({ userId }),
+        sources: SOURCES.filter(may),
+      }),
+      // A moderator's mute is no lack of the right: it may end during the session.
+      canPublish: may('microphone'),
+      canPublishCamera: may('camera'),
+      canPublishScreenShare: may('screen_share'),
+      activeScreenShareUserIds: media.participants(channel.id).filter(sharesScreen).map(userOf),
+    };
+  }
+
+  /** Ends the seat's media session, also one that is only about to begin. */
+  remove({ userId, channelId, session }: VoiceSeat): void {
+    const { media } = this.service;
+    if (session) media.remove(channelId, `${userId}.${session.voiceSessionId}`);
+    for (const participant of media.participants(channelId)) {
+      if (userOf(participant) === userId) media.remove(channelId, participant.identity);
+    }
+  }
+
+  /** After a change of rights or of a moderator's mute. */
+  review(): void {
+    for (const channelId of new Set(this.service.voice.all().map((seat) => seat.channelId))) {
+      for (const participant of this.service.media.participants(channelId)) this.#follow(participant);
+    }
+  }
+
+  #follow(participant: MediaParticipant): void {
+    const seat = this.#seatOf(participant);
+    const found = seat && this.directory.locate('id', seat.channelId);
+    if (!found) return;
+    const permissions = found.rights.inPlace(seat.userId, found.channel);
+    for (const { source } of participant.tracks) {
+      const isMuted = source === 'microphone' && seat.serverMuted;
+      this.#setMuted(participant, source, isMuted || !(permissions & maskOf(RIGHTS[source])));
+    }
+    this.#showScreenShare(participant);
+  }
+
+  #setMuted({ room, identity }: MediaParticipant, source: MediaSource, isMuted: boolean): void {
+    const key = JSON.stringify([room, identity, source]);
+    if (this.#muted.has(key) === isMuted) return;
+    if (isMuted) this.#muted.add(key);
+    else this.#muted.delete(key);
+    this.service.media.mute(room, identity, source, isMuted);
+  }
+
+  #showScreenShare(participant: MediaParticipant): void {
+    const userId = userOf(participant);
+    const own = this.service.media.participants(participant.room).filter((one) => userOf(one) === userId);
+    const screenShareActive = own.some(sharesScreen);
+    if (this.service.voice.of(userId)?.screenShareActive !== screenShareActive) {
+      this.service.voice.update(userId, { screenShareActive });
+    }
+  }
+
+  #seatOf(participant: MediaParticipant): VoiceSeat | undefined {
+    const seat = this.service.voice.of(userOf(participant));
+    return seat?.channelId === participant.room ? seat : undefined;
+  }
+}
+
+export function userOf({ identity }: MediaParticipant): string {
+  return identity.split('.', 1)[0] ?? '';
+}
+
+function sharesScreen({ tracks }: MediaParticipant): boolean {
+  return tracks.some(({ source }) => source === 'screen_share');
+}
