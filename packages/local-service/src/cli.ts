@@ -5,6 +5,7 @@ import { SECOND } from './core/time';
 import { seatConversation } from './demonstration/communities';
 import { DEMONSTRATION_EMAILS, fillWithDemonstration, isNewFolder } from './demonstration/demonstration';
 import { DEMONSTRATION_PASSWORD } from './demonstration/players';
+import { reopenMeeting } from './demonstration/team';
 import { type LocalService, startLocalService } from './index';
 
 const USAGE = `Локальный сервис Nadri
@@ -51,7 +52,7 @@ if (options.seed && isNewFolder(options.data)) {
   // Keeps the port, so that a second start waits for this one instead of filling the same folder.
   const placeholder = createServer((_request, response) => response.writeHead(503).end());
   await once(placeholder.listen(Number(options.port), '127.0.0.1'), 'listening');
-  await fillWithDemonstration(options.data);
+  await fillWithDemonstration(options.data, `http://127.0.0.1:${options.port}`);
   placeholder.closeAllConnections();
   placeholder.close();
 }
@@ -63,7 +64,10 @@ service = await startLocalService({
   webFolder: options.web,
   videoPreparationMs: Number(options['video-preparation']) * SECOND,
 });
-if (options.seed) seatConversation(service);
+if (options.seed) {
+  seatConversation(service);
+  reopenMeeting(service);
+}
 if (options['retire-plain-chats']) service.service.retirement.retirePlainChats(Date.now());
 
 console.log(`Сервис Nadri отвечает на ${service.origin}`);

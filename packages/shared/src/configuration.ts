@@ -23,8 +23,9 @@ export const PRIVACY_CONTACT_EMAIL = 'privacy@nadri.example';
 /** The service's web domain: its web application, API and meetings live on it or on names below it. */
 export const SERVICE_DOMAIN = new URL(PUBLIC_WEB_ORIGIN).hostname.replace(/^(?:web|app|www)\./, '');
 
-/** Where links to meetings lead. */
-export const MEETINGS_WEB_ORIGIN = `https://meet.${SERVICE_DOMAIN}`;
+/** Where links to meetings lead. In development the service itself is there. */
+export const MEETINGS_WEB_ORIGIN =
+  typeof __NADRI_WEB_ORIGIN__ === 'string' ? `https://meet.${SERVICE_DOMAIN}` : API_ORIGIN;
 
 /** Hosts whose https links can carry an invitation: the API origin's, the web application's and the API's own. */
 export const SERVICE_HOSTS = {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { DEVELOPMENT_API_ORIGIN } from '@nadri/shared/configuration';
 import { DAY, MINUTE } from '../core/time';
 import { startLocalService } from '../index';
 import { ACQUAINTANCES, meetAcquaintances } from './acquaintances';
@@ -21,12 +22,18 @@ export function isNewFolder(dataFolder: string): boolean {
   return !existsSync(dataFolder) || readdirSync(dataFolder).length === 0;
 }
 
-/** Fills a new data folder. It appears whole or not at all, also when the first start is interrupted. */
-export async function fillWithDemonstration(dataFolder: string): Promise<void> {
+/**
+ * Fills a new data folder. It appears whole or not at all, also when the first start is interrupted.
+ * `origin` is where the service will be reached afterwards.
+ */
+export async function fillWithDemonstration(
+  dataFolder: string,
+  origin = DEVELOPMENT_API_ORIGIN,
+): Promise<void> {
   if (!isNewFolder(dataFolder)) return;
   const unfinished = `${resolve(dataFolder)}.unfinished`;
   rmSync(unfinished, { recursive: true, force: true });
-  await playDemonstration(unfinished);
+  await playDemonstration(unfinished, origin);
   rmSync(dataFolder, { recursive: true, force: true });
   renameSync(unfinished, dataFolder);
 }
@@ -35,7 +42,7 @@ export async function fillWithDemonstration(dataFolder: string): Promise<void> {
  * A few people and their conversations. They sign up and write through the service itself, at times that lie in the
  * past; afterwards nothing tells their data from anybody else's.
  */
-async function playDemonstration(dataFolder: string): Promise<void> {
+async function playDemonstration(dataFolder: string, origin: string): Promise<void> {
   let now = Date.now();
   const running = await startLocalService({
     dataFolder,
@@ -71,7 +78,7 @@ async function playDemonstration(dataFolder: string): Promise<void> {
       const direct = await people[first]('POST', '/chats/direct/messages', opening);
       await play(people, direct.chatId, lines, end - index * 3 * 60 * MINUTE, moveTo);
     }
-    await openTeam(running, people, end, moveTo);
+    await openTeam(running, people, end, moveTo, origin);
     await foundCommunities(running, people, end, moveTo);
     await meetAcquaintances(running, people, end, moveTo);
   } finally {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { HOUR, MINUTE } from '../core/time';
 import type { LocalService } from '../index';
 import type { Service } from '../service';
-import type { Line, PersonName, Upload } from './conversations';
+import { type Line, PEOPLE, type PersonName, type Upload } from './conversations';
 import { type Landscape, paintLandscape } from './pictures';
 import { type People, pictureForm, pictureUpload, play } from './players';
 import { hum, tune, waveformOf } from './sounds';
@@ -45,6 +45,9 @@ const PLAN: Upload = {
   bytes: () => Buffer.from('Маршруты без связи\nСвои метки на карте\n'.repeat(400)),
 };
 
+/** The link of the meeting follows. */
+const INVITATION = 'Обсудим голосом? Встреча открыта: ';
+
 const TEAM = {
   title: 'Приложение для походов',
   avatar: () => paintLandscape(NIGHT),
@@ -86,6 +89,7 @@ const TEAM = {
       text: '## Осталось\n1. Проверить **обновление** со старой версии\n2. ~~Нарисовать обложку~~\n3. Назначить *день*\n\n> Не в пятницу!',
       isMarkdown: true,
     },
+    { from: 'boris', text: INVITATION },
     { from: 'dasha', text: '👍🎉' },
   ] satisfies Line[] as Line[],
 };
@@ -169,6 +173,7 @@ export async function openTeam(
   people: People,
   end: number,
   moveTo: (time: number) => void,
+  origin: string,
 ): Promise<void> {
   moveTo(end - 26 * 24 * HOUR);
   const create = async (title: string) => {
@@ -181,5 +186,21 @@ export async function openTeam(
   writeJournal(service, journal, Object.values(people.ids), end - 5 * HOUR);
   const team = await create(TEAM.title);
   await people.anna('POST', `/chats/${team}/avatar`, pictureForm('1.4.png', TEAM.avatar()));
-  await play(people, team, TEAM.lines, end - 10 * MINUTE, moveTo);
+  const { pathname } = new URL((await people.boris('POST', '/meetings')).url);
+  const lines = TEAM.lines.map((line) =>
+    line.text === INVITATION ? { ...line, text: INVITATION + origin + pathname } : line,
+  );
+  await play(people, team, lines, end - 10 * MINUTE, moveTo);
+}
+
+/** Meetings are open for a few hours only, so this one opens again with every start. */
+export function reopenMeeting({ service }: LocalService): void {
+  const { database, clock } = service;
+  database.run(
+    `UPDATE meetings SET expiresAt = ?, endedAt = NULL WHERE link =
+       (SELECT link FROM meetings JOIN users ON users.id = organizerId WHERE usernameKey = ?
+        ORDER BY meetings.createdAt LIMIT 1)`,
+    clock() + 12 * HOUR,
+    PEOPLE.boris.username,
+  );
 }

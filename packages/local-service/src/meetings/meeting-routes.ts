@@ -1,4 +1,3 @@
-import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
 import type { FastifyRequest } from 'fastify';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, notFound } from '../core/http-error';
@@ -26,7 +25,7 @@ export function registerMeetingRoutes(
 
   http.post('/meetings', async (request) => {
     const { link, expiresAt } = directory.create(callerOf(request).userId);
-    return { url: `${MEETINGS_WEB_ORIGIN}/m/${link}`, expiresAt: isoTime(expiresAt) };
+    return { url: `${originOf(request)}/m/${link}`, expiresAt: isoTime(expiresAt) };
   });
   http.get('/meetings/:link', GUESTS, async (request) => ({
     expiresAt: isoTime(directory.requireOpen(linkOf(request)).expiresAt),
