@@ -77,6 +77,10 @@ export class AccountServices {
     this.token = token;
   }
 
+  get accessToken(): string | null {
+    return this.token;
+  }
+
   /** Fetches from any address; token and cookies go to the service only. */
   readonly fetch = (url: string, init: RequestInit = {}): Promise<Response> => {
     const signal = init.signal ? AbortSignal.any([this.closed, init.signal]) : this.closed;

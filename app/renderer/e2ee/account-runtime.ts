@@ -1,7 +1,8 @@
 import type { CryptoRuntime, TransportServices } from './transport-services';
 
 interface AccountConnection {
-  readonly userId: string | null;
+  /** Asking the host for it would stop the page for each request. */
+  readonly accessToken: string | null;
   readonly closed: AbortSignal;
   fetch(url: string, init?: RequestInit): Promise<Response>;
 }
@@ -10,7 +11,8 @@ interface AccountConnection {
  * Ties what the transports use to one account: once that is closed, a step under way can neither touch the protected
  * store any more nor speak with the token of whoever signed in next. What it left half done goes on at its next sign-in.
  */
-export function accountRuntime(runtime: CryptoRuntime, { closed }: AccountConnection): CryptoRuntime {
+export function accountRuntime(runtime: CryptoRuntime, account: AccountConnection): CryptoRuntime {
+  const { closed } = account;
   return {
     capabilities: runtime.capabilities,
     invokeCrypto: async (userId, operation, input) => {
@@ -19,14 +21,14 @@ export function accountRuntime(runtime: CryptoRuntime, { closed }: AccountConnec
       closed.throwIfAborted();
       return answer;
     },
-    getToken: () => (closed.aborted ? null : runtime.getToken()),
+    getToken: () => account.accessToken,
     fetchPreviewResource: runtime.fetchPreviewResource?.bind(runtime),
   };
 }
 
 export function accountTransportServices(
   services: TransportServices,
-  account: AccountConnection,
+  account: Pick<AccountConnection, 'fetch'>,
 ): TransportServices {
   // A prototype, not a copy: "locks" is read when it is needed.
   return Object.create(services, { fetch: { value: account.fetch } });

@@ -228,7 +228,6 @@ export class DeviceLink {
           method,
           headers,
           credentials: 'include',
-          cache: 'no-store',
           body: text,
           signal: abort.signal,
         }),

@@ -54,8 +54,6 @@ export class ChatWindow {
     this.services.authorize(accessToken);
     this.realtime = new RealtimeClient(`${baseUrl}/ws`, { recordSignaling: () => {} });
     const transportServices = accountTransportServices(device.services, {
-      userId,
-      closed: this.services.closed,
       fetch: device.services.fetch as typeof fetch,
     });
     const platform = {

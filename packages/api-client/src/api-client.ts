@@ -31,7 +31,6 @@ export class ApiClient {
         method: 'GET',
         path,
         signal: options.signal,
-        cache: 'no-store',
         credentials: 'include',
       }),
     );

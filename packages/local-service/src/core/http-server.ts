@@ -1,3 +1,5 @@
+import { promisify } from 'node:util';
+import { constants, gzip } from 'node:zlib';
 import cors from '@fastify/cors';
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
@@ -22,6 +24,11 @@ const MIB = 1024 * 1024;
 const JSON_BODY_LIMIT = MIB;
 const LONGEST_PATH_PART = 512;
 
+/** Shorter answers fit into a few packets as they are. */
+const COMPRESSED_FROM = 8 * 1024;
+const FASTEST = { level: constants.Z_BEST_SPEED };
+const compress = promisify(gzip);
+
 /** Everything that holds for every request: who asks, how bodies are read, and how refusals look. */
 export async function createHttpServer(corsRules: CorsRules, sessions: Sessions): Promise<FastifyInstance> {
   const http = fastify({
@@ -40,10 +47,16 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
     request.caller = identify(request, sessions);
   });
 
-  // Measuring a long Russian text takes Node many times longer than encoding it.
-  http.addHook('onSend', async (_request, _reply, payload) =>
-    typeof payload === 'string' ? Buffer.from(payload) : payload,
-  );
+  http.addHook('onSend', async (request, reply, payload) => {
+    if (typeof payload !== 'string') return payload;
+    // Measuring a long Russian text takes Node many times longer than encoding it.
+    const bytes = Buffer.from(payload);
+    if (bytes.length < COMPRESSED_FROM) return bytes;
+    reply.header('Vary', [reply.getHeader('Vary'), 'Accept-Encoding'].flat().filter(Boolean).join(', '));
+    if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) return bytes;
+    reply.header('Content-Encoding', 'gzip');
+    return compress(bytes, FASTEST);
+  });
 
   // Clients name the JSON type on requests without a body too.
   http.removeContentTypeParser('application/json');

@@ -1,0 +1,91 @@
+/**
+ * Prints what the application does in a minute in which its user does nothing, with few protected chats and with many.
+ * Run it after `npm run build` with `npx tsx app/benchmarks/idle.ts [CHATS…]`.
+ */
+import { readdirSync, readFileSync } from 'node:fs';
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
+import type { Device } from '../test/protected-chats/device';
+import { World } from '../test/protected-chats/world';
+import { Installation, keepRecoverySet, logIn } from '../test/support/application';
+
+const MINUTE = 60_000;
+/** Every second of processor time has a hundred of these. */
+const TICKS = 100;
+const SETTLING_MS = 90_000;
+
+const counts = process.argv.slice(2).map(Number);
+
+/** Processor time of the application with all its processes, in seconds. The service runs in this one. */
+function processorTime(): number {
+  const times = new Map<number, { parent: number; ticks: number }>();
+  for (const name of readdirSync('/proc').filter((entry) => /^\d+$/.test(entry))) {
+    try {
+      const stat = readFileSync(`/proc/${name}/stat`, 'utf8');
+      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+      const [parent, user, system, ...children] = [1, 11, 12, 13, 14].map((place) => Number(fields[place]));
+      const ended = children.reduce((sum, ticks) => sum + ticks, 0);
+      times.set(Number(name), { parent: parent!, ticks: user! + system! + ended });
+    } catch {
+      // It has just ended.
+    }
+  }
+  const isOurs = (id: number): boolean => {
+    const parent = times.get(id)?.parent;
+    return parent === process.pid || (parent !== undefined && parent > 1 && isOurs(parent));
+  };
+  const ticks = [...times].map(([id, time]) => (isOurs(id) ? time.ticks : 0));
+  return ticks.reduce((sum, one) => sum + one, 0) / TICKS;
+}
+
+async function measure(chatCount: number): Promise<void> {
+  const world = await World.start();
+  const boris = await world.register('Борис');
+  const anna = await TestClient.register(world.service.origin, 'Анна');
+  const installation = new Installation();
+  const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: world.service.origin } });
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+
+  const waiting = new Set<string>();
+  for (let chat = 0; chat < chatCount; chat++) {
+    const chatId = await world.createGroup([boris, { userId: anna.id } as Device]);
+    await boris.transport.send(chatId, 'привет');
+    waiting.add(chatId);
+  }
+  // The application publishes keys little by little.
+  while (waiting.size > 0) {
+    for (const chatId of waiting) {
+      await boris.transport.resumeEnrollment(chatId);
+      const state = await boris.transport.chatState(chatId);
+      if (Object.keys(state?.members ?? {}).length > 1) waiting.delete(chatId);
+      else break;
+    }
+  }
+  await page.waitForTimeout(SETTLING_MS);
+
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Network.enable');
+  const requests = new Map<string, number>();
+  let preflights = 0;
+  devTools.on('Network.requestWillBeSent', ({ request, type }) => {
+    if (type === 'Preflight') preflights++;
+    const path = new URL(request.url).pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, ':id');
+    const name = `${request.method} ${path}`;
+    if (type !== 'Preflight') requests.set(name, (requests.get(name) ?? 0) + 1);
+  });
+  const before = processorTime();
+  await page.waitForTimeout(MINUTE);
+  const seconds = processorTime() - before;
+  const total = [...requests.values()].reduce((sum, count) => sum + count, 0);
+  console.log(
+    `${chatCount} chats: ${total} requests, ${preflights} preflights, ${seconds.toFixed(1)} s of processor time`,
+  );
+  for (const [name, count] of [...requests].sort(([, one], [, other]) => other - one)) {
+    console.log(`${String(count).padStart(6)} ${name}`);
+  }
+  await installation.remove();
+  await world.close();
+}
+
+for (const count of counts.length > 0 ? counts : [12, 300]) await measure(count);
+process.exit();
