@@ -20,6 +20,8 @@ const LONGEST_PAUSE = 2;
 export interface RoomEvents {
   emit(name: keyof MediaEvents, member: Member): void;
   isSilenced(identity: string, source: MediaSource): boolean;
+  /** The service has ended the member's stay. */
+  dismissed(member: Member, reason: DisconnectReason): void;
   emptied(): void;
 }
 
@@ -104,6 +106,7 @@ export class MediaRoom {
     }
     this.#speakers.delete(member);
     member.end(reason);
+    if (reason !== undefined) this.events.dismissed(member, reason);
     const value = new ParticipantUpdate({ participants: [member.info(ParticipantInfo_State.DISCONNECTED)] });
     for (const other of this.others(member)) other.send({ case: 'update', value });
     if (member.isActive) this.events.emit('left', member);

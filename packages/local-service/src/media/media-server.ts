@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { DisconnectReason, LeaveRequest_Action } from '@livekit/protocol';
+import { DisconnectReason, LeaveRequest_Action, ReconnectResponse } from '@livekit/protocol';
 import type { FastifyInstance } from 'fastify';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { HttpError } from '../core/http-error';
@@ -9,7 +9,7 @@ import { MediaRoom } from './media-room';
 import type { MediaEvents, MediaGrant, MediaParticipant, MediaRooms, MediaSource } from './media-rooms';
 import { releaseNativeConnections, useNativeConnections } from './native-connection';
 import { Participant } from './participant';
-import { dismiss } from './signalling';
+import { dismiss, LONGEST_ABSENCE, sendTo } from './signalling';
 import { type Admission, MediaTokens } from './tokens';
 
 /** A client's longest messages describe its connections. */
@@ -27,6 +27,8 @@ export class MediaServer implements MediaRooms {
   readonly #silenced = new Set<string>();
   /** Tokens up to these numbers were meant for a stay that was ended. */
   readonly #ended = new Map<string, number>();
+  /** Why stays were ended, by participant, for clients that had no socket then. */
+  readonly #reasons = new Map<string, DisconnectReason>();
   #library: Promise<void> | null = null;
   #isClosed = false;
 
@@ -35,7 +37,7 @@ export class MediaServer implements MediaRooms {
     // A client that was refused a socket asks here for the reason.
     http.get('/rtc/validate', { config: { public: true } }, async (request) => {
       const { access_token: token } = request.query as Record<string, unknown>;
-      if (typeof token !== 'string' || !this.#admit(token))
+      if (typeof token !== 'string' || !this.#isWelcome(this.#tokens.read(token)))
         throw new HttpError(401, 'The token is not valid');
       return 'success';
     });
@@ -102,12 +104,10 @@ export class MediaServer implements MediaRooms {
     return members.filter((member) => member instanceof Participant);
   }
 
-  #admit(token: string): Admission | null {
-    const admission = this.#tokens.read(token);
-    if (!admission) return null;
+  #isWelcome(admission: Admission | null): admission is Admission {
+    if (!admission) return false;
     const { room, identity, issue } = admission;
-    const ended = Math.max(this.#ended.get(keyOf(room)) ?? 0, this.#ended.get(keyOf(room, identity)) ?? 0);
-    return issue > ended ? admission : null;
+    return [keyOf(room), keyOf(room, identity)].every((key) => issue > (this.#ended.get(key) ?? 0));
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -119,8 +119,9 @@ export class MediaServer implements MediaRooms {
       refuse(socket, '404 Not Found');
       return;
     }
-    const admission = this.#admit(searchParams.get('access_token') ?? '');
-    if (!admission) {
+    const admission = this.#tokens.read(searchParams.get('access_token') ?? '');
+    const reason = this.#reasons.get(searchParams.get('sid') ?? '');
+    if (!admission || (reason === undefined && !this.#isWelcome(admission))) {
       refuse(socket, '401 Unauthorized');
       return;
     }
@@ -128,9 +129,14 @@ export class MediaServer implements MediaRooms {
     this.#library.then(
       () => {
         if (this.#isClosed) return socket.destroy();
-        this.#sockets.handleUpgrade(request, socket, head, (client) =>
-          this.#enter(client, admission, searchParams),
-        );
+        this.#sockets.handleUpgrade(request, socket, head, (client) => {
+          if (reason === undefined) this.#enter(client, admission, searchParams);
+          else {
+            // Only a client that believes to be back takes the reason as the end.
+            sendTo(client, { case: 'reconnect', value: new ReconnectResponse() });
+            dismiss(client, LeaveRequest_Action.DISCONNECT, reason);
+          }
+        });
       },
       (error) => {
         console.error('Media connections are not possible here:', error);
@@ -158,6 +164,10 @@ export class MediaServer implements MediaRooms {
     const room = new MediaRoom(name, {
       emit: (event, member) => this.#emit(event, member.view()),
       isSilenced: (identity, source) => this.#silenced.has(keyOf(name, identity, source)),
+      dismissed: ({ sid }, reason) => {
+        this.#reasons.set(sid, reason);
+        setTimeout(() => this.#reasons.delete(sid), 2 * LONGEST_ABSENCE).unref();
+      },
       emptied: () => this.#rooms.delete(name),
     });
     this.#rooms.set(name, room);

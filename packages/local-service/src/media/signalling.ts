@@ -12,7 +12,7 @@ export type Message = SignalResponse['message'];
 export type Request = SignalRequest['message'];
 
 /** Clients come back within this time. */
-const LONGEST_ABSENCE = 20 * SECOND;
+export const LONGEST_ABSENCE = 20 * SECOND;
 /** A client forgets the last message when the socket closes right behind it. */
 const FAREWELL_TIME = 50;
 
@@ -44,7 +44,7 @@ export class Signalling {
   }
 
   send(message: Message): void {
-    if (this.#socket) this.#socket.send(new SignalResponse({ message }).toBinary());
+    if (this.#socket) sendTo(this.#socket, message);
     // A client that comes back gets an offer of its own.
     else if (message.case !== 'offer') this.#missed.push(message);
   }
@@ -88,7 +88,10 @@ export class Signalling {
 /** The last message to a client, and the end of its socket. */
 export function dismiss(socket: WebSocket, action: LeaveRequest_Action, reason: DisconnectReason): void {
   const canReconnect = action !== LeaveRequest_Action.DISCONNECT;
-  const value = new LeaveRequest({ action, reason, canReconnect });
-  socket.send(new SignalResponse({ message: { case: 'leave', value } }).toBinary());
+  sendTo(socket, { case: 'leave', value: new LeaveRequest({ action, reason, canReconnect }) });
   setTimeout(() => socket.close(), FAREWELL_TIME);
+}
+
+export function sendTo(socket: WebSocket, message: Message): void {
+  socket.send(new SignalResponse({ message }).toBinary());
 }
