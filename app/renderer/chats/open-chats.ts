@@ -89,6 +89,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
       observeAccepted: (chatId, messages) => writing.outbox.observeAccepted(chatId, messages),
       retry: (id) => writing.outbox.retry(id),
+      discard: (chatId, id) => writing.outbox.discard(chatId, id),
       cancelPending: (chatId) => writing.outbox.cancelPending(chatId),
     },
     markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
@@ -169,7 +170,12 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     if (chatCryptoModes === before.chatCryptoModes) return;
     for (const conversation of conversations.values()) conversation.followMode();
   });
-  list.onRemoved((chatId) => conversations.delete(chatId));
+  list.onRemoved((chatId) => {
+    conversations.delete(chatId);
+    writing.outbox
+      .removeChat(chatId)
+      .catch((error) => console.warn('[chats] unsent messages of a removed chat stay stored', error));
+  });
 
   const parts: AccountPart[] = [legacyHistory, events, writing, sound, visibleChat, idleRefresh];
   return {

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '../content/message';
 import { MessageMenu } from './message-menu';
@@ -13,7 +13,7 @@ afterEach(() => {
 
 function show(messages: Message[], rights: Partial<MessageView> = {}, chats = [{ id: 'b', title: 'Борис' }]) {
   const view = aMessageView(rights);
-  render(
+  const draw = () => (
     <MessageMenu
       findMessage={(id) => messages.find((message) => message.id === id)}
       isSelected={() => false}
@@ -27,10 +27,10 @@ function show(messages: Message[], rights: Partial<MessageView> = {}, chats = [{
           <MessageRow message={message} />
         </div>
       ))}
-    </MessageMenu>,
-    { wrapper: view.Surroundings },
+    </MessageMenu>
   );
-  return view;
+  const { rerender } = render(draw(), { wrapper: view.Surroundings });
+  return { ...view, redraw: () => rerender(draw()) };
 }
 
 const enabledItems = async () =>
@@ -53,6 +53,12 @@ test.each<[string, Partial<Message>, Partial<MessageView>, string]>([
     {},
     'Копировать',
   ],
+  [
+    'one that was refused',
+    { senderId: 'me', outbox: { id: 'o', state: 'error', error: '', durable: true } },
+    {},
+    'Копировать Удалить',
+  ],
 ])('%s offers what can be done with it', async (_name, changes, rights, expected) => {
   show([aMessage({ id: 'm', ...changes })], rights);
   fireEvent.contextMenu(screen.getByText('Привет'));
@@ -71,4 +77,14 @@ test('a placeholder has no menu', () => {
   show([aMessage({ id: 'm', isDeleted: true })]);
   fireEvent.contextMenu(screen.getByText('Сообщение удалено'));
   expect(screen.queryByRole('menu')).toBeNull();
+});
+
+test('the menu closes when its message is deleted', async () => {
+  const messages = [aMessage({ id: 'm' })];
+  const { redraw } = show(messages);
+  fireEvent.contextMenu(screen.getByText('Привет'));
+  await screen.findByRole('menuitem', { name: 'Ответить' });
+  messages[0] = aMessage({ id: 'm', isDeleted: true });
+  redraw();
+  await waitFor(() => expect(screen.queryByRole('menu')).toBeNull());
 });

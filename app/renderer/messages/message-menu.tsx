@@ -53,7 +53,10 @@ function menuMessageId({ target }: SyntheticEvent): string | undefined {
 export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps) {
   const [messageId, setMessageId] = useState<string>();
   const row = useRef<HTMLElement | null>(null);
+  const [isOpen, setOpen] = useState(false);
   const message = messageId === undefined ? undefined : findMessage(messageId);
+  // Deleted while the menu is open.
+  if (isOpen && (!message || message.isDeleted)) setOpen(false);
 
   const aim = (event: SyntheticEvent & { preventBaseUIHandler?: () => void }) => {
     const id = menuMessageId(event);
@@ -76,7 +79,7 @@ export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps
     target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...place }));
   };
   return (
-    <ContextMenu>
+    <ContextMenu open={isOpen} onOpenChange={setOpen}>
       <ContextMenuTrigger
         className={styles.area}
         onContextMenu={aim}
@@ -165,8 +168,8 @@ function Items({
       <MenuItem
         danger
         icon={<Trash2 />}
-        disabled={isUnsent || !(own || canManage)}
-        onClick={() => actions.askToDelete([id])}
+        disabled={isUnsent ? message.outbox?.state !== 'error' : !(own || canManage)}
+        onClick={() => (isUnsent ? actions.discard(message) : actions.askToDelete([id]))}
       >
         Удалить
       </MenuItem>

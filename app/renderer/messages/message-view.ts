@@ -20,6 +20,8 @@ export interface MessageActions {
   showReactionAuthors(messageId: string, reaction: Reaction): void;
   forward(messageId: string, chatId: string): void;
   askToDelete(messageIds: readonly string[]): void;
+  /** Deletes a message that has not gone out. */
+  discard(message: Message): void;
   jumpToQuote(quote: ReplyQuote): void;
   retry(message: Message): void;
   openLink(url: string): Promise<unknown>;

@@ -68,6 +68,8 @@ export interface AttachmentMessage {
   readonly store: DraftStore;
   /** A message handed over has been cancelled: its caption may be written again. */
   cancelled(): void;
+  /** Aborted when the user takes it back while it is still being prepared. */
+  readonly signal: AbortSignal;
 }
 
 interface Batch extends Pick<AttachmentMessage, 'files' | 'sendAsFile'> {
@@ -159,6 +161,7 @@ export class AttachmentSender {
       if (conflict) throw new Error(draftConflictText);
       // Without a version the draft ends a little later, from here.
       const version = local ? await store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
+      if (message.signal.aborted) throw new Error('The files were taken back');
       const data = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
       await services.protectedChats.sendAttachments(
         chatId,

@@ -211,6 +211,13 @@ test('a voice note that has not gone out waits for the user, and can not be canc
   ]);
 });
 
+test('a file that was refused says why also without the dialog', async () => {
+  const { composer } = await openGroup({ state: { attachmentError: 'Файл больше 25 МБ' } });
+  expect(screen.getByRole('alert').textContent).toBe('Не удалось добавить файлФайл больше 25 МБ');
+  fireEvent.click(screen.getByRole('button', { name: 'Закрыть ошибку' }));
+  expect(composer.asked).toEqual([['clearAttachmentError']]);
+});
+
 test('files are taken by dropping them on the chat, except during an edit', async () => {
   const { composer, field } = await openGroup();
   const file = new File(['a'], 'a.txt');

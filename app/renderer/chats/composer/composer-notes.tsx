@@ -10,6 +10,7 @@ import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
 import { useChats } from '../chats';
 import type { ConversationState } from '../conversation/conversation';
+import { AttachmentError } from './attachments/attachment-error';
 import type { Composer } from './composer';
 import styles from './composer-area.module.css';
 import { useComposerLinkPreview } from './composer-link-preview';
@@ -28,12 +29,14 @@ export function ComposerNotes({ composer, recorder, isPlain, partnerName }: Comp
   const sendFailure = useStore(state, (current) => current.sendFailure);
   const sending = useStore(state, (current) => current.sending);
   const isEditing = useStore(state, (current) => current.editingMessageId !== null);
+  const hasFiles = useStore(state, (current) => current.composerFiles.length > 0);
   const hasConflict = useStore(state, (current) => current.draftConflict !== null);
   const draftError = useStore(state, (current) => current.draftError);
   const isDurable = useStore(state, (current) => current.draftDurable);
   return (
     <div className={styles.notes}>
       {target.chatId && <ChatNotes chatId={target.chatId} composer={composer} />}
+      {!hasFiles && <AttachmentError composer={composer} />}
       <VoiceFailure composer={composer} recorder={recorder} />
       {sendFailure && (
         <Notice tone="error" title="Сообщение не отправлено">

@@ -49,6 +49,8 @@ export interface ComposerState {
   readonly attachmentCaption: string;
   readonly attachmentDismissedUrls: readonly string[];
   readonly attachmentError: string | null;
+  /** The error is about sending them, not about choosing them. */
+  readonly attachmentsUnsent: boolean;
 
   /** In the order of recording. */
   readonly voiceNotes: readonly UnsentVoiceNote[];
@@ -78,6 +80,7 @@ export const emptyComposer: ComposerState = {
   attachmentCaption: '',
   attachmentDismissedUrls: [],
   attachmentError: null,
+  attachmentsUnsent: false,
   voiceNotes: [],
   openedChatId: null,
   draftConflict: null,
@@ -118,6 +121,7 @@ export interface Composer {
   changeCaption(text: string, dismissedPreviewUrls: readonly string[]): void;
   /** Closes the dialog; its caption goes back into the text. What is being sent keeps it open. */
   closeAttachments(): void;
+  clearAttachmentError(): void;
   sendAttachments(sendAsFile: boolean): Promise<void>;
   /** Takes back what is unsent in a protected chat, be it files or a text. */
   cancelPendingSend(): Promise<void>;

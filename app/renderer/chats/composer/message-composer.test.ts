@@ -164,6 +164,77 @@ test('files of a protected chat go out once, with their caption, wherever the us
   expect([service.draft(SAFE).value, window.text(OTHER)]).toEqual([null, 'а тут другое']);
 });
 
+test('files taken back while they are prepared do not go out, also behind those of another chat', async () => {
+  const uploaded: string[] = [];
+  const registered: string[] = [];
+  const window = await open({
+    protectedChats: {
+      sendAttachments: async (...[, text]: Parameters<ProtectedChats['sendAttachments']>) => {
+        await new Promise((resolve) => setTimeout(resolve, 600));
+        registered.push(text);
+        await new Promise((resolve) => setTimeout(resolve, 600));
+        if (!registered.includes(text)) throw new Error('Отправка прервана.');
+        uploaded.push(text);
+        return text;
+      },
+      unsentMessages: async () => [],
+      cancelPending: async () => (registered.splice(0).length > 0 ? 'cancelled' : 'empty'),
+    },
+  });
+  const composer = window.composer(SAFE);
+  for (const delay of [0, 100, 900]) {
+    composer.addFiles([picture(`${delay}.jpg`)]);
+    composer.changeCaption(`через ${delay}`, []);
+    void composer.sendAttachments(false);
+    await pause(delay);
+    void composer.cancelPendingSend();
+    await pause();
+    expect(composer.state.getState()).toMatchObject({ composerFiles: [{}], attachmentError: null });
+    composer.closeAttachments();
+    await pause();
+  }
+  expect(uploaded).toEqual([]);
+});
+
+test('a message refused in a plain chat gives way when it is deleted, and its text comes back', async () => {
+  const window = await open({
+    chatsApi: {
+      sendMessage: async (chatId, text, options) => {
+        if (text === 'нельзя') throw new ApiError('Forbidden', 403);
+        return service.sendMessage(chatId, text, options);
+      },
+    },
+  });
+  await window.say(PLAIN, 'нельзя');
+  await window.say(PLAIN, 'можно');
+  await pause();
+  expect(service.messages).toEqual([]);
+  const refused = window.writing.outbox.state.getState().items.find(({ text }) => text === 'нельзя');
+  expect(await window.writing.outbox.discard(PLAIN, refused!.id)).toBe('cancelled');
+  await pause();
+  expect(service.messages).toMatchObject([{ text: 'можно' }]);
+  expect(window.text(PLAIN)).toBe('нельзя');
+});
+
+test('a text too long for a message stays where it is written, with the reason', async () => {
+  const window = await open();
+  const composer = window.composer(PLAIN);
+  const error = expect.stringMatching(/помещается 100.000/);
+  const tooLong = 'ж'.repeat(100_001);
+  await window.say(PLAIN, tooLong);
+  expect(composer.state.getState()).toMatchObject({ text: tooLong, composerError: error });
+  window.write(PLAIN, '');
+  composer.startEdit(own);
+  await window.say(PLAIN, tooLong);
+  expect(composer.state.getState()).toMatchObject({ editingMessageId: 'm1', composerError: error });
+  composer.cancelEdit();
+  composer.addFiles([picture('a.jpg')]);
+  composer.changeCaption(tooLong, []);
+  await composer.sendAttachments(false);
+  expect(composer.state.getState()).toMatchObject({ composerFiles: [{}], attachmentError: error });
+  expect([window.uploads, window.writing.outbox.state.getState().items]).toEqual([[], []]);
+});
+
 test('files whose message was out before it could be stopped do not stay in the dialog', async () => {
   const sent: string[] = [];
   const window = await open({

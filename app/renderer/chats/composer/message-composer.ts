@@ -1,5 +1,5 @@
 import type { ChatsClient } from '@nadri/api-client';
-import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { MAX_MESSAGE_LENGTH, type OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore } from 'zustand/vanilla';
 import { canonicalJson, type DraftValue, sameDraftValue } from '../../content/draft-value';
 import { firstPreviewUrl } from '../../content/first-preview-url';
@@ -29,6 +29,9 @@ import { type ChatModes, type DraftFollower, type Drafts, personKey } from './dr
 import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
 
+const CANCEL_AGAIN_MS = 250;
+
+const textTooLongText = `Текст слишком длинный: в одном сообщении помещается ${MAX_MESSAGE_LENGTH.toLocaleString('ru')} знаков.`;
 const textNeededText = 'Текст можно очистить только у сообщения с вложением';
 
 /** What a composer does to the messages that are shown. */
@@ -99,6 +102,7 @@ export class MessageComposer implements Composer, DraftFollower {
   isShown = false;
   private leftAt: Caret | null = null;
   private filesUnderWay: Promise<void> | null = null;
+  private filesCancellation: AbortController | null = null;
 
   constructor(
     readonly target: ComposerTarget,
@@ -136,6 +140,7 @@ export class MessageComposer implements Composer, DraftFollower {
       this.leftAt = caretOf();
       stopShowing();
       this.services.typing.stop();
+      if (this.state.getState().composerFiles.length === 0) this.clearAttachmentError();
     };
   }
 
@@ -245,6 +250,10 @@ export class MessageComposer implements Composer, DraftFollower {
     const written = this.written;
     const composed = composeText(written);
     if (!composed.text) return;
+    if (composed.text.length > MAX_MESSAGE_LENGTH || written.text.length > MAX_MESSAGE_LENGTH) {
+      this.state.setState({ composerError: textTooLongText });
+      return;
+    }
     const store = this.services.drafts.store(this.key) ?? (await this.openStore());
     if (!store) return;
     // Changed while the chat's protection was looked up: half a sentence must not go out.
@@ -365,6 +374,10 @@ export class MessageComposer implements Composer, DraftFollower {
       this.state.setState({ composerError: textNeededText });
       return;
     }
+    if (text.length > MAX_MESSAGE_LENGTH) {
+      this.state.setState({ composerError: textTooLongText });
+      return;
+    }
     const isUnchanged =
       text === (message.text ?? '') &&
       contentFormat === message.contentFormat &&
@@ -418,7 +431,7 @@ export class MessageComposer implements Composer, DraftFollower {
       this.state.getState();
     if (this.edit || this.target.person || sending || files.length === 0) return false;
     const { taken, error } = pickFiles(files, !this.isPlain);
-    this.state.setState({ attachmentError: error });
+    this.state.setState({ attachmentError: error, attachmentsUnsent: false });
     if (taken.length === 0) return false;
     if (composerFiles.length === 0) {
       const caption = contentFormat === 'markdown' ? text : markdownOfPlainText(text);
@@ -494,6 +507,10 @@ export class MessageComposer implements Composer, DraftFollower {
     });
   }
 
+  clearAttachmentError(): void {
+    this.state.setState({ attachmentError: null });
+  }
+
   async sendAttachments(sendAsFile: boolean): Promise<void> {
     const send = this.sendFiles(sendAsFile);
     this.filesUnderWay ??= send;
@@ -507,6 +524,13 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!chatId || sending || files.length === 0) return;
     const caption = composeText(this.caption);
     const { services } = this;
+    if (caption.text.length > MAX_MESSAGE_LENGTH) {
+      this.state.setState({ attachmentError: textTooLongText, attachmentsUnsent: true });
+      return;
+    }
+    const cancellation = new AbortController();
+    const { signal } = cancellation;
+    this.filesCancellation = cancellation;
     this.state.setState({ sending: true, attachmentError: null });
     try {
       const mode = await services.modes.cryptoMode(chatId);
@@ -518,15 +542,15 @@ export class MessageComposer implements Composer, DraftFollower {
         this.outgoingDraft = null;
         this.draftChanged();
       };
-      await this.attachments.send({ files, sendAsFile, caption, reply, mode, store, cancelled });
+      await this.attachments.send({ files, sendAsFile, caption, reply, mode, store, cancelled, signal });
       this.outgoingDraft = mutationId;
       if (this.state.getState().composerFiles === files) this.clearAttachments();
       if (this.state.getState().reply === reply) this.state.setState({ reply: null });
       services.refreshChat(chatId);
     } catch (error) {
       // Closed or taken back meanwhile, there is nothing left to tell.
-      if (this.state.getState().composerFiles === files) {
-        this.state.setState({ attachmentError: userErrorMessage(error) });
+      if (this.state.getState().composerFiles === files && !signal.aborted) {
+        this.state.setState({ attachmentError: userErrorMessage(error), attachmentsUnsent: true });
       }
     } finally {
       this.state.setState({ sending: false });
@@ -537,7 +561,7 @@ export class MessageComposer implements Composer, DraftFollower {
     const { chatId } = this.target;
     if (!chatId) return;
     try {
-      const outcome = await this.services.cancelPending(chatId);
+      const outcome = await this.cancelSend(chatId);
       const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();
@@ -545,6 +569,18 @@ export class MessageComposer implements Composer, DraftFollower {
       this.state.setState({ composerError: userErrorMessage(error) });
     }
     this.services.refreshChat(chatId);
+  }
+
+  private async cancelSend(chatId: string): Promise<CancelOutcome> {
+    const { filesUnderWay } = this;
+    if (filesUnderWay) this.filesCancellation?.abort();
+    let outcome = await this.services.cancelPending(chatId);
+    // Behind the files of another chat these are not registered yet: they must not go out when their turn comes.
+    while (outcome === 'empty' && filesUnderWay && this.filesUnderWay === filesUnderWay) {
+      await new Promise((resolve) => setTimeout(resolve, CANCEL_AGAIN_MS));
+      outcome = await this.services.cancelPending(chatId);
+    }
+    return outcome;
   }
 
   /** The chosen files have gone out although the answer was lost: they must not wait to be sent again. */

@@ -91,6 +91,19 @@ test('a refused message holds back its own chat only, until the user repeats it'
   expect(window.sent).toEqual(['три', 'один', 'два']);
 });
 
+test('a message refused in a lost chat holds back nothing new to its person, and goes with the chat', async () => {
+  window.send = ({ chatId }) => {
+    if (chatId === CHAT) throw new ApiError('Chat not found', 404);
+  };
+  void window.queue.enqueue({ ...toPartner('старое'), chatId: CHAT });
+  await settle();
+  void window.queue.enqueue(toPartner('новое'));
+  await settle();
+  expect(window.states).toEqual({ старое: 'error', новое: 'accepted' });
+  await window.queue.removeChat(CHAT);
+  expect(store.outbox.items.map(({ text }) => text)).toEqual(['новое']);
+});
+
 test('a chat that the service does not answer for holds up no other', async () => {
   let answer = () => {};
   window.send = ({ text }) => text === 'один' && new Promise<void>((resolve) => (answer = resolve));

@@ -76,6 +76,9 @@ const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
 /** The service answers some chats late; more than these at a time would take the connections of everything else. */
 const CHATS_AT_A_TIME = 4;
 
+/** One that failed holds back its own chat, not a later one with the same person. */
+const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
+
 /** A first message gets its chat on the way, which one written meanwhile doesn't know yet. */
 const chatKeys = ({ chatId, route }: OutboxItem): string[] => (chatId ? [`chat:${chatId}`, route] : [route]);
 
@@ -277,6 +280,20 @@ export class OutboxDeliveryQueue {
     return item;
   }
 
+  /** Resolves when the message is not being sent, whether it has gone out or not. */
+  async idle(id: string): Promise<void> {
+    await this.delivering.get(id);
+  }
+
+  /** Forgets what is unsent of a chat that no longer exists. */
+  async removeChat(chatId: string): Promise<void> {
+    const unsent = [...this.items.values()].filter(
+      (item) => item.chatId === chatId && item.state !== 'accepted',
+    );
+    for (const { id } of unsent) this.held.add(id);
+    for (const { id } of unsent) await this.remove(id);
+  }
+
   // Delivery
 
   /** Delivers what waits: at once, or after the delivery that is under way. */
@@ -337,7 +354,7 @@ export class OutboxDeliveryQueue {
     const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
     return durable.sort(byOrder).find((item) => {
       const keys = chatKeys(item);
-      if (item.state === 'error' || this.held.has(item.id)) for (const key of keys) blocked.add(key);
+      if (item.state === 'error' || this.held.has(item.id)) blocked.add(chatKey(item));
       return !keys.some((key) => blocked.has(key));
     });
   }

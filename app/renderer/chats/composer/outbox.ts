@@ -4,6 +4,8 @@ import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../../core/account-part';
 import type { PageSignals } from '../../core/page-signals';
+import type { RealtimeClient } from '../../core/realtime-client';
+import { subscribeRealtime } from '../../core/realtime-subscription';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
@@ -40,6 +42,7 @@ export interface OutboxServices {
   returnToDraft(item: OutboxItem): Promise<void>;
   /** The service has the message. */
   delivered(chatId: string, item: OutboxItem): void;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly signals: Pick<PageSignals, 'isOnline' | 'onReturn'>;
   readonly locks?: Pick<LockManager, 'request'>;
 }
@@ -77,6 +80,7 @@ export class Outbox implements AccountPart {
     const timers = [setInterval(() => this.queue.wake(), WAKE_MS), setInterval(online, ONLINE_MS)];
     const stops = [
       this.services.signals.onReturn(online),
+      subscribeRealtime(this.services.realtime, { 'realtime:ready': online }),
       // What has waited for its chat's keys goes out as soon as they are there.
       this.services.modes.state.subscribe(({ chatCryptoModes }, { chatCryptoModes: before }) => {
         const isReady = ({ chatId = '', state }: QueuedItem) =>
@@ -197,6 +201,24 @@ export class Outbox implements AccountPart {
     }
   }
 
+  /** The user deletes one unsent message; its text goes back to the chat's draft when there is room. */
+  async discard(chatId: string, id: string): Promise<CancelOutcome> {
+    if ((await this.services.modes.cryptoMode(chatId)) !== 'legacy_plain') {
+      const outcome = await this.cancelPending(chatId, id);
+      if (outcome !== 'empty') return outcome;
+    }
+    await this.queue.idle(id);
+    const item = await this.queue.remove(id);
+    if (!item) return 'accepted';
+    await this.services.returnToDraft(item);
+    return 'cancelled';
+  }
+
+  /** The account has lost the chat. */
+  removeChat(chatId: string): Promise<void> {
+    return this.queue.removeChat(chatId);
+  }
+
   /** Takes back what is unsent in a protected chat, given a message only if that is among it. A text goes back to the chat's draft when there is room. */
   async cancelPending(chatId: string, ifUnsent?: string): Promise<CancelOutcome> {
     const { protectedChats } = this.services;
@@ -205,6 +227,7 @@ export class Outbox implements AccountPart {
     // First of all nothing may go out by itself any more, whatever happens to this window.
     await this.queue.hold(messageIds, stoppedText);
     const outcome = await protectedChats.cancelPending(chatId);
+    if (messageIds.length === 0) return outcome;
     const history = outcome === 'cancelled' ? [] : await protectedChats.localHistory(chatId);
     const accepted = history.filter(({ messageId }) => messageIds.includes(messageId));
     await this.queue.observeAccepted(
@@ -217,6 +240,6 @@ export class Outbox implements AccountPart {
       if (item) await this.services.returnToDraft(item);
     }
     if (accepted.length > 0) return 'accepted';
-    return messageIds.length > 0 ? 'cancelled' : outcome;
+    return 'cancelled';
   }
 }

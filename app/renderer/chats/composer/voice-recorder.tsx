@@ -41,7 +41,7 @@ export function VoiceFailure({ composer, recorder }: VoiceProps) {
 }
 
 interface VoiceRecorderProps extends VoiceProps {
-  /** A message is edited: only a recording that already runs is shown. */
+  /** A message is edited: what is recorded ends here and waits until the edit is over. */
   hidden: boolean;
   disabled: boolean;
   /** There is a text, which needs the room. */
@@ -54,8 +54,12 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
   const preview = useStore(recorder.state, (state) => state.preview);
   const [unsent] = useStore(composer.state, ({ voiceNotes }) => voiceNotes);
 
-  const isRecording = phase === 'recording' || phase === 'finishing';
-  if (isRecording) {
+  useEffect(() => {
+    if (hidden && phase === 'recording') recorder.stop();
+  }, [hidden, phase, recorder]);
+
+  if (hidden) return null;
+  if (phase === 'recording' || phase === 'finishing') {
     return (
       <div className={styles.panel}>
         <Live recorder={recorder} />
@@ -68,7 +72,6 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
       </div>
     );
   }
-  if (hidden) return null;
   if (preview) {
     return (
       <div className={styles.panel} data-halo-host="">

@@ -43,6 +43,10 @@ export class AccountConversation extends ConversationHistory implements Conversa
     this.state.setState({ actionError: userErrorMessage(error) });
   }
 
+  showActionError(actionError: string): void {
+    this.state.setState({ actionError });
+  }
+
   clearActionError(): void {
     this.state.setState({ actionError: null });
   }
@@ -228,6 +232,16 @@ export class AccountConversation extends ConversationHistory implements Conversa
   }
 
   // Messages on their way out
+
+  async discardUnsent({ id, outbox }: Message): Promise<void> {
+    this.clearActionError();
+    try {
+      const outcome = await this.services.unsent.discard(this.chatId, outbox?.id ?? id);
+      if (outcome === 'accepted') this.showActionError(alreadySentText);
+    } catch (error) {
+      this.fail(error);
+    }
+  }
 
   async retrySend({ id, outbox }: Message): Promise<void> {
     try {

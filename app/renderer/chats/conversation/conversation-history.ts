@@ -36,6 +36,7 @@ export interface UnsentMessages {
   /** The history shows these messages of the user. */
   observeAccepted(chatId: string, messages: readonly Message[]): Promise<void>;
   retry(id: string): Promise<void>;
+  discard(chatId: string, id: string): Promise<CancelOutcome>;
   cancelPending(chatId: string): Promise<CancelOutcome>;
 }
 

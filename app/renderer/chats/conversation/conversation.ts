@@ -105,6 +105,9 @@ export interface Conversation {
   ): Promise<void>;
   /** Sends a failed message once more, with the id it had. */
   retrySend(message: Message): Promise<void>;
+  /** Deletes a message that has not gone out; its text goes back to an empty composer. */
+  discardUnsent(message: Message): Promise<void>;
   cancelPendingSend(): Promise<void>;
+  showActionError(text: string): void;
   clearActionError(): void;
 }

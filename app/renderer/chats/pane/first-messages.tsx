@@ -34,6 +34,7 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
       showReactionAuthors: nothing,
       forward: nothing,
       askToDelete: nothing,
+      discard: nothing,
       jumpToQuote: nothing,
       writeTo: async () => {},
       copy: (text) => platform.copyText(text),

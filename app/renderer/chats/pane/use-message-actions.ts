@@ -3,6 +3,7 @@ import { useMemo, useRef } from 'react';
 import { linkedProfilesOf } from '../../content/linked-profiles';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
+import { userErrorMessage } from '../../core/user-error-message';
 import { type MessageActions, type MessageView, quoteOf, senderNameOf } from '../../messages/message-view';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
@@ -38,7 +39,9 @@ export function useMessageActions(
       forward: (id, chatId) =>
         void conversation
           .forward([id], chatId, (message) => senderNameOf(message, latest.current.person))
-          .catch(() => undefined),
+          .catch((error) =>
+            conversation.showActionError(`Не удалось переслать сообщение. ${userErrorMessage(error)}`),
+          ),
       jumpToQuote: (quote) => void conversation.jumpToQuote(quote),
       retry: (message) => void conversation.retrySend(message),
       openLink: (url) => platform.openExternal(url),
@@ -53,6 +56,7 @@ export function useMessageActions(
       chooseReaction: (id) => latest.current.dialogs.chooseReaction(id),
       showReactionAuthors: (id, reaction) => latest.current.dialogs.showReactionAuthors(id, reaction),
       askToDelete: (ids) => latest.current.dialogs.askToDelete(ids),
+      discard: (message) => void conversation.discardUnsent(message),
     };
   }, [chats, conversation, services, platform]);
 }

@@ -33,6 +33,7 @@ export function fakeComposer(
     changeFiles: note('changeFiles'),
     changeCaption: note('changeCaption'),
     closeAttachments: note('closeAttachments'),
+    clearAttachmentError: note('clearAttachmentError'),
     sendAttachments: noteLater('sendAttachments'),
     cancelPendingSend: noteLater('cancelPendingSend'),
     sendVoiceNote: note('sendVoiceNote'),

@@ -50,6 +50,8 @@ export function fakeConversation(
     deleteMessages: note('deleteMessages', []),
     forward: note('forward', undefined),
     retrySend: note('retrySend', undefined),
+    discardUnsent: note('discardUnsent', undefined),
+    showActionError: (actionError) => store.setState({ actionError }),
     cancelPendingSend: note('cancelPendingSend', undefined),
     clearActionError: () => store.setState({ actionError: null }),
   };

@@ -145,6 +145,7 @@ export class PlayedService {
       beginHistoryLoad: () => () => {},
       observeAccepted: async () => {},
       retry: vi.fn(),
+      discard: vi.fn(),
       cancelPending: vi.fn(),
     },
     markRead: vi.fn(async () => {}),

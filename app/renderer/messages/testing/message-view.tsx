@@ -32,6 +32,7 @@ const actions = {
   askToDelete: vi.fn(),
   jumpToQuote: vi.fn(),
   retry: vi.fn(),
+  discard: vi.fn(),
   openLink: vi.fn(async () => undefined),
   writeTo: vi.fn(async () => undefined),
 } satisfies MessageActions;

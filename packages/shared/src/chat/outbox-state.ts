@@ -42,7 +42,8 @@ export interface OutboxState {
 
 export const outboxOps = ['outbox_list', 'outbox_put', 'outbox_patch', 'outbox_remove'] as const;
 
-const MAX_TEXT_LENGTH = 100_000;
+/** More than this the service takes of no message. */
+export const MAX_MESSAGE_LENGTH = 100_000;
 const MAX_UNCONFIRMED_ITEMS = 1000;
 /** Accepted items are kept a while so that the page can match them with the messages of the history. */
 const MAX_ACCEPTED_ITEMS = 128;
@@ -108,7 +109,7 @@ function isNewItem(value: unknown): value is OutboxItem {
 }
 
 function isTextWithin(value: unknown): value is string {
-  return typeof value === 'string' && value.length <= MAX_TEXT_LENGTH;
+  return typeof value === 'string' && value.length <= MAX_MESSAGE_LENGTH;
 }
 
 function hasSameContent(first: OutboxItem, second: OutboxItem): boolean {

@@ -27,11 +27,11 @@ import { Button } from '../../../ui/button';
 import { CheckField } from '../../../ui/check-field';
 import { Dialog, DialogContent, DialogHeader } from '../../../ui/dialog';
 import { FileCard } from '../../../ui/file-card';
-import { Notice } from '../../../ui/notice';
 import type { Composer } from '../composer';
 import { useComposerLinkPreview } from '../composer-link-preview';
 import { ComposerTextarea } from '../editor/composer-textarea';
 import { useMassMentionQuestion } from '../mass-mention-question';
+import { AttachmentError } from './attachment-error';
 import styles from './mixed-attachment-dialog.module.css';
 import {
   type RowActions,
@@ -114,21 +114,18 @@ function DialogFiles({
   isDragging,
 }: DialogFilesProps) {
   const { ask, question } = useMassMentionQuestion(composer, community);
-  const { composerFiles, sending, attachmentError, ...written } = useStore(composer.state);
+  const { composerFiles, sending, ...written } = useStore(composer.state);
   const { attachmentCaption, attachmentDismissedUrls } = written;
   const [sendAsFile, setSendAsFile] = useState(false);
   const [isDropTarget, setDropTarget] = useState(false);
-  const [isErrorClosed, setErrorClosed] = useState<string | null>(null);
   const picker = useRef<HTMLInputElement>(null);
   const preview = useComposerLinkPreview(attachmentCaption, 'markdown');
   const items = sortableFiles(composerFiles);
 
   const add = (files: readonly File[]) => {
-    setErrorClosed(null);
     if (!sending && files.length > 0) composer.addFiles(files);
   };
   const submit = () => {
-    setErrorClosed(null);
     if (!sending && !isDragging.current) ask(() => composer.sendAttachments(sendAsFile));
   };
   // The chat behind takes dropped files as well.
@@ -171,24 +168,7 @@ function DialogFiles({
       }}
       {...drop}
     >
-      {attachmentError && isErrorClosed !== attachmentError && (
-        <Notice
-          tone="error"
-          title="Не удалось добавить файл"
-          action={
-            <Button
-              small
-              look="icon"
-              aria-label="Закрыть ошибку"
-              onClick={() => setErrorClosed(attachmentError)}
-            >
-              ✕
-            </Button>
-          }
-        >
-          {attachmentError}
-        </Notice>
-      )}
+      <AttachmentError composer={composer} />
       <SortableGroups
         items={items}
         sendAsFile={sendAsFile}
