@@ -29,7 +29,7 @@ async function measure(): Promise<void> {
         const partner = addUser(`Собеседник ${number}`);
         const members = [readerId, partner].map((userId) => ({ userId, role: 'member' as const }));
         const chat = chats.create('direct', 'legacy_plain', members);
-        // Written directly: a million ordinary sends would take longer than anybody waits.
+        // Written directly: a million ordinary sends would take too long.
         const first = chat.createdAt + 1;
         database.run(
           `WITH RECURSIVE numbers (n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM numbers WHERE n < ?4 - 1)
@@ -79,7 +79,7 @@ async function measure(): Promise<void> {
     const at = (part: number) => `${(times[Math.floor(times.length * part)] ?? 0).toFixed(1)} ms`;
     console.log(`GET /chats with ${CHATS} chats of ${MESSAGES} messages, ${Math.round(size / 1024)} KiB`);
     console.log(`median ${at(0.5)}, 95 % ${at(0.95)}, slowest ${at(0.999)}`);
-    // On a busy machine the times above tell more about its other work.
+    // On a busy machine the times above depend mostly on its other work.
     const processorTime = (user + system) / 1000 / READS;
     console.log(`processor time for each, asking and answering: ${processorTime.toFixed(1)} ms`);
   } finally {

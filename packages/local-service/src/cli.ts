@@ -44,7 +44,7 @@ async function close(): Promise<void> {
 }
 process.on('SIGINT', close);
 process.on('SIGTERM', close);
-// The program that started the service is gone, even if it had no time to say so.
+// The program that started the service has ended, perhaps without a signal.
 process.on('disconnect', close);
 
 if (options.seed && isNewFolder(options.data)) {

@@ -35,7 +35,7 @@ export interface LocalServiceOptions extends Partial<ServiceSettings> {
   /** Any free one when 0. */
   port?: number;
   host?: string;
-  /** Lets tests cause trouble on purpose; refused anywhere else. */
+  /** Lets tests cause failures on purpose. Allowed in tests only. */
   faults?: boolean;
   clock?: Clock;
   /** The rooms of voice channels and meetings; its own when absent. */
@@ -43,10 +43,10 @@ export interface LocalServiceOptions extends Partial<ServiceSettings> {
 }
 
 export interface LocalService {
-  /** Where it answers, without a trailing slash. Its socket is at the namespace "/ws". */
+  /** Where the service listens, without a trailing slash. Its socket uses the namespace "/ws". */
   readonly origin: string;
   readonly dataFolder: string;
-  /** The running parts, for tests and for filling it with data. */
+  /** The running parts, for tests and for demonstration data. */
   readonly service: Service;
   readonly faults: Faults | null;
   close(): Promise<void>;
@@ -156,7 +156,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   };
 }
 
-/** Made at the first start; whoever reads it can sign in as anybody. */
+/** Created at the first start. It signs access tokens, so a leaked key allows signing in as any user. */
 function readSigningKey(file: string): Buffer {
   try {
     writeFileSync(file, randomBytes(32), { flag: 'wx', mode: 0o600 });

@@ -62,6 +62,6 @@ export interface Family {
   readonly name: string;
   /** Statements that create its tables, one step after another; a released step never changes. */
   readonly schema?: readonly string[];
-  /** Registers routes and events. What it gives back runs when the service closes. */
+  /** Registers routes and events. A returned function runs when the service closes. */
   start(service: Service): (() => void) | undefined;
 }

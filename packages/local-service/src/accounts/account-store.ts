@@ -32,7 +32,7 @@ export interface Credentials {
   registrationRequestId: string | null;
 }
 
-/** Addresses are the same whatever their letter case. */
+/** Addresses differing only in letter case are the same. */
 const emailKey = (email: string) => email.trim().toLowerCase();
 
 export class AccountStore {
@@ -75,7 +75,7 @@ export class AccountStore {
     this.database.run('UPDATE users SET passwordHash = ? WHERE id = ?', passwordHash, userId);
   }
 
-  /** Whether the user asked for such a mail too recently to get another. */
+  /** Whether the user requested such a mail too recently. */
   wasMailedRecently(userId: string, purpose: Purpose): boolean {
     return (
       this.database.get(
@@ -87,7 +87,7 @@ export class AccountStore {
     );
   }
 
-  /** False when the mail could not be delivered. */
+  /** Returns false if the mail could not be delivered. */
   mailToken(userId: string, email: string, purpose: Purpose): boolean {
     const token = randomBytes(32).toString('base64url');
     this.database.run(

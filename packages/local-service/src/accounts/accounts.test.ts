@@ -72,7 +72,7 @@ it('opens one account however often a registration is repeated', async () => {
   client.useTokens(await client.post('/auth/register', form, { 'X-Request-Id': 'a' }));
   expect((await client.get('/legal/status')).body.canUseAuthenticatedRuntime).toBe(true);
 
-  // A client that waits no longer repeats what is still being worked on.
+  // A client that has timed out repeats the request while the first one is still being processed.
   const slow = { ...form, email: `slow-${client.email}` };
   const answers = await Promise.all(
     [1, 2].map(() => client.post('/auth/register', slow, { 'X-Request-Id': 'c' })),

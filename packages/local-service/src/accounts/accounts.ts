@@ -7,7 +7,7 @@ import { registerAuthRoutes } from './auth-routes';
 import { LegalAcceptances, legalSchema } from './legal';
 import { registerProfileRoutes } from './profile-routes';
 
-/** Sign-in, the own account and the documents that it accepts. */
+/** Sign-in, the user's own account, and the legal documents that the user accepts. */
 export const accounts: Family = {
   name: 'accounts',
   schema: [...accountSchema, ...legalSchema],

@@ -3,17 +3,17 @@ import { type Clock, MINUTE } from '../core/time';
 
 const WINDOW = 5 * MINUTE;
 const MOST_FAILURES_OF_ACCOUNT = 10;
-/** Several people can share an address; on one machine all of them do. */
+/** Several people can share an address. On one machine all of them do. */
 const MOST_FAILURES_FROM_ADDRESS = 100;
 const MOST_KEYS = 10_000;
 
-/** Slows down guessing: after too many failures in a few minutes the same account or address must wait. */
+/** Slows down password guessing: after too many failures within a few minutes the account or address has to wait. */
 export class Attempts {
   readonly #failures = new Map<string, number[]>();
 
   constructor(private readonly clock: Clock) {}
 
-  /** Every try counts as a failure until it has succeeded: many at the same moment are no way around the limit. */
+  /** Every attempt counts as a failure until it succeeds, so that parallel attempts don't get around the limit. */
   begin(account: string, address: string): void {
     const isBlocked =
       this.#recent(account).length >= MOST_FAILURES_OF_ACCOUNT ||

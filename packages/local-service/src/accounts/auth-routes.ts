@@ -38,9 +38,9 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
       throw badRequest('Чтобы создать аккаунт, примите обязательные документы.');
     }
 
-    // Hashing takes a while, and the same request may come again meanwhile.
+    // Hashing takes a while, and the same request may be repeated meanwhile.
     const passwordHash = await hashPassword(password);
-    // The first answer may have been lost: the same request then opens the same account.
+    // The first response may have been lost: the same request then opens the same account.
     const known = accounts.findCredentials(email);
     if (known && requestId && known.registrationRequestId === requestId) {
       if (!(await verifyPassword(password, known.passwordHash))) throw badRequest(WRONG_CREDENTIALS);
@@ -139,7 +139,7 @@ function readPassword(body: Fields, name: string): string {
   return password;
 }
 
-/** Browsers keep the refresh token in a cookie that scripts can't read; everybody else gets it in the answer. */
+/** Browsers keep the refresh token in a cookie that scripts can't read; other clients get it in the response. */
 function signIn(request: FastifyRequest, reply: FastifyReply, pair: TokenPair): TokenPair {
   if (headerOf(request, 'x-nadri-platform') !== 'web') return pair;
   setCookie(reply, pair.refreshToken, COOKIE_SECONDS);
@@ -153,7 +153,7 @@ function setCookie(reply: FastifyReply, value: string, maxAge: number): void {
   );
 }
 
-/** Browsers attach the cookie whoever asks, so the asking page must be one of ours. */
+/** Browsers send the cookie with requests from any page, so the page's origin must be allowed. */
 function cookieToken(request: FastifyRequest, allowedOrigins: readonly string[]): string | undefined {
   const { origin, cookie = '' } = request.headers;
   if (!origin || origin === 'null' || !isAllowedOrigin(origin, allowedOrigins)) return undefined;

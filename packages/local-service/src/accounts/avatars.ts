@@ -17,7 +17,7 @@ const SIGNATURES: [type: string, bytes: RegExp][] = [
   ['image/gif', /^GIF8[79]a/],
 ];
 
-/** The type by content: names and declared types are only claims. */
+/** Determined by the content, since file names and declared types may be wrong. */
 export function pictureType(bytes: Uint8Array): string | undefined {
   const start = Buffer.from(bytes.subarray(0, 16)).toString('latin1');
   return SIGNATURES.find(([, signature]) => signature.test(start))?.[0];
@@ -30,7 +30,7 @@ export class Avatars {
     readonly objects: ObjectStore,
   ) {}
 
-  /** Stores the picture of a form's single field "file" and gives its name. */
+  /** Stores the picture of a form's single field "file" and returns its name. */
   async receive(request: FastifyRequest): Promise<string> {
     let file: MultipartFile | undefined;
     try {
@@ -66,7 +66,7 @@ export class Avatars {
     return avatar;
   }
 
-  /** Forgets the picture once the change around it is committed. */
+  /** Deletes the picture after the surrounding transaction is committed. */
   discard(name: string | null): void {
     if (!name) return;
     this.database.run('DELETE FROM avatars WHERE name = ?', name);

@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 
 const KEY_BYTES = 32;
-/** About 50 ms and 32 MiB for each guess. */
+/** Each attempt takes about 50 ms and 32 MiB. */
 const COST = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
 
 export async function hashPassword(password: string): Promise<string> {
@@ -13,7 +13,7 @@ export async function hashPassword(password: string): Promise<string> {
   return `${salt.toString('base64')}:${key.toString('base64')}`;
 }
 
-/** Takes as long for an unknown account, so that time does not tell who has one. */
+/** Takes as long for an unknown account, so that the duration doesn't reveal who has one. */
 export async function verifyPassword(password: string, hash: string | undefined): Promise<boolean> {
   const [salt = '', key = ''] = (hash ?? UNKNOWN_ACCOUNT).split(':');
   const derived = await derive(password, Buffer.from(salt, 'base64'), KEY_BYTES, COST);

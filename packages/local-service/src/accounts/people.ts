@@ -8,7 +8,7 @@ export type DisplayNameMode = (typeof DISPLAY_NAME_MODES)[number];
 const AUDIENCES = ['everyone', 'contacts', 'nobody'] as const;
 export type Audience = (typeof AUDIENCES)[number];
 
-/** Who may see or do what, when the user has not chosen otherwise. */
+/** The privacy settings of a user who has not changed them. */
 export const DEFAULT_PRIVACY = {
   contactVisibility: 'contacts',
   nameVisibility: 'everyone',
@@ -24,7 +24,7 @@ export const DEFAULT_PRIVACY = {
 export type PrivacySetting = keyof typeof DEFAULT_PRIVACY;
 export type PrivacySettings = Record<PrivacySetting, Audience>;
 
-/** Someone who may message nobody can't be reached at all, so that choice does not exist. */
+/** A user without any possible senders could not be reached, so this choice does not exist. */
 export function audiencesOf(setting: PrivacySetting): readonly Audience[] {
   return setting === 'messagePermission' ? ['everyone', 'contacts'] : AUDIENCES;
 }
@@ -77,7 +77,7 @@ export const peopleSchema = [
   CREATE INDEX conversationRequestsByRecipient ON conversationRequests (recipientId, createdAt)`,
 ];
 
-/** Users as others see them, and what they allow each other. */
+/** Users as others see them, and what they permit each other. */
 export class People {
   constructor(private readonly database: Database) {}
 
@@ -91,7 +91,7 @@ export class People {
     return user;
   }
 
-  /** The decision that the owner made about the other. */
+  /** The owner's decision about the other user. */
   contactStatus(ownerId: string, userId: string): ContactStatus | null {
     const row = this.database.get<{ status: ContactStatus }>(
       'SELECT status FROM contacts WHERE ownerId = ? AND userId = ?',
@@ -101,7 +101,7 @@ export class People {
     return row?.status ?? null;
   }
 
-  /** A blocked person stays blocked. */
+  /** A blocked user stays blocked. */
   setContact(ownerId: string, userId: string, status: ContactStatus, now: number): void {
     this.database.run(
       `INSERT INTO contacts (ownerId, userId, status, changedAt) VALUES (?, ?, ?, ?)
@@ -143,14 +143,14 @@ export class People {
     );
   }
 
-  /** The name that the viewer is shown for the user. */
+  /** The user's name as shown to the viewer. */
   nameFor(viewerId: string, user: UserRow): string {
     return this.allows(user, 'nameVisibility', viewerId)
       ? displayNameOf(user)
       : (user.username ?? NAMELESS_USER);
   }
 
-  /** When the user was there last, as exactly as the viewer may know it. */
+  /** When the user was last online, as precisely as the viewer may know. */
   lastSeenFor(viewerId: string, user: UserRow, isOnline: boolean, now: number) {
     const at = isOnline ? now : user.lastSeenAt;
     if (at === null) return { kind: 'unavailable' };
@@ -184,7 +184,7 @@ export function privacyOf(user: Pick<UserRow, 'privacy'>): PrivacySettings {
   return { ...DEFAULT_PRIVACY, ...(JSON.parse(user.privacy) as Partial<PrivacySettings>) };
 }
 
-/** The name that the user chose to show; never empty. */
+/** The name that the user chose; never empty. */
 export function displayNameOf(user: UserRow): string {
   const fullName = [user.firstName, user.lastName].filter(Boolean).join(' ');
   const { username, firstName, lastName } = user;

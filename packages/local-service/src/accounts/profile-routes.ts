@@ -18,15 +18,15 @@ import {
 const USERNAME = /^[A-Za-z0-9._]{3,32}$/;
 const LONGEST_NAME_PART = 64;
 const LONGEST_PHONE = 32;
-/** Invitations show a small picture; a larger one is left out. */
+/** Invitations show a small picture; larger ones are left out. */
 const INVITE_AVATAR_LIMIT = 131_072;
 
-/** The own profile, its picture and its privacy. */
+/** The user's own profile, picture and privacy settings. */
 export function registerProfileRoutes(service: Service): void {
   const { http, database, people, chats, avatars } = service;
   const ownAccount = (request: FastifyRequest) => people.require(callerOf(request).userId);
 
-  /** The other sides of the user's direct chats show the name and picture. */
+  /** The partners of the user's direct chats see the name and picture. */
   const announceProfile = (userId: string) => {
     const direct = database.all<{ chatId: string }>(
       `SELECT chatId FROM chatMembers JOIN chats ON chats.id = chatId WHERE userId = ? AND type = 'direct'`,

@@ -8,7 +8,7 @@ export interface AttachmentRow {
   id: string;
   chatId: string;
   uploaderId: string;
-  /** Null until a message holds it. */
+  /** Null until it is part of a message. */
   messageId: string | null;
   /** Null while its parts are being uploaded. */
   objectName: string | null;
@@ -63,7 +63,7 @@ export const attachmentSchema = [
   ) WITHOUT ROWID`,
 ];
 
-/** Files of plain chats. Several attachments can share one stored object, which goes with the last of them. */
+/** Files of plain chats. Several attachments can share one stored object, which is deleted with the last of them. */
 export class AttachmentStore {
   constructor(
     private readonly database: Database,
@@ -105,7 +105,7 @@ export class AttachmentStore {
     return this.find(id) as AttachmentRow;
   }
 
-  /** Puts the sender's uploads into a message, in the given order. */
+  /** Adds the sender's uploads to a message, in the given order. */
   attach(ids: readonly string[], messageId: string, chatId: string, senderId: string): void {
     for (const [position, id] of ids.entries()) {
       const attached = this.database.run(
@@ -144,7 +144,7 @@ export class AttachmentStore {
     for (const attachment of this.ofMessage(messageId)) this.remove(attachment);
   }
 
-  /** Uploads that wait for their message included. */
+  /** Including uploads that are not part of a message yet. */
   removeOfChat(chatId: string): void {
     const all = this.database.all<AttachmentRow>('SELECT * FROM attachments WHERE chatId = ?', chatId);
     for (const attachment of all) this.remove(attachment);
@@ -172,7 +172,7 @@ export class AttachmentStore {
     });
   }
 
-  /** Uploads that never found their message. */
+  /** Uploads that never became part of a message. */
   removeUnusedBefore(time: number): void {
     const unused = this.database.all<AttachmentRow>(
       'SELECT * FROM attachments WHERE messageId IS NULL AND createdAt < ?',

@@ -14,7 +14,7 @@ import { type AttachmentRow, AttachmentStore, attachmentSchema } from './attachm
 import { PICTURE_HEAD_LENGTH, pictureSize } from './picture-size';
 import { cleanFileName, cleanMediaType, readMeasures, receiveUpload } from './upload-form';
 
-/** The most that the desktop passes on in one piece. */
+/** The largest part that the desktop sends in one request. */
 const PART_SIZE = 8 * 1024 * 1024;
 const UNUSED_UPLOAD_LIFETIME = DAY;
 const SIGNED_LINK_LIFETIME = 5 * MINUTE;
@@ -26,7 +26,7 @@ interface PartRow {
   etag: string;
 }
 
-/** Files of plain chats: uploading them whole or in parts, showing and playing them. */
+/** Files of plain chats: uploading them whole or in parts, viewing and playing them. */
 export const attachments: Family = {
   name: 'attachments',
   schema: attachmentSchema,
@@ -116,7 +116,7 @@ export const attachments: Family = {
       const isStored =
         part.size === expected &&
         database.write(() => {
-          // The upload can have been given up while the part arrived.
+          // The upload may have been cancelled while the part arrived.
           if (store.find(attachment.id)?.objectName !== null) return false;
           const earlier = partsOf(attachment.id).find((one) => one.number === number);
           database.run(

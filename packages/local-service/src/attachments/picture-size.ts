@@ -3,16 +3,18 @@ export interface PictureSize {
   height: number;
 }
 
-/** Cameras put a small picture and colour tables before the measurements. */
+/** Cameras put a thumbnail and colour tables before the dimensions. */
 export const PICTURE_HEAD_LENGTH = 256 * 1024;
 
-/** The size as a browser shows the picture, read from the beginning of its file; null when it does not tell. */
+/**
+ * The size at which a browser shows the picture, read from the beginning of its file; null if it can't be found there.
+ */
 export function pictureSize(head: Buffer): PictureSize | null {
   try {
     const size = sizeByFormat(head);
     return size && size.width > 0 && size.height > 0 ? size : null;
   } catch (error) {
-    // The file ends before its own measurements.
+    // The file ends before its dimensions.
     if (error instanceof RangeError) return null;
     throw error;
   }
@@ -51,7 +53,7 @@ function jpegSize(head: Buffer): PictureSize | null {
 
 const ORIENTATION = 0x0112;
 
-/** A phone held upright stores its pictures lying, with a note how to turn them. */
+/** A phone held upright stores its pictures in landscape format, with an orientation tag. */
 function isTurnedByExif(segment: Buffer): boolean {
   if (segment.toString('latin1', 0, 4) !== 'Exif') return false;
   const data = segment.subarray(6);

@@ -35,7 +35,10 @@ export function cleanMediaType(type: string | undefined): string {
   return MEDIA_TYPE.test(plain) ? plain : 'application/octet-stream';
 }
 
-/** Reads a file with its description, storing the bytes as they arrive. What was stored goes if the form is refused. */
+/**
+ * Reads a file and its description, storing the bytes as they arrive. If the form is refused, the stored files are
+ * removed.
+ */
 export async function receiveUpload(request: FastifyRequest, objects: ObjectStore): Promise<UploadForm> {
   const texts: Record<string, string> = {};
   const files = new Map<string, StoredObject & { mimeType: string; filename: string }>();
@@ -44,7 +47,7 @@ export async function receiveUpload(request: FastifyRequest, objects: ObjectStor
       if (part.type === 'field') {
         texts[part.fieldname] = String(part.value);
       } else if (!FILE_FIELDS.has(part.fieldname) || files.has(part.fieldname)) {
-        // Nobody would ever remove it again.
+        // A stored extra file would never be removed.
         part.file.resume();
       } else {
         const mimeType = cleanMediaType(part.mimetype);
@@ -71,7 +74,7 @@ export async function receiveUpload(request: FastifyRequest, objects: ObjectStor
   }
 }
 
-/** Sizes and length as the sender measured them; nonsense is left out. */
+/** Size and duration as measured by the sender; invalid values are left out. */
 export function readMeasures(source: Record<string, unknown>): Measures {
   const measures: Measures = {};
   for (const name of ['width', 'height', 'duration'] as const) {

@@ -9,7 +9,7 @@ export interface CallRow {
   calleeId: string;
   /** Null while the call runs. */
   status: CallRecord['status'] | null;
-  /** What the participants were told about its end. */
+  /** The end reason that the participants were given. */
   reason: string | null;
   startedAt: number;
   connectedAt: number | null;

@@ -46,7 +46,7 @@ it('connects the answering device, stops the others and keeps one record', async
   expect(await tablet.next('call:ended')).toMatchObject({ callId, dismissed: true });
   await anna.next('call:accepted');
   await boris.next('call:accepted');
-  // A device that was away asks later.
+  // A device that was offline asks later.
   tablet.emit('call:resume', { callId, requestId });
   expect(await tablet.next('call:resume:result')).toMatchObject({ active: false });
   tablet.emit('call:end', { callId });

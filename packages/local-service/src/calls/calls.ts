@@ -30,7 +30,7 @@ export const calls: Family = {
         return switchboard.start(connection, chatId, targetUserId, trace);
       });
       if ('reason' in answer) return connection.emit('call:failed', { requestId, reason: answer.reason });
-      // The caller must know the call before anything can happen to it.
+      // The caller must know the call's id before any other event about it.
       connection.emit('call:started', { requestId, callId: answer.callId });
       if (isNew) switchboard.ring(answer.callId);
       else switchboard.repeatEnd(connection, answer.callId);

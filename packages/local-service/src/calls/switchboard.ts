@@ -27,7 +27,7 @@ interface RunningCall {
   calleeId: string;
   /** Null while it rings. */
   callee: Leg | null;
-  /** Passed on, so that both sides report under one trace. */
+  /** Forwarded, so that both sides report under one trace. */
   trace: unknown;
   /** Sessions of the callee that are busy and stopped ringing. */
   refusedBy: Set<string>;
@@ -37,7 +37,7 @@ interface RunningCall {
 
 export type StartAnswer = { callId: string } | { reason: string };
 
-/** The calls that run now. */
+/** All running calls. */
 export class Switchboard {
   readonly #calls = new Map<string, RunningCall>();
 
@@ -58,7 +58,7 @@ export class Switchboard {
       return { reason: 'privacy' };
     }
 
-    // A device has one call at most: who starts another has given up the earlier one, perhaps before it knew its id.
+    // A device has one call at most: starting another gives up the earlier one, perhaps before its id was known.
     for (const call of [...this.#calls.values()]) {
       if (this.#legOf(call, caller)) this.#finish(call, 'ended', this.#hungUp(call));
     }
@@ -178,7 +178,7 @@ export class Switchboard {
     return { active: true, chatId: call.chatId };
   }
 
-  /** For a side that missed how its call ended; nothing while the call runs. */
+  /** For a side that missed how its call ended; null while the call runs. */
   repeatEnd(connection: Connection, callId: string): void {
     const call = findCall(this.service.database, callId);
     if (!call?.endedAt || ![call.callerId, call.calleeId].includes(connection.userId)) return;
@@ -205,7 +205,7 @@ export class Switchboard {
       const leg = this.#legOf(call, connection);
       if (!leg) continue;
       if (!sessions.isOpen(connection.sessionId)) {
-        // Signed out, perhaps from another device: nobody comes back.
+        // Signed out, perhaps from another device: this side will not come back.
         this.#finish(call, call.callee ? 'ended' : 'cancelled', this.#hungUp(call));
         continue;
       }
@@ -293,7 +293,9 @@ export class Switchboard {
     else realtime.toUser(call.calleeId, 'call:ended', ended);
   }
 
-  /** Closes the call in the history and tells both users once; nothing is left to tell when its chat is gone. */
+  /**
+   * Closes the call in the history and notifies both users once. If its chat has been deleted, there is nothing to do.
+   */
   #record(callId: string, reason: string, result: CallResult): object | null {
     const { database, clock, timeline, realtime } = this.service;
     return database.write(() => {
@@ -319,7 +321,7 @@ export class Switchboard {
     });
   }
 
-  /** The call, when it still runs; a side that missed its end is told again. */
+  /** Returns the call if it still runs; otherwise repeats the end event for a side that missed it. */
   #running(connection: Connection, callId: string): RunningCall | undefined {
     const running = this.#calls.get(callId);
     if (!running) this.repeatEnd(connection, callId);

@@ -47,7 +47,7 @@ export interface ChannelRules {
   coMembers(userId: string): string[];
   /** Whether the user's notification settings let a mention through. */
   announcesMention(userId: string, chatId: string, type: string): boolean;
-  /** Which messages the user wants to be told of; null in a chat that is no channel. */
+  /** Which messages the user wants notifications for; null in a chat that is not a channel. */
   notificationPolicy(userId: string, chatId: string): ChannelNotificationPolicy | null;
 }
 
@@ -85,11 +85,11 @@ const NO_CHANNELS: ChannelRules = {
 };
 
 /**
- * The chats, who belongs to them and what each may do there: the one place that every route and every socket event
- * asks. Somebody who may not see a chat gets the same answer as for one that does not exist.
+ * The chats, their participants and what each may do: every route and socket event checks rights here. For a user
+ * without access a chat looks as if it did not exist.
  */
 export class ChatDirectory {
-  /** Communities bring the rules of their channels; a chat that is no channel needs none. */
+  /** Set by the communities family; chats outside communities don't need it. */
   channels = NO_CHANNELS;
 
   constructor(
@@ -106,7 +106,7 @@ export class ChatDirectory {
     );
   }
 
-  /** The chat, when the user may read it. */
+  /** Returns the chat if the user may read it. */
   requireReader(userId: string, chatId: string): ChatRow {
     const chat = this.find(chatId);
     if (!chat || !this.#mayRead(userId, chat)) throw notFound('Chat not found');
@@ -118,7 +118,7 @@ export class ChatDirectory {
     return chat !== undefined && this.#mayRead(userId, chat);
   }
 
-  /** The chat, when the user may write in it now. */
+  /** Returns the chat if the user may write in it now. */
   requireWriter(userId: string, chatId: string): ChatRow {
     const chat = this.requireReader(userId, chatId);
     if (chat.type === 'channel') {
@@ -152,7 +152,7 @@ export class ChatDirectory {
     return member?.role ?? null;
   }
 
-  /** Everybody who may read the chat. */
+  /** Everyone who may read the chat. */
   readers(chatId: string): string[] {
     const members = this.database.all<{ userId: string }>(
       'SELECT userId FROM chatMembers WHERE chatId = ?',
@@ -161,7 +161,7 @@ export class ChatDirectory {
     return members.length > 0 ? members.map(({ userId }) => userId) : this.channels.readers(chatId);
   }
 
-  /** Who may clear away what others wrote, and pin in a channel. */
+  /** Who may delete others' messages, and pin in a channel. */
   requireModerator(userId: string, chat: ChatRow): void {
     if (chat.type === 'channel') this.requireChannelPermission(userId, chat, 'MANAGE_MESSAGES');
     else if (chat.type === 'group') this.requireAdmin(userId, chat);
@@ -234,7 +234,7 @@ export class ChatDirectory {
     });
   }
 
-  /** Tells everybody in the chat, on all their devices, whether or not they have it open. */
+  /** Notifies everyone in the chat on all their devices, whether or not the chat is open. */
   announce(chatId: string, event: string, payload: unknown, exceptUserId?: string): void {
     const readers = this.readers(chatId).filter((userId) => userId !== exceptUserId);
     this.realtime.toUsers(readers, event, payload);
@@ -247,7 +247,7 @@ export class ChatDirectory {
   }
 }
 
-/** Plain messages belong to plain chats alone. */
+/** Only plain chats hold plain messages. */
 export function requirePlain(chat: ChatRow): void {
   if (chat.cryptoMode !== 'legacy_plain') throw conflict('This chat is encrypted');
 }

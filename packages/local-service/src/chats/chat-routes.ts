@@ -37,7 +37,7 @@ export function registerChatRoutes(
     return views.participants(userId, chat.id);
   });
 
-  /** The chat of the two, when the caller may write to the other. */
+  /** The direct chat of the two users, if the caller may write to the other. */
   const findOrCreateDirect = (userId: string, partnerId: string, mode: 'legacy_plain' | 'e2ee_enrolling') => {
     if (partnerId === userId) throw badRequest('You cannot write to yourself');
     const partner = people.require(partnerId);
@@ -74,7 +74,7 @@ export function registerChatRoutes(
 
   http.delete('/chats/:chatId', async (request) => {
     const { userId } = callerOf(request);
-    // Whoever lost the answer asks again for a chat that is gone.
+    // A client that lost the response repeats the request after the chat is gone.
     return answered.once(`chats/delete:${userId}`, pathPart(request, 'chatId'), () => {
       const { chat } = reading(request);
       if (chat.type === 'channel') throw badRequest('Channels are deleted in their community');
@@ -90,7 +90,10 @@ export function registerChatRoutes(
     });
   });
 
-  /** A question that waits in a deleted chat would keep both from writing: its sender takes it back, the other refuses. */
+  /**
+   * A pending conversation request in a deleted chat would block both users: the sender's is withdrawn, the recipient's
+   * is declined.
+   */
   const closeRequests = (userId: string, chatId: string) => {
     database.run(
       `DELETE FROM conversationRequests WHERE chatId = ? AND status = 'pending' AND senderId = ?`,
@@ -104,7 +107,7 @@ export function registerChatRoutes(
     );
   };
 
-  /** Changes one user's own row of a chat and tells their other devices. */
+  /** Changes one user's own row of a chat and notifies their other devices. */
   const setState = (userId: string, chatId: string, values: Record<string, SqlValue>) =>
     database.write(() => {
       database.run('INSERT OR IGNORE INTO chatStates (chatId, userId) VALUES (?, ?)', chatId, userId);

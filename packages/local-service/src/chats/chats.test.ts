@@ -51,14 +51,14 @@ describe('sending', () => {
     expect(await anna.next('message:new')).toMatchObject({ clientMessageId: 'mine-1' });
     expect(await boris.count('message:new')).toBe(0);
 
-    // Without an id nothing is a repeat.
+    // Without an id no message counts as a repeat.
     const other = await createGroup('Другая', []);
     for (const text of ['раз', 'два']) {
       const { status, body: sent } = await send(anna, other, text, { clientMessageId: '' });
       expect([status, sent.text]).toEqual([200, text]);
     }
 
-    // The id is the sender's own: the same one from somebody else is another message.
+    // The id is unique per sender: the same id from another user is another message.
     await send(boris, chatId, 'И тебе', message);
     expect((await anna.get(`/chats/${chatId}/messages`)).body.messages).toHaveLength(2);
   });
@@ -308,7 +308,7 @@ it('asks before a conversation with somebody who hears contacts only', async () 
   });
 
   const ask = () => anna.post('/conversation-requests', { recipientUserId: shy.id, reason: 'Привет' });
-  // With the chat its question goes too; otherwise neither could ever write to the other.
+  // The conversation request is removed with the chat; otherwise neither user could write to the other again.
   const withdrawn = (await ask()).body;
   await anna.delete(`/chats/${withdrawn.chatId}`);
   const asked = (await ask()).body;

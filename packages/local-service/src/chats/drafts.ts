@@ -35,7 +35,7 @@ export interface DraftAnswer {
   state: DraftState;
 }
 
-/** Stores the encrypted draft of a protected chat; what it checks and appends belongs to encryption. */
+/** Stores the encrypted draft of a protected chat; the encryption family does the checking. */
 export type ProtectedDraftWriter = (
   request: FastifyRequest,
   chat: ChatRow,
@@ -67,7 +67,7 @@ export class Drafts {
     return this.database.write(() => {
       const state = this.read(userId, chatId);
       const isRepeat = state.revision > 0 && state.mutationId === change.mutationId;
-      // Sending clears the draft here; the client's own clearing then finds its work done.
+      // Sending clears the draft here, so the client's own request to clear it has nothing left to do.
       const isClearedAlready = change.value === null && state.value === null;
       if (isRepeat || isClearedAlready) return { accepted: true, state };
       if (change.baseRevision !== state.revision) return { accepted: false, state };

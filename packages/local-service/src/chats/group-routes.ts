@@ -15,7 +15,7 @@ export function readTitle(body: Fields): string {
   return title;
 }
 
-/** Making and running groups. */
+/** Creating and managing groups. */
 export function registerGroupRoutes(service: Service, isRetired: () => boolean): void {
   const { http, database, answered, chats, people, avatars, realtime, timeline } = service;
 
@@ -132,7 +132,7 @@ export function registerGroupRoutes(service: Service, isRetired: () => boolean):
     const body = new Fields(request.body);
     const newOwnerId = body.uuid('newOwnerUserId');
     if (body.value('confirmed') !== true) throw badRequest('The transfer must be confirmed');
-    // A repeat comes from somebody who is no longer the owner.
+    // When the request is repeated, the caller is no longer the owner.
     if (chats.roleOf(newOwnerId, chat.id) === 'owner') return {};
     if (role !== 'owner') throw forbidden('Only the owner may do this');
     database.write(() => {
@@ -147,7 +147,7 @@ export function registerGroupRoutes(service: Service, isRetired: () => boolean):
   http.post('/chats/:chatId/leave', async (request) => {
     const { userId } = callerOf(request);
     const chatId = pathPart(request, 'chatId');
-    // Whoever lost the answer has left already.
+    // A client that lost the response repeats the request after the user has left.
     if (!chats.roleOf(userId, chatId)) return {};
     const chat = chats.requireReader(userId, chatId);
     if (chat.type !== 'group') throw badRequest('This chat is not a group');

@@ -26,8 +26,8 @@ interface EntryRow {
 }
 
 /**
- * Reading what was said. Every page ends with the time of its oldest row, and the next page is what is strictly older:
- * times are unique in a chat, so nothing is skipped or shown twice, whatever is added meanwhile.
+ * Reading messages. Every page ends with the time of its oldest row, and the next page continues with strictly older
+ * rows. Times are unique in a chat, so nothing is skipped or repeated, even while messages are added.
  */
 export function registerHistoryRoutes(service: Service, messages: MessageStore, views: MessageViews): void {
   const { http, database, chats } = service;

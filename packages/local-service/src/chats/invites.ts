@@ -14,7 +14,7 @@ export const inviteSchema = [
 
 const INVITE_LIFETIME = 7 * DAY;
 
-/** What an invitation leads to, for people who have only its link. */
+/** What an invitation leads to, for people who only have its link. */
 export interface InvitePreview {
   kind: 'group' | 'community';
   name: string;
@@ -25,9 +25,9 @@ export interface InvitePreview {
   targetChannel?: { name: string };
 }
 
-/** One kind of invitation. Groups and communities share the addresses under which theirs are opened. */
+/** One kind of invitation. Groups and communities share the same addresses. */
 export interface InviteSource {
-  /** Null when the token belongs to another source; throws when the invitation is over. */
+  /** Null when the token belongs to another source; throws when the invitation has expired. */
   preview(token: string): InvitePreview | null;
   isJoined(token: string, userId: string): boolean;
   accept(token: string, userId: string): Record<string, unknown>;

@@ -5,7 +5,7 @@ import type { Mention } from './message-store';
 
 const GROUP_MENTIONS = ['everyone', 'here', 'all'] as const;
 
-/** The mentions that really are in the text, and that the sender may make in this chat. */
+/** The mentions that occur in the text and that the sender may use in this chat. */
 export function readMentions(
   value: unknown,
   text: string,
@@ -56,7 +56,7 @@ export function readMentions(
   return mentions;
 }
 
-/** Everybody whom the mentions call and who wants to hear of it, each once. */
+/** All mentioned users who want a notification, without duplicates. */
 export function mentionedUsers(
   mentions: readonly Mention[],
   chat: ChatRow,
@@ -70,9 +70,11 @@ export function mentionedUsers(
     if (type === 'channel') return [];
     return chats.readers(chat.id);
   };
-  // Only those who are there can be told at all.
-  const isTold = (userId: string, { type }: Mention) =>
+  // Only users who can read the chat can be notified.
+  const isNotified = (userId: string, { type }: Mention) =>
     realtime.isUserConnected(userId) &&
     (chat.type !== 'channel' || channels.announcesMention(userId, chat.id, type));
-  return new Set(mentions.flatMap((mention) => called(mention).filter((userId) => isTold(userId, mention))));
+  return new Set(
+    mentions.flatMap((mention) => called(mention).filter((userId) => isNotified(userId, mention))),
+  );
 }

@@ -154,7 +154,7 @@ export function registerMessageRoutes(
     const source = messages.require(chat.id, messageId);
     const clientMessageId = body.text('clientMessageId', { min: 1, max: 128 });
     const targetChatId = body.uuid('targetChatId');
-    // A repeat must find its first answer even when the source has been deleted meanwhile.
+    // A repeat must find its first result even if the source message has been deleted meanwhile.
     if (source.isDeleted && !messages.findSent(userId, targetChatId, clientMessageId)) {
       throw notFound('Message not found');
     }

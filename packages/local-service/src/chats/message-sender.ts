@@ -30,7 +30,7 @@ export interface Draft {
   draftVersion?: DraftVersion;
 }
 
-/** Stores plain messages and tells everybody whom they concern. */
+/** Stores plain messages and notifies the users they concern. */
 export class MessageSender {
   constructor(
     private readonly service: Service,
@@ -39,7 +39,7 @@ export class MessageSender {
     private readonly attachments: AttachmentStore,
   ) {}
 
-  /** A repeat of a send whose answer was lost gives the stored message and announces nothing. */
+  /** When a send is repeated because its response was lost, returns the stored message and announces nothing. */
   send(senderId: string, chatId: string, draft: Draft): MessageRow {
     const { database, chats, drafts } = this.service;
     return database.write(() => {
@@ -121,7 +121,7 @@ export class MessageSender {
     });
   }
 
-  /** Messages that waited for this user have reached a device now. */
+  /** Marks messages as delivered once one of the user's devices has received them. */
   deliverWaiting({ userId }: Connection): void {
     const { database, chats, realtime } = this.service;
     database.write(() => {
@@ -148,7 +148,7 @@ export class MessageSender {
     });
   }
 
-  /** Gives the message as it is afterwards: it may have been delivered already. */
+  /** Returns the message in its new state: it may have been delivered already. */
   #announce(chat: ChatRow, message: MessageRow): MessageRow {
     const { chats, realtime } = this.service;
     const { id: messageId, senderId } = message;

@@ -5,7 +5,7 @@ import { notFound } from '../core/http-error';
 import type { Clock } from '../core/time';
 import type { Timeline } from './timeline';
 
-/** As much of a text as the first line in the chat list can need. */
+/** The longest part of a text that the chat list can show. */
 export const PREVIEW_SOURCE_LENGTH = 500;
 
 export const CONTENT_FORMATS = ['plain', 'markdown'] as const;
@@ -102,7 +102,7 @@ export class MessageStore {
     return message;
   }
 
-  /** The beginning of the newest message that still stands. */
+  /** The beginning of the newest message that is not deleted. */
   findNewest(chatId: string): { id: string; text: string } | undefined {
     return this.database.get(
       `SELECT id, substr(text, 1, ${PREVIEW_SOURCE_LENGTH}) AS text FROM messages
@@ -111,7 +111,7 @@ export class MessageStore {
     );
   }
 
-  /** What an earlier try of the same send stored. */
+  /** The message stored by an earlier attempt of the same send. */
   findSent(senderId: string, chatId: string, clientMessageId: string | undefined): MessageRow | undefined {
     if (!clientMessageId) return undefined;
     return this.database.get(
@@ -159,7 +159,7 @@ export class MessageStore {
     return this.find(id) as MessageRow;
   }
 
-  /** Its place in the history stays, so that nobody's paging breaks. */
+  /** A deleted message keeps its place in the history, so that paging stays correct. */
   clear({ id, chatId }: MessageRow): void {
     this.attachments.removeOfMessage(id);
     this.database.run('DELETE FROM reactions WHERE messageId = ?', id);
@@ -168,7 +168,7 @@ export class MessageStore {
     this.timeline.stopCounting(chatId, id);
   }
 
-  /** False when it was marked before. */
+  /** False if it was marked before. */
   markDelivered(id: string): boolean {
     return (
       this.database.run(

@@ -13,8 +13,8 @@ const PLAIN_HISTORY =
 const OF_PLAIN_CHATS = `chatId IN (SELECT id FROM chats WHERE cryptoMode = 'legacy_plain')`;
 
 /**
- * The end of plain chats, for everybody and for good. Clients that are told of it delete their plain caches, so it
- * happens only when the operator asks for it.
+ * Ends plain chats permanently, for all users. Clients then delete their plain caches, so this happens only when the
+ * operator asks for it.
  */
 export class Retirement {
   #isRetired: boolean;
@@ -37,7 +37,7 @@ export class Retirement {
       this.attachments.removeAll();
       this.database.run(`DELETE FROM timeline WHERE kind = 'message' AND ${OF_PLAIN_CHATS}`);
       this.database.run('DELETE FROM messages');
-      // Clients know the revision; it must not begin again.
+      // Clients remember the revision, so it must keep growing.
       this.database.run(
         `UPDATE drafts SET value = NULL, revision = revision + 1, mutationId = lower(hex(randomblob(16)))
          WHERE ${OF_PLAIN_CHATS}`,

@@ -31,9 +31,9 @@ export const timelineSchema = [
 ];
 
 /**
- * What happened in a chat, in order: plain messages, calls and protected messages alike. Every time exists once in a
- * chat, which makes it a place in the history; unread counts are kept up with every entry, so that reading the chat
- * list costs the same however long the chats are.
+ * What happened in a chat, in order: plain messages, calls and protected messages. Times are unique within a chat and
+ * serve as positions in the history. Unread counts are updated with every entry, so reading the chat list costs the
+ * same however long the chats are.
  */
 export class Timeline {
   constructor(
@@ -53,7 +53,7 @@ export class Timeline {
     return row.lastTime;
   }
 
-  /** Gives the entry's time. */
+  /** Returns the entry's time. */
   append(chatId: string, entry: TimelineEntry): number {
     return this.database.write(() => {
       const at = entry.at ?? this.nextTime(chatId);
@@ -110,7 +110,7 @@ export class Timeline {
     });
   }
 
-  /** Who joins starts with everything read. */
+  /** New participants start with everything read. */
   startReading(chatId: string, userId: string): void {
     this.database.run(
       `INSERT INTO chatStates (chatId, userId, readAt) SELECT id, ?, lastTime FROM chats WHERE id = ?
@@ -120,7 +120,7 @@ export class Timeline {
     );
   }
 
-  /** Moves the read mark to the entry, or to the newest one, never back. An unknown entry leaves it. */
+  /** Moves the read mark forward to the entry, or to the newest one. An unknown entry changes nothing. */
   markRead(chatId: string, userId: string, entryId?: string): number {
     return this.database.write(() => {
       const mark = this.readMark(chatId, userId);

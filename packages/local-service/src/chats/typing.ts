@@ -1,10 +1,10 @@
 import { SECOND } from '../core/time';
 import type { Service } from '../service';
 
-/** Receivers keep showing a typist until they are told otherwise. */
+/** Receivers keep showing a typist until they get a stop event. */
 const SILENCE_ENDS_TYPING = 5 * SECOND;
 
-/** Passes on who is typing, and ends it for those who can't. */
+/** Forwards typing events, and stops them for users who may no longer write. */
 export function registerTyping({ realtime, chats }: Service): () => void {
   const typists = new Map<string, { userId: string; chatId: string; timer: NodeJS.Timeout }>();
 

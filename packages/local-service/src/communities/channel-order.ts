@@ -9,8 +9,8 @@ interface Placed {
 }
 
 /**
- * The order that a member asks for, filled up with the channels that the member can't see. Those stay in their
- * category, behind the neighbour that they stood behind. Null when the groups don't name each visible channel once.
+ * The order requested by a member, completed with the channels that the member can't see. Those stay in their category,
+ * behind the same neighbour. Null when the groups don't contain each visible channel exactly once.
  */
 export function completeOrder(
   groups: readonly ChannelGroup[],
@@ -32,7 +32,7 @@ export function completeOrder(
     const group = order.get(categoryId) ?? [];
     order.set(categoryId, group);
     if (!isVisible(id)) group.splice(group.indexOf(neighbours.get(categoryId) ?? '') + 1, 0, id);
-    // A neighbour that moved to another category is no place to stand behind.
+    // A neighbour that moved to another category can't be used.
     if (group.includes(id)) neighbours.set(categoryId, id);
   }
   return order;

@@ -6,7 +6,7 @@ import type { CommunityDirectory } from './community-directory';
 import { type ChannelSettingsRow, isMuted } from './community-tables';
 import { maskOf } from './permissions';
 
-/** What the chats ask about those that belong to a community's channel. */
+/** Answers the questions of the chats family about chats that belong to a community's channel. */
 export function channelRules(database: Database, clock: Clock, directory: CommunityDirectory): ChannelRules {
   const find = (chatId: string) => directory.locate('chatId', chatId);
   const may = (userId: string, chatId: string, permission: CommunityPermission) => {

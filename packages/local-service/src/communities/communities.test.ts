@@ -310,7 +310,7 @@ describe('rights', () => {
     await boris.next('message:new', ({ text }) => text === 'Ещё секрет');
     expect(await vera.count('message:new')).toBe(0);
 
-    // Let in by a rule of their own, they have missed nothing that they would have to read.
+    // A member admitted by a rule of their own has no unread messages from before.
     await community.rule(place, 'member', vera.id, { allow: ['VIEW_CHANNEL'] });
     expect(await vera.next('chat:updated')).toEqual({ chatId: secret.chatId });
     expect((await vera.get('/communities')).body.communities.at(-1).unreadCount).toBe(0);
@@ -564,11 +564,11 @@ describe('channels', () => {
     const { status, body } = await move();
     expect([status, body.communityUpdatedAt]).toEqual([200, (await community.read()).updatedAt]);
     expect(names((await community.read()).channels)).toEqual(['Голосовой', 'общий', 'в', 'а', 'тайный', 'б']);
-    // Somebody else's older picture changes nothing.
+    // Another member's older picture changes nothing.
     expect((await move()).status).toBe(409);
     expect((await (await order({ без: ['общий'], работа: ['в', 'а', 'б'] }))()).status).toBe(409);
 
-    // A hidden channel never changes its category: that could open it.
+    // A hidden channel never changes its category, since that could make it visible.
     await (await order({ без: ['общий', 'а', 'Голосовой'], работа: ['б', 'в'] }))();
     const { channels } = await community.read();
     expect(names(channels)).toEqual(['общий', 'а', 'Голосовой', 'б', 'в', 'тайный']);
@@ -675,7 +675,7 @@ describe('messages of a channel', () => {
     expect((await other.post(await other.message())).status).toBe(403);
     await community.rule(`channels/${id}`, 'member', boris.id, { deny: ['VIEW_CHANNEL'] });
     expect((await own.state()).rekeyRequired).toBe(true);
-    // Nothing more is said before the lost member's device is out.
+    // No message may be sent until the removed member's device is out of the group.
     expect((await own.post(await own.message())).status).toBe(409);
     expect((await own.remove(boriss)).status).toBe(200);
     expect((await own.post(await own.message())).status).toBe(200);

@@ -32,7 +32,7 @@ export interface NewRole {
   kind?: 'everyone' | 'managed';
 }
 
-/** The communities, their members, and the one way in which anything about them changes. */
+/** The communities and their members. All changes go through this class. */
 export class CommunityDirectory {
   readonly #rights = new Map<string, { stamp: string; rights: CommunityRights }>();
   readonly #changed: (() => void)[] = [];
@@ -52,7 +52,7 @@ export class CommunityDirectory {
     return community;
   }
 
-  /** Read again after each change. A change that was rolled back leaves a stamp that nobody asks for. */
+  /** Read again after each change. A stamp from a rolled-back change is never looked up. */
   rights(community: CommunityRow): CommunityRights {
     const known = this.#rights.get(community.id);
     if (known?.stamp === community.stamp) return known.rights;
@@ -74,12 +74,12 @@ export class CommunityDirectory {
     return channel ? { community: found, rights, channel } : null;
   }
 
-  /** Told after each change of a community, its end included. */
+  /** Called after each change of a community, including its deletion. */
   onChanged(listener: () => void): void {
     this.#changed.push(listener);
   }
 
-  /** To everybody else a community does not exist. */
+  /** For anyone else the community looks as if it did not exist. */
   requireMember(request: FastifyRequest): MemberRequest {
     const { userId } = callerOf(request);
     const community = this.require(pathPart(request, 'communityId'));
@@ -119,8 +119,8 @@ export class CommunityDirectory {
   }
 
   /**
-   * Does the work and tells all members, the acting one included. Those who can read other channels than before learn
-   * that from the channels' chats.
+   * Does the work and notifies all members, including the acting one. Members who gain or lose channels learn that from
+   * the channels' chats.
    */
   change<T>(communityId: string, work: () => T): T {
     const { database, realtime, clock } = this.service;
@@ -136,7 +136,7 @@ export class CommunityDirectory {
       const after = this.rights(this.require(communityId));
       this.#announceReaders(before, after);
       realtime.toUsers(after.memberIds, 'community:updated', { communityId });
-      database.afterCommit(() => this.#tellChanged());
+      database.afterCommit(() => this.#notifyListeners());
       return result;
     });
   }
@@ -197,7 +197,7 @@ export class CommunityDirectory {
       database.run('DELETE FROM communities WHERE id = ?', community.id);
       database.afterCommit(() => {
         this.#rights.delete(community.id);
-        this.#tellChanged();
+        this.#notifyListeners();
       });
     });
   }
@@ -211,7 +211,7 @@ export class CommunityDirectory {
     );
   }
 
-  /** Rules about the member stay: leaving and coming back is no way around them. */
+  /** Rules about the member stay, so that leaving and joining again doesn't lift them. */
   removeMember(communityId: string, userId: string): void {
     const { database, avatars, realtime } = this.service;
     avatars.discard(this.member(communityId, userId).avatarName);
@@ -272,7 +272,7 @@ export class CommunityDirectory {
     this.service.database.run('DELETE FROM chats WHERE id = ?', chatId);
   }
 
-  #tellChanged(): void {
+  #notifyListeners(): void {
     for (const listener of this.#changed) listener();
   }
 
@@ -294,7 +294,7 @@ export class CommunityDirectory {
       const readers = current ? after.readers(current) : NOBODY;
       const { gained, lost, connected } = compare(previous ? before.readers(previous) : NOBODY, readers);
       if (gained.length + lost.length === 0) continue;
-      // Nothing has been written yet in a new channel.
+      // A new channel has no messages yet.
       if (previous) for (const userId of gained) timeline.startReading(chatId, userId);
       realtime.toUsers(lost, 'chat:removed', { chatId });
       realtime.toUsers(connected, 'chat:updated', { chatId });
@@ -313,7 +313,7 @@ function compareReaders(old: readonly string[], now: readonly string[], realtime
   };
 }
 
-/** The channel, when the member may see it. */
+/** Returns the channel if the member may see it. */
 export function visibleChannel({ userId, rights }: MemberRequest, channelId: string): ChannelRow {
   const channel = rights.channels.get(channelId);
   if (!channel || !rights.mayView(userId, channel)) throw notFound('Community channel not found');

@@ -4,7 +4,7 @@ import type { Clock } from '../core/time';
 
 export const LONGEST_NAME = 100;
 
-/** A trimmed name; `missing` is the refusal that clients know for an empty one. */
+/** A trimmed name; `missing` is the error text that clients know for an empty one. */
 export function readName(body: Fields, missing: string): string {
   const name = body.optionalText('name')?.trim();
   if (!name) throw badRequest(missing);
@@ -17,7 +17,7 @@ export function readOptional(body: Fields, field: string, max: number): string |
   return text ? withinLimit(field, text, max) : null;
 }
 
-/** A time to come, or null. One that is over would end before it began. */
+/** A future time, or null. A past one would end before it began. */
 export function readDeadline(body: Fields, field: string, clock: Clock): number | null {
   const time = body.optionalTime(field) ?? null;
   if (time !== null && time <= clock()) throw badRequest(`${field} must lie in the future`);

@@ -91,7 +91,7 @@ function communityInvites({ database, clock }: Service, directory: CommunityDire
         description: community.description,
         avatar: communityAvatarUrl(community.avatarName),
         memberCount: rights.memberIds.length,
-        // The link may come to anybody, the name of a closed channel may not.
+        // The link may reach anyone, so it must not reveal the name of a private channel.
         ...(channel && rights.isOpen(channel) ? { targetChannel: { name: channel.name } } : {}),
       };
     },

@@ -7,7 +7,7 @@ import { ALL_PERMISSIONS, maskOf, NO_PERMISSIONS, type PermissionMask } from './
 /** Where a channel's or category's own rules apply. */
 type Place = Pick<ChannelRow, 'categoryId'> & { id?: string };
 
-/** One layer of rules as it concerns one member. */
+/** One layer of rules as it applies to one member. */
 interface Layer {
   allow: PermissionMask;
   deny: PermissionMask;
@@ -17,8 +17,8 @@ interface Layer {
 const VIEW = maskOf('VIEW_CHANNEL');
 
 /**
- * Who may do what in a community, as it was when this was read. Everything that asks for a right, in whatever family,
- * ends here; a channel with thousands of readers is asked for them with every message.
+ * The rights of all members in a community, as of when this was read. All families check rights here, and a channel
+ * with thousands of readers is checked with every message.
  */
 export class CommunityRights {
   readonly ownerId: string;
@@ -125,7 +125,7 @@ export class CommunityRights {
     return (this.inPlace(userId, channel) & VIEW) !== 0;
   }
 
-  /** Whether somebody who has only just joined sees the channel. */
+  /** Whether a member who has just joined sees the channel. */
   isOpen(channel: ChannelRow): boolean {
     const { id, permissions } = this.#everyone;
     const rules = [channel.categoryId, channel.id].flatMap((placeId) => this.rulesOf(placeId ?? ''));
@@ -135,7 +135,7 @@ export class CommunityRights {
     return (mask & VIEW) !== 0;
   }
 
-  /** Everybody who may view the channel. Channels under the same rules share one list. */
+  /** Everyone who may view the channel. Channels with the same rules share one list. */
   readers(channel: ChannelRow): string[] {
     const key = [channel.categoryId, channel.id].filter((id) => id && this.#rulesByPlace.has(id)).join();
     let readers = this.#readersByRules.get(key);
@@ -146,7 +146,7 @@ export class CommunityRights {
     return readers;
   }
 
-  /** Why the member may or may not do each thing in the channel. */
+  /** Explains for each permission why the member has it in the channel or not. */
   explain(userId: string, channel: ChannelRow) {
     const effective = this.inPlace(userId, channel);
     const isOwner = userId === this.ownerId;

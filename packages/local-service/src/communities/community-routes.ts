@@ -14,7 +14,7 @@ const LONGEST_DESCRIPTION = 1000;
 const LONGEST_NICKNAME = 64;
 const LONGEST_BIO = 500;
 
-/** The community itself, and how each member appears in it. */
+/** The community itself, and each member's profile in it. */
 export function registerCommunityRoutes(
   service: Service,
   directory: CommunityDirectory,
@@ -78,7 +78,7 @@ export function registerCommunityRoutes(
 
   http.delete('/communities/:communityId', async (request) => {
     const { userId } = callerOf(request);
-    // Whoever lost the answer asks again for a community that is gone.
+    // A client that lost the response repeats the request after the community is gone.
     return answered.once(`communities/delete:${userId}`, pathPart(request, 'communityId'), () => {
       const { community } = directory.requireMember(request);
       requireConfirmedOwner(userId, community, new Fields(request.body));
@@ -89,7 +89,7 @@ export function registerCommunityRoutes(
 
   const setAvatar = (request: FastifyRequest, name: string | null) =>
     directory.change(pathPart(request, 'communityId'), () => {
-      // The upload took its time: the right to it may be gone.
+      // The right may have been lost during the upload.
       const { userId, community, rights } = directory.requireMember(request);
       rights.require(userId, 'MANAGE_COMMUNITY');
       if (!name && !community.avatarName) throw notFound('Avatar not found');
@@ -107,7 +107,7 @@ export function registerCommunityRoutes(
   http.post('/communities/:communityId/leave', async (request) => {
     const { userId } = callerOf(request);
     const community = directory.find(pathPart(request, 'communityId'));
-    // Whoever lost the answer has left already.
+    // A client that lost the response repeats the request after the user has left.
     if (!community || !directory.rights(community).isMember(userId)) return {};
     if (community.ownerId === userId) throw conflict('The community owner cannot leave');
     directory.change(community.id, () => directory.removeMember(community.id, userId));
@@ -118,7 +118,7 @@ export function registerCommunityRoutes(
     const { userId, community, rights } = directory.requireMember(request);
     const body = new Fields(request.body);
     const newOwnerId = body.uuid('newOwnerUserId');
-    // A repeat comes from somebody who is no longer the owner.
+    // When the request is repeated, the caller is no longer the owner.
     if (community.ownerId === newOwnerId) return {};
     requireConfirmedOwner(userId, community, body);
     if (!rights.isMember(newOwnerId)) throw notFound('Community member not found');
@@ -165,7 +165,7 @@ export function registerCommunityRoutes(
   );
 }
 
-/** Chats are protected unless a plain one is asked for while there still are any. */
+/** Chats are protected unless the client asks for a plain one and plain chats still exist. */
 export function readCryptoMode({ retirement }: Service, body: Fields): 'legacy_plain' | 'e2ee_enrolling' {
   const mode = body.optionalChoice('cryptoMode', ['legacy_plain', 'e2ee_enrolling']) ?? 'e2ee_enrolling';
   if (mode === 'legacy_plain' && retirement.isRetired) throw conflict('New chats are encrypted');

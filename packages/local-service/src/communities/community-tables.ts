@@ -81,7 +81,7 @@ export interface CommunityRow {
   avatarName: string | null;
   ownerId: string;
   updatedAt: number;
-  /** New with every change, so that nobody goes on with outdated rights. */
+  /** Changes with every update, so that cached rights are never outdated. */
   stamp: string;
 }
 
@@ -133,7 +133,7 @@ export function isMuted({ mutedUntil, muteIndefinitely }: MuteRow, now: number):
   return muteIndefinitely === 1 || (mutedUntil ?? 0) > now;
 }
 
-/** What one member has set for one channel. */
+/** One member's settings for one channel. */
 export interface ChannelSettingsRow extends MuteRow {
   channelId: string;
   mode: MemberRow['mode'] | 'inherit';

@@ -6,7 +6,7 @@ import type { CommunityRights } from './community-rights';
 import { type ChannelRow, type CommunityRow, isMuted, type MuteRow, type RoleRow } from './community-tables';
 import { namesOf } from './permissions';
 
-/** Built once: making one takes longer than sorting with it. */
+/** Created once: that takes longer than sorting with it. */
 const byName = new Intl.Collator('ru', { sensitivity: 'base', numeric: true });
 
 type ListedMember = UserRow & {

@@ -19,7 +19,7 @@ interface BanRow {
   createdBy: string;
 }
 
-/** Who is in the community, and sending people away. */
+/** Listing, removing and banning members. */
 export function registerModerationRoutes(
   { http, database, people, clock }: Service,
   directory: CommunityDirectory,
@@ -78,7 +78,7 @@ export function registerModerationRoutes(
     };
   });
 
-  // Somebody who has left can be kept from coming back as well.
+  // A user who has left can be banned as well.
   http.put('/communities/:communityId/bans/:userId', async (request) => {
     const { userId, community, rights, targetId } = moderated(request);
     const body = new Fields(request.body);

@@ -8,7 +8,7 @@ import type { CommunityViews } from './community-views';
 
 const MODES = ['all', 'mentions', 'nothing'] as const;
 
-/** What each member wants to be told of. */
+/** Each member's notification settings. */
 export function registerNotificationRoutes(
   { http, database, realtime, clock }: Service,
   directory: CommunityDirectory,

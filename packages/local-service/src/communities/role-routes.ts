@@ -12,7 +12,7 @@ import { namesOf, type PermissionMask, readMask } from './permissions';
 const NAME_MISSING = 'Role name is required';
 const COLOUR = /^#[0-9a-f]{6}$/i;
 
-/** Roles, their order and their holders. Nobody reaches roles at or above their own highest one. */
+/** Roles, their order and their holders. Members can't change roles at or above their own highest one. */
 export function registerRoleRoutes({ http, database }: Service, directory: CommunityDirectory): void {
   const path = '/communities/:communityId/roles';
 
@@ -31,7 +31,7 @@ export function registerRoleRoutes({ http, database }: Service, directory: Commu
     }
     return { ...member, role };
   };
-  /** Nobody gives others what they may not do themselves. */
+  /** Members can't give permissions that they don't have themselves. */
   const requireHeld = ({ userId, rights }: MemberRequest, added: PermissionMask) => {
     for (const permission of namesOf(added)) rights.require(userId, permission);
   };

@@ -14,7 +14,7 @@ interface Place {
   id?: string;
 }
 
-/** What categories and channels change about the rights that roles give. */
+/** Rules by which categories and channels change the permissions that roles give. */
 export function registerRuleRoutes({ http, database }: Service, directory: CommunityDirectory): void {
   const ofCategory = (request: FastifyRequest) => {
     const member = directory.requireCategory(request);
@@ -52,7 +52,7 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
       throw notFound('Community member not found');
     }
     if (targetId === rights.ownerId) throw badRequest('The owner holds every permission');
-    // Nobody gives others, or themselves, what their roles don't let them do.
+    // Members can't give permissions, to themselves or others, that their roles don't include.
     const held = rights.inCommunity(userId) | rights.inPlace(userId, place);
     const [missing] = namesOf(allow & ~(old?.allow ?? 0) & ~held);
     if (missing) throw forbidden(`Missing permission: ${missing}`);

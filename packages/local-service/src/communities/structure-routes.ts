@@ -46,7 +46,10 @@ export function registerStructureRoutes(
     }
   };
 
-  /** A channel that a category has closed stays closed without it. What the channel itself rules goes first. */
+  /**
+   * A channel that is private because of its category stays private when the category is deleted. The channel's own
+   * rules take precedence.
+   */
   const keepCategoryRules = (rights: CommunityRights, communityId: string, categoryId: string) => {
     for (const channelId of channelsIn(rights, categoryId)) {
       const own = rights.rulesOf(channelId);
@@ -155,7 +158,7 @@ export function registerStructureRoutes(
       groups.every(({ categoryId }) => categoryId === null || rights.categories.has(categoryId));
     const isOutdated = expected !== undefined && expected !== community.updatedAt;
     if (!order || !namesAllCategories || isOutdated) throw conflict('The community has changed meanwhile');
-    // Out of its category a channel loses the rules that it has there.
+    // Outside its category a channel loses the category's rules.
     for (const [categoryId, channelIds] of order) {
       for (const id of channelIds) {
         const channel = rights.channels.get(id) as ChannelRow;

@@ -11,9 +11,9 @@ import { maskOf } from './permissions';
 import { userOf, VoiceMedia } from './voice-media';
 import type { VoiceSeat } from './voice-seats';
 
-/** Clients try to come back for 20 seconds. */
+/** Clients try to reconnect for 20 seconds. */
 const ABSENCE_TIME = 30 * SECOND;
-/** Without sound as well, somebody has most likely closed the application. */
+/** If the media connection has ended too, the user has most likely closed the application. */
 const SILENT_ABSENCE_TIME = 5 * SECOND;
 const JOINING = maskOf('VIEW_CHANNEL', 'CONNECT_VOICE');
 
@@ -27,9 +27,9 @@ export interface VoiceEntry {
 /** Coming into voice channels, leaving them, and being moderated there. */
 export class VoiceChannels {
   readonly #absences = new Map<string, NodeJS.Timeout>();
-  /** The last move that a moderator asked of each person's client. */
+  /** The last move that a moderator requested for each user. */
   readonly #moves = new Map<string, { requestId: string; moderatorId: string }>();
-  /** Whoever is muted stays so after leaving and coming back. */
+  /** Members muted by a moderator stay muted after leaving and joining again. */
   readonly #silenced = new Set<string>();
 
   readonly #media: VoiceMedia;
@@ -49,7 +49,7 @@ export class VoiceChannels {
     });
   }
 
-  /** The voice channel, when the user may join it. */
+  /** Returns the voice channel if the user may join it. */
   requireJoinable(userId: string, channelId: string): LocatedChannel {
     const found = this.directory.locate('id', channelId);
     if (!found?.rights.mayView(userId, found.channel)) throw notFound('Community channel not found');
@@ -58,7 +58,7 @@ export class VoiceChannels {
     return found;
   }
 
-  /** What the person's client needs for sound and pictures. */
+  /** What the user's client needs to connect to the channel's media room. */
   access({ userId, sessionId }: Caller, channelId: string, voiceSessionId = sessionId) {
     return this.#media.access(this.requireJoinable(userId, channelId), userId, voiceSessionId);
   }
@@ -91,7 +91,7 @@ export class VoiceChannels {
     };
   }
 
-  /** Leaves another device's session, and a later one of this device, alone. */
+  /** Ignores requests from another device's session, and from an earlier session of this device. */
   leave({ userId, sessionId }: Connection, voiceSessionId: string | undefined): void {
     const session = this.service.voice.of(userId)?.session;
     if (session?.sessionId !== sessionId) return;
@@ -105,7 +105,7 @@ export class VoiceChannels {
     if (voice.of(userId)?.session?.sessionId === sessionId) voice.update(userId, state);
   }
 
-  /** The connection is lost: the seat is kept for a while, unless its owner has signed out. */
+  /** The connection is lost: the seat is kept for a while, unless the user has signed out. */
   miss({ userId, sessionId }: Connection): void {
     const { voice, realtime, sessions } = this.service;
     if (voice.of(userId)?.session?.sessionId !== sessionId || realtime.isSessionConnected(sessionId)) return;
@@ -136,7 +136,7 @@ export class VoiceChannels {
     this.#dismiss(this.#requireModerated(moderatorId, targetId, 'MOVE_MEMBERS').seat, 'forced');
   }
 
-  /** Asks the person's client to change the channel; it alone can take its sound along. */
+  /** Asks the user's client to change the channel; only the client can move its media connection. */
   move(moderatorId: string, targetId: string, channelId: string): void {
     const { seat } = this.#requireModerated(moderatorId, targetId, 'MOVE_MEMBERS');
     if (!this.destinations(moderatorId, targetId).some(({ id }) => id === channelId)) {
@@ -153,7 +153,7 @@ export class VoiceChannels {
     this.service.realtime.toSession(seat.session.sessionId, 'voice:moderation:command', command);
   }
 
-  /** What the moved client says of it. */
+  /** Handles the client's report on a requested move. */
   finishMove({ userId, sessionId }: Connection, requestId: unknown, error: string | null): void {
     const move = this.#moves.get(userId);
     if (move?.requestId !== requestId) return;
@@ -214,7 +214,7 @@ export class VoiceChannels {
     this.service.realtime.toSession(sessionId, 'voice:disconnected', { reason, voiceSessionId });
   }
 
-  /** The seat is given up unless its owner comes back in time. */
+  /** Gives up the seat unless the user comes back in time. */
   #beginAbsence(userId: string, time: number): void {
     this.#endAbsence(userId);
     this.#absences.set(
@@ -228,7 +228,7 @@ export class VoiceChannels {
     this.#absences.delete(userId);
   }
 
-  /** Those who were sent away, or whose channel was closed to them or deleted. */
+  /** Removes users who were kicked, have lost access to the channel, or whose channel was deleted. */
   #removeUnentitled(): void {
     for (const seat of this.service.voice.all()) {
       const found = this.directory.locate('id', seat.channelId);

@@ -13,9 +13,12 @@ const RIGHTS: Record<MediaSource, CommunityPermission> = {
 };
 const SOURCES = Object.keys(RIGHTS) as MediaSource[];
 
-/** Sound and pictures of voice channels: each channel is a room, and only people who sit in it may be there. */
+/**
+ * Sound and video of voice channels. Each channel has a media room, which only users with a seat in the channel may
+ * enter.
+ */
 export class VoiceMedia {
-  /** What is muted here because its owner may not publish it now. */
+  /** Sources that are muted here because their owner may not publish them now. */
   readonly #muted = new Set<string>();
 
   constructor(
@@ -48,7 +51,7 @@ export class VoiceMedia {
         metadata: JSON.stringify({ userId }),
         sources: SOURCES.filter(may),
       }),
-      // A moderator's mute is no lack of the right: it may end during the session.
+      // A moderator's mute doesn't count here, because it may end during the session.
       canPublish: may('microphone'),
       canPublishCamera: may('camera'),
       canPublishScreenShare: may('screen_share'),
@@ -56,7 +59,7 @@ export class VoiceMedia {
     };
   }
 
-  /** Ends the seat's media session, also one that is only about to begin. */
+  /** Ends the user's media session, including one that is just connecting. */
   remove({ userId, channelId, session }: VoiceSeat): void {
     const { media } = this.service;
     if (session) media.remove(channelId, `${userId}.${session.voiceSessionId}`);
@@ -65,7 +68,7 @@ export class VoiceMedia {
     }
   }
 
-  /** After a change of rights or of a moderator's mute. */
+  /** Applies changed permissions and a moderator's mute. */
   review(): void {
     for (const channelId of new Set(this.service.voice.all().map((seat) => seat.channelId))) {
       for (const participant of this.service.media.participants(channelId)) this.#follow(participant);

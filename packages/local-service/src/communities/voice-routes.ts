@@ -8,7 +8,7 @@ import type { VoiceChannels } from './voice-channels';
 const SESSION_ID = { max: 128 };
 const MODERATION = ['mute', 'move', 'disconnect'] as const;
 
-/** Voice channels over the socket, and over HTTP for whoever has none. */
+/** Voice channels over the socket; moderation also over HTTP. */
 export function registerVoiceRoutes({ http, realtime }: Service, channels: VoiceChannels): void {
   const moderate = (
     type: (typeof MODERATION)[number],
@@ -29,7 +29,7 @@ export function registerVoiceRoutes({ http, realtime }: Service, channels: Voice
       const body = new Fields(payload);
       const entry = {
         channelId: body.uuid('channelId'),
-        // One that names no run of its own has one for as long as it is signed in.
+        // Clients that send no voice session id have one session per login.
         voiceSessionId: body.optionalText('voiceSessionId', SESSION_ID) ?? connection.sessionId,
         replaced: body.has('replaceVoiceSessionIds') ? body.textList('replaceVoiceSessionIds') : [],
       };
@@ -87,7 +87,7 @@ export function registerVoiceRoutes({ http, realtime }: Service, channels: Voice
   }));
 }
 
-/** Clients wait for a result, also for that of a request that makes no sense. */
+/** Clients wait for a result, even if their request was malformed. */
 function answer(connection: Connection, event: string, subject: object, work: () => object): void {
   try {
     const result = work();

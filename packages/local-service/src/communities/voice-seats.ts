@@ -1,4 +1,4 @@
-/** The login and the run of the voice client that hold a seat. */
+/** The login and the voice session that hold a seat. */
 export interface VoiceSession {
   sessionId: string;
   voiceSessionId: string;
@@ -7,7 +7,7 @@ export interface VoiceSession {
 export interface VoiceSeat {
   readonly userId: string;
   readonly channelId: string;
-  /** Null for people who are only shown there, in demonstrations and pictures. */
+  /** Null for demonstration users, who have no client. */
   readonly session: VoiceSession | null;
   readonly muted: boolean;
   readonly deafened: boolean;
@@ -25,9 +25,9 @@ const USUAL_STATE = {
   screenShareActive: false,
 };
 
-/** Who is in which voice channel now. Everybody is in one at most, and a restart empties them all. */
+/** Who is in which voice channel. Each user has one seat at most, and a restart clears all of them. */
 export class VoiceSeats {
-  /** In the order in which they came. */
+  /** In the order of joining. */
   readonly #seats = new Map<string, VoiceSeat>();
   readonly #changed: ((channelId: string) => void)[] = [];
   readonly #left: ((seat: VoiceSeat) => void)[] = [];

@@ -85,7 +85,7 @@ it('shows who is in a voice channel, also while a connection is lost', async () 
   await present(anna, lobby, (people) => people.length === 0);
   vera.emit('voice:disconnect', { voiceSessionId });
   await vera.next('voice:disconnect:result', ({ ok }) => ok === true);
-  // That was an earlier session: the present one goes on.
+  // That was an earlier session, so the present one continues.
   expect(await vera.ask('voice:snapshot')).toMatchObject({ current: { channelId: hall } });
   vera.emit('voice:disconnect');
   await present(anna, hall, (people) => people.length === 0);
@@ -114,7 +114,7 @@ it('lets moderators mute, move and disconnect those below them', async () => {
   expect(await moderate(vera, 'mute', boris, { muted: true })).toMatchObject({ type: 'mute', ok: false });
   expect(await moderate(boris, 'mute', vera, { muted: true })).toMatchObject({ ok: true });
   expect(await vera.next('voice:moderation:state')).toEqual({ serverMuted: true });
-  // Coming back is no way around it.
+  // Joining again doesn't lift the mute.
   expect(await enter(vera, lobby, { voiceSessionId: randomUUID() })).toMatchObject({
     connection: { serverMuted: true },
   });

@@ -9,8 +9,8 @@ export const answeredRequestsSchema = [
 ];
 
 /**
- * A client that lost an answer sends the request again, perhaps after a restart. The work is done once; every repeat
- * gets the first answer, even when the object has since moved on.
+ * A client that did not get the response repeats the request, perhaps after a restart. The work is done once; every
+ * repeat gets the first response, even if the object has changed since.
  */
 export class AnsweredRequests {
   constructor(
@@ -18,7 +18,7 @@ export class AnsweredRequests {
     private readonly clock: Clock,
   ) {}
 
-  /** `scope` names the operation and who asks, so that nobody can fetch another's answer. */
+  /** `scope` contains the operation and the caller, so that nobody can fetch another user's response. */
   once<T>(scope: string, requestId: string | undefined, work: () => T): T {
     if (!requestId) return this.database.write(work);
     return this.database.write(() => {

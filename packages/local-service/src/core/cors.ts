@@ -1,5 +1,5 @@
 export interface CorsRules {
-  /** Whichever fits is echoed; browsers refuse a wildcard together with credentials. */
+  /** The matching origin is sent back; browsers refuse a wildcard together with credentials. */
   origin: (string | RegExp)[];
   credentials: true;
   methods: string[];

@@ -6,8 +6,8 @@ const CACHE_KIB = 128 * 1024;
 export type SqlValue = string | number | bigint | Buffer | null;
 
 /**
- * The one SQLite file of the service. It is synchronous, so a transaction never interleaves with another request,
- * and what must be announced waits until the change is safe on disk.
+ * The service's only SQLite file. Calls are synchronous, so a transaction never interleaves with another request, and
+ * events are sent only after the change is stored.
  */
 export class Database {
   readonly #connection: BetterSqlite.Database;
@@ -16,14 +16,14 @@ export class Database {
 
   constructor(file: string) {
     this.#connection = new BetterSqlite(file);
-    // Calls, presence and delivery live in memory: two services on one folder would contradict each other.
+    // Calls, presence and delivery are kept in memory, so two services must not share a folder.
     this.#connection.pragma('locking_mode = EXCLUSIVE');
     this.#connection.pragma('journal_mode = WAL');
-    // An answered request must survive a power failure, not only the end of the process.
+    // A change must survive a power failure once its request has been answered.
     this.#connection.pragma('synchronous = FULL');
     this.#connection.pragma('foreign_keys = ON');
     this.#connection.pragma(`cache_size = -${CACHE_KIB}`);
-    // SQLite's own lower() knows Latin letters alone.
+    // SQLite's own lower() only handles Latin letters.
     this.#connection.function('fold', { deterministic: true }, (text) => foldCase(String(text ?? '')));
     this.#connection.exec(
       'CREATE TABLE IF NOT EXISTS schemaSteps (family TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID',
@@ -48,12 +48,12 @@ export class Database {
     return this.#prepare(sql).get(...bound(sql, values)) as Row | undefined;
   }
 
-  /** Gives the number of changed rows. */
+  /** Returns the number of changed rows. */
   run(sql: string, ...values: SqlValue[]): number {
     return this.#prepare(sql).run(...bound(sql, values)).changes;
   }
 
-  /** One transaction, all or nothing; calls inside it join it. */
+  /** Runs the work in one transaction; nested calls join it. */
   write<T>(work: () => T): T {
     const waitingBefore = this.#afterCommit.length;
     let result: T;
@@ -71,7 +71,10 @@ export class Database {
     return result;
   }
 
-  /** Runs the action once the transaction around it is committed; at once when there is none, never after a failure. */
+  /**
+   * Runs the action after the surrounding transaction is committed, never after a failure. Without a transaction it
+   * runs immediately.
+   */
   afterCommit(action: () => void): void {
     if (this.#connection.inTransaction) this.#afterCommit.push(action);
     else action();
@@ -92,12 +95,12 @@ export class Database {
   }
 }
 
-/** The driver takes the values of numbered parameters (?1, ?2) by name. */
+/** The driver expects the values of numbered parameters (?1, ?2) by name. */
 function bound(sql: string, values: SqlValue[]): unknown[] {
   return /\?\d/.test(sql) ? [Object.fromEntries(values.map((value, index) => [index + 1, value]))] : values;
 }
 
-/** The form in which texts are searched; SQL has it as fold(). */
+/** The form in which texts are compared in searches; available in SQL as fold(). */
 export function foldCase(text: string): string {
   return text.toLocaleLowerCase('ru');
 }

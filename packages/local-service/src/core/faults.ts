@@ -1,25 +1,25 @@
 import type { FastifyInstance } from 'fastify';
 import { SECOND } from './time';
 
-/** What goes wrong with the next matching requests. */
+/** A failure for the next matching requests. */
 export interface Fault {
   /** Every method when absent. */
   method?: string;
   /** A pattern for the path without its query. */
   path: string;
-  /** How many requests it hits; one when absent. */
+  /** How many requests are affected; one when absent. */
   times?: number;
   /** Waits before the work is done. */
   delayMs?: number;
-  /** Answers at once with this status; the work is not done. */
+  /** Responds immediately with this status, without doing the work. */
   status?: number;
-  /** Does the work and then loses the answer, as a broken connection does. */
+  /** Does the work, then drops the response like a broken connection. */
   dropAnswer?: boolean;
 }
 
 const LONGEST_DELAY = 60 * SECOND;
 
-/** Trouble on demand for tests. It exists only in a service that was started with faults allowed. */
+/** Failures on demand, for tests. Only available in a service that was started with faults allowed. */
 export class Faults {
   #waiting: (Fault & { left: number })[] = [];
 
@@ -31,7 +31,7 @@ export class Faults {
     this.#waiting = [];
   }
 
-  /** Tests in other processes post a fault to /faults, or to the paths of `cuts` to break connections. */
+  /** Other processes post a fault to /faults, or to the paths of `cuts` to break connections. */
   install(http: FastifyInstance, cuts: Record<string, () => void>): void {
     http.post('/faults', { config: { public: true } }, async (request) => {
       this.add(request.body as Fault);

@@ -15,7 +15,7 @@ export function isUuid(value: unknown): value is string {
   return typeof value === 'string' && UUID.test(value);
 }
 
-/** Reads the members of a request body or query; what does not fit is refused with 400 and the member's name. */
+/** Reads the members of a request body or query. Invalid ones are refused with 400 and the member's name. */
 export class Fields {
   readonly #values: Record<string, unknown>;
 
@@ -42,7 +42,7 @@ export class Fields {
     return value;
   }
 
-  /** Absent and null both give undefined. */
+  /** Returns undefined for both absent and null. */
   optionalText(name: string, rules?: TextRules): string | undefined {
     return this.#values[name] == null ? undefined : this.text(name, rules);
   }
@@ -108,7 +108,7 @@ export class Fields {
     return this.#values[name] == null || this.#values[name] === '' ? undefined : this.time(name);
   }
 
-  /** A page size from a query: decimal text, held within its bounds. */
+  /** A page size from a query, limited to the allowed range. */
   pageSize(fallback: number, maximum: number): number {
     const value = Number(this.#values['limit']);
     return Number.isInteger(value) && value > 0 ? Math.min(value, maximum) : fallback;

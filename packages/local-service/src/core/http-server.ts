@@ -9,7 +9,7 @@ import type { Caller, Sessions } from './sessions';
 
 declare module 'fastify' {
   interface FastifyContextConfig {
-    /** Answers without an access token. */
+    /** Needs no access token. */
     public?: boolean;
   }
   interface FastifyRequest {
@@ -24,12 +24,12 @@ const MIB = 1024 * 1024;
 const JSON_BODY_LIMIT = MIB;
 const LONGEST_PATH_PART = 512;
 
-/** Shorter answers fit into a few packets as they are. */
+/** Compressing shorter responses would save almost nothing. */
 const COMPRESSED_FROM = 8 * 1024;
 const FASTEST = { level: constants.Z_BEST_SPEED };
 const compress = promisify(gzip);
 
-/** Everything that holds for every request: who asks, how bodies are read, and how refusals look. */
+/** Everything common to all requests: authentication, reading bodies, and the form of errors. */
 export async function createHttpServer(corsRules: CorsRules, sessions: Sessions): Promise<FastifyInstance> {
   const http = fastify({
     bodyLimit: JSON_BODY_LIMIT,
@@ -58,7 +58,7 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
     return compress(bytes, FASTEST);
   });
 
-  // Clients name the JSON type on requests without a body too.
+  // Clients also set the JSON type on requests without a body.
   http.removeContentTypeParser('application/json');
   http.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     request.rawBody = body as Buffer;
@@ -69,7 +69,7 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
       done(badRequest('The request body is not JSON'));
     }
   });
-  // Files are written as they arrive.
+  // Files are stored while they arrive.
   http.addContentTypeParser('application/octet-stream', (_request, body, done) => done(null, body));
 
   http.setNotFoundHandler((_request, reply) => {
@@ -80,7 +80,7 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
       const message = error.text === undefined ? {} : { message: error.text };
       return reply.code(error.status).send({ statusCode: error.status, ...message, ...error.details });
     }
-    // Nobody is left to answer: an upload was given up, or a connection broke.
+    // The client has disconnected, so no response is possible.
     if (request.raw.destroyed && !request.raw.complete) return reply.code(400).send();
     const status = error.statusCode ?? 500;
     if (status < 500) return reply.code(status).send({ statusCode: status, message: error.message });
@@ -90,7 +90,7 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
   return http;
 }
 
-/** For public routes that some requests enter with a token. */
+/** For public routes that also accept a token. */
 export function identify(request: FastifyRequest, sessions: Sessions): Caller {
   const [, token] = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '') ?? [];
   return sessions.verify(token);

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Clock } from './time';
 
-/** Mail is not sent: it lies as files in a folder that only its owner can read. */
+/** Mails are not sent but stored as files in a folder that only its owner can read. */
 export class Mailbox {
   constructor(
     private readonly folder: string,

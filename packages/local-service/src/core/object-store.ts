@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { HttpError } from './http-error';
 
 export interface StoredObject {
-  /** A random name; nothing a client sends ever becomes part of a path. */
+  /** A random name. Client input never becomes part of a path. */
   name: string;
   size: number;
   md5: string;
@@ -17,17 +17,17 @@ const OBJECT_NAME = /^[0-9a-f-]{36}$/;
 /** Marks a file that is still being written. */
 const UNFINISHED = '.part';
 
-/** File contents, each under a name of its own in one folder. */
+/** File contents, each under its own name in one folder. */
 export class ObjectStore {
   constructor(private readonly folder: string) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    // Uploads that were under way when the service was killed.
+    // Uploads that were interrupted when the service was killed.
     for (const name of readdirSync(folder)) if (name.endsWith(UNFINISHED)) rmSync(join(folder, name));
   }
 
   /**
-   * Writes a whole stream to disk. One that is longer than the limit is refused and leaves nothing; it is still read to
-   * its end, since a sender that is cut off never sees the refusal.
+   * Writes a whole stream to disk. One that exceeds the limit is refused and leaves no file, but is still read to its
+   * end: a sender whose connection is closed early never sees the refusal.
    */
   async write(source: Readable | Uint8Array, limit = Number.POSITIVE_INFINITY): Promise<StoredObject> {
     const name = randomUUID();
@@ -55,7 +55,7 @@ export class ObjectStore {
     return { name, size, md5: hash.digest('hex') };
   }
 
-  /** One new object out of several, in order. */
+  /** Joins several objects into a new one, in order. */
   join(names: readonly string[]): Promise<StoredObject> {
     const paths = names.map((name) => this.#path(name));
     return this.write(
@@ -76,7 +76,7 @@ export class ObjectStore {
     return readFile(this.#path(name));
   }
 
-  /** The size, or null when the object is gone. */
+  /** The size, or null if the object does not exist. */
   size(name: string): number | null {
     return statSync(this.#path(name), { throwIfNoEntry: false })?.size ?? null;
   }

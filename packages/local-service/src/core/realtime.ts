@@ -15,8 +15,8 @@ type Acknowledge = (answer: unknown) => void;
 type Handler = (connection: Connection, payload: Payload, acknowledge: Acknowledge) => void;
 
 /**
- * The socket side: one connection per page, in the rooms of its user and of its session.
- * What is sent inside a transaction leaves after its commit, in order.
+ * The socket side: one connection per page, in the rooms of its user and its session. Events sent inside a transaction
+ * are delivered after its commit, in order.
  */
 export class Realtime {
   readonly #server: Server;
@@ -37,13 +37,13 @@ export class Realtime {
     this.#namespace.on('connection', (socket) => this.#accept(socket));
   }
 
-  /** One handler per client event. A payload that is not an object arrives as an empty one. */
+  /** One handler per client event. A payload that is not an object is replaced by an empty one. */
   on(event: string, handler: Handler): void {
     if (this.#handlers.has(event)) throw new Error(`"${event}" is handled already`);
     this.#handlers.set(event, handler);
   }
 
-  /** After the connection was told that it is ready. */
+  /** Runs after the connection has received "realtime:ready". */
   onConnected(listener: (connection: Connection) => void): void {
     this.#connected.push(listener);
   }
@@ -76,14 +76,14 @@ export class Realtime {
     return this.#namespace.adapter.rooms.has(sessionRoom(sessionId));
   }
 
-  /** Tells the session's sockets that their authority is gone. For no other reason does the service disconnect. */
+  /** Informs the session's sockets that it has ended. The service disconnects sockets for no other reason. */
   endSession(sessionId: string): void {
     const room = this.#namespace.in(sessionRoom(sessionId));
     room.emit('auth:error', { message: 'The session has ended' });
     room.disconnectSockets();
   }
 
-  /** Breaks the transport as a lost network does, so that clients come back by themselves. */
+  /** Breaks the connections like a lost network, so that clients reconnect by themselves. */
   cutConnections(userId?: string): void {
     for (const socket of this.#namespace.sockets.values()) {
       if (!userId || socket.rooms.has(userRoom(userId))) socket.conn.close();
@@ -95,7 +95,7 @@ export class Realtime {
   }
 
   #toRooms(rooms: string[], event: string, payload: unknown): void {
-    // A large community has thousands of members, most of whom are away.
+    // In a large community most of the thousands of members are offline.
     const occupied = rooms.filter((room) => this.#namespace.adapter.rooms.has(room));
     if (occupied.length === 0) return;
     this.database.afterCommit(() => this.#namespace.to(occupied).emit(event, payload));
@@ -107,7 +107,7 @@ export class Realtime {
       const { token } = socket.handshake.auth;
       caller = this.sessions.verify(typeof token === 'string' ? token : undefined);
     } catch {
-      // A refusal before the connection exists would leave the client without a reason to renew its token.
+      // If the connection were refused earlier, the client would have no reason to renew its token.
       socket.emit('auth:error', { message: 'The access token is not valid' });
       socket.disconnect();
       return;
@@ -139,7 +139,7 @@ export class Realtime {
 const userRoom = (userId: string) => `user:${userId}`;
 const sessionRoom = (sessionId: string) => `session:${sessionId}`;
 
-/** One client's odd message must not end the process for everybody. */
+/** One client's malformed message must not end the process for everyone. */
 function guarded(event: string, work: () => void): void {
   try {
     work();

@@ -5,11 +5,11 @@ import type { ObjectStore } from './object-store';
 
 interface Presentation {
   contentType: string;
-  /** Offered as the name of a download; without one the file is shown in place. */
+  /** The file name of a download; without one the file is shown in place. */
   downloadName?: string;
 }
 
-/** Answers with a stored file, or with the part of it that a player asks for. */
+/** Sends a stored file, or the part of it that a player requests. */
 export function sendObject(
   request: FastifyRequest,
   reply: FastifyReply,
@@ -25,7 +25,7 @@ export function sendObject(
   }
 
   reply.header('Accept-Ranges', 'bytes').header('X-Content-Type-Options', 'nosniff').type(contentType);
-  // A picture with scripts in it must stay a picture when it is opened by itself.
+  // A picture may contain scripts. They must not run when it is opened directly.
   reply.header('Content-Security-Policy', "default-src 'none'; style-src 'unsafe-inline'; sandbox");
   if (downloadName !== undefined) {
     const encoded = encodeURIComponent(downloadName).replace(
@@ -42,7 +42,7 @@ export function sendObject(
   return reply.send(isEmpty ? Readable.from([]) : objects.read(name, { start, end }));
 }
 
-/** One range as media players send it; several at once, or none, give the whole file. */
+/** Supports a single range, as media players send it. For anything else the whole file is sent. */
 function readRange(header: string | undefined, size: number) {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (first === undefined || last === undefined || (!first && !last)) return null;

@@ -4,7 +4,7 @@ import type { Database } from './database';
 import { unauthorized } from './http-error';
 import { type Clock, MINUTE, SECOND } from './time';
 
-/** Who stands behind a request or a socket. */
+/** The user and session behind a request or a socket. */
 export interface Caller {
   readonly userId: string;
   readonly sessionId: string;
@@ -15,9 +15,12 @@ export interface TokenPair {
   refreshToken: string;
 }
 
-/** How long a replaced refresh token still answers the run that replaced it: its answer may have been lost. */
+/**
+ * How long a replaced refresh token still works for the client run that replaced it, because the response may have been
+ * lost.
+ */
 const REPEATED_REFRESH = 2 * MINUTE;
-/** The same for any request: tabs of one browser share a cookie and refresh at the same moment. */
+/** The same for other requests: tabs of one browser share a cookie and refresh at the same moment. */
 const CONCURRENT_REFRESH = 30 * SECOND;
 
 export const sessionsSchema = [
@@ -38,7 +41,7 @@ export class Sessions {
     private readonly clock: Clock,
     private readonly signingKey: Buffer,
     private readonly accessTokenSeconds: number,
-    /** Told once the end of a session is committed. */
+    /** Called after the end of a session is committed. */
     private readonly onEnded: (sessionId: string) => void,
   ) {}
 
@@ -55,13 +58,13 @@ export class Sessions {
     });
   }
 
-  /** Further tokens for an open session, for whoever lost the first ones on the way. */
+  /** Returns new tokens for an open session, for a client that did not receive the first ones. */
   reissue(caller: Caller): TokenPair {
     if (!this.isOpen(caller.sessionId)) throw unauthorized();
     return this.database.write(() => this.#issue(caller));
   }
 
-  /** Rotates the refresh token. Fails only when the session is really over: a client ends its own on any 4xx. */
+  /** Rotates the refresh token. Fails only when the session has really ended, because clients sign out on any 4xx. */
   refresh(refreshToken: string, requestId: string | undefined): TokenPair {
     const pair = this.database.write(() => {
       const hash = hashToken(refreshToken);
@@ -99,7 +102,7 @@ export class Sessions {
     return pair;
   }
 
-  /** The caller of a valid access token whose session is still open. */
+  /** Returns the caller of a valid access token whose session is still open. */
   verify(accessToken: string | undefined): Caller {
     const claims = accessToken ? this.#readToken(accessToken) : null;
     if (!claims || claims.exp * SECOND <= this.clock() || !this.isOpen(claims.sessionId))
@@ -173,7 +176,7 @@ export class Sessions {
 
 const TOKEN_HEADER = Buffer.from('{"alg":"HS256","typ":"JWT"}').toString('base64url');
 
-/** The tokens are random and long, so a fast hash is enough to make a stolen file useless. */
+/** The tokens are long and random, so a fast hash protects them well enough. */
 export function hashToken(token: string): string {
   return createHash('sha256').update(token).digest('hex');
 }

@@ -1,4 +1,4 @@
-/** Milliseconds since 1970; tests set their own. */
+/** Returns milliseconds since 1970. Tests use their own. */
 export type Clock = () => number;
 
 export const SECOND = 1000;

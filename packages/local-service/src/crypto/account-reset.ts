@@ -25,14 +25,14 @@ interface Reset {
   userId: string;
   deviceId: string;
   publicKey: string;
-  /** The place in the roster that the reset will take. */
+  /** The roster version that the reset will get. */
   rosterVersion: number;
   previousHash: string;
   expiresAt: number;
   receipt: string | null;
 }
 
-/** A new identity for an account that has lost all devices and codes: the password proves whose it is. */
+/** A new identity for an account that has lost all devices and codes. The password proves who the owner is. */
 export function registerAccountResetRoutes(
   { http, database, clock }: Service,
   rosters: Rosters,
@@ -73,7 +73,7 @@ export function registerAccountResetRoutes(
       const last = rosters.events(userId).at(-1);
       if (!last) throw conflict('The account has no devices');
       const place = { rosterVersion: last.version + 1, previousHash: last.eventHash };
-      // An earlier attempt stays to be found expired: only then may its device begin anew.
+      // An earlier attempt is kept as expired: its device may start a new one only when it sees that.
       database.run('UPDATE accountResets SET expiresAt = 0 WHERE userId = ? AND receipt IS NULL', userId);
       database.run(
         `INSERT OR REPLACE INTO accountResets

@@ -68,7 +68,7 @@ export function registerAdmissionRoutes(
     });
   }
 
-  /** The same for chats and for the group of the own devices. */
+  /** The same routes for chats and for the group of the account's own devices. */
   const registerGroup = (
     path: string,
     find: (request: FastifyRequest) => { device: Device; groupKey: string },

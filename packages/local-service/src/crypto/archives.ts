@@ -8,7 +8,7 @@ import { type Clock, DAY } from '../core/time';
 
 export type ArchivePurpose = 'recovery' | 'transfer';
 
-/** A device that began to read a backup may finish after the next one has come. */
+/** How long an old backup stays available to a device that has started reading it. */
 const REPLACED_ARCHIVE_LIFETIME = DAY;
 
 export const archiveSchema = [
@@ -49,7 +49,7 @@ export class Archives {
     return archive;
   }
 
-  /** Gives the chunks that are held already, so that an interrupted upload goes on where it stopped. */
+  /** Returns the chunks that are stored already, so that an interrupted upload can continue. */
   open(userId: string, purpose: ArchivePurpose, digest: string, manifest: ArchiveManifest) {
     return this.database.write(() => {
       const id = manifest.archiveId;
@@ -111,7 +111,7 @@ export class Archives {
     return { ...chunk, ciphertext: row.ciphertext.toString('base64') };
   }
 
-  /** Refuses a record whose history has not arrived whole. One without a manifest holds everything itself. */
+  /** Refuses a record whose history is incomplete. A record without a manifest contains everything itself. */
   requireComplete(
     userId: string,
     purpose: ArchivePurpose,
@@ -144,7 +144,7 @@ export class Archives {
     this.database.run('DELETE FROM archives WHERE userId = ?', userId);
   }
 
-  /** Uploads that never became the backup go together with earlier backups. */
+  /** Removes earlier backups, and uploads that never became one. */
   replaceBackup(userId: string, currentId: string): void {
     const now = this.clock();
     this.database.run(
@@ -171,7 +171,7 @@ export class Archives {
   }
 }
 
-/** Finds the manifest in a backup or in the payload of a transfer; null when the history lies in the record itself. */
+/** Finds the manifest in a backup or in the payload of a transfer; null when the history is in the record itself. */
 export async function readManifest(
   userId: string,
   purpose: ArchivePurpose,

@@ -25,7 +25,7 @@ export const backupSchema = [
 
 type Backup = RecoverySnapshot & { mutationId: string; baseVersion: number };
 
-/** One encrypted backup for each account; only who knows the newest one may replace it. */
+/** One encrypted backup per account. Only a device that knows the newest one may replace it. */
 export class Backups {
   constructor(private readonly database: Database) {}
 

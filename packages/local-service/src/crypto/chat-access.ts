@@ -9,11 +9,11 @@ import type { Device } from './rosters';
 export interface Participant {
   userId: string;
   chat: ChatRow;
-  /** Has left the chat, perhaps while its client was posting there. */
+  /** The user has left the chat, perhaps while their client was posting there. */
   isFormer: boolean;
 }
 
-/** Who stands behind a request to /crypto/chats/:chatId. */
+/** The user and device behind a request to /crypto/chats/:chatId. */
 export class ChatAccess {
   constructor(
     private readonly chats: ChatDirectory,

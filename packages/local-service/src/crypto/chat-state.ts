@@ -6,14 +6,14 @@ import type { KeyPackages } from './key-packages';
 import type { ResetAdmissions } from './reset-admissions';
 import { type Device, historyCertificate, type Rosters } from './rosters';
 
-/** Members by leaf. Clients read only the devices, so any numbering will do. */
+/** Members by leaf. Clients only read the devices, so any numbering works. */
 export const membersByLeaf = (members: readonly GroupMember[]): Record<string, string> =>
   Object.fromEntries(members.map(({ deviceId }, leaf) => [leaf, deviceId]));
 
 export const credentialBindings = (members: readonly GroupMember[]): Record<string, string> =>
   Object.fromEntries(members.map(({ deviceId, publicKey }) => [deviceId, publicKey]));
 
-/** What follows from a chat's group, its readers and their devices; clients plan their commits by it. */
+/** Derived from a chat's group, its readers and their devices. Clients plan their commits with it. */
 export class ChatStates {
   constructor(
     private readonly clock: Clock,
@@ -59,7 +59,7 @@ export class ChatStates {
     return this.keyPackages.joinable(this.#activeDevices(key).map(({ id }) => id));
   }
 
-  /** Readers who can't be taken in yet, but for whose devices history can be kept. */
+  /** Readers who can't be added yet, but for whose devices history can be kept. */
   deferredUsers(chatId: string): string[] {
     const present = new Set(this.groups.members(chatId).map(({ userId }) => userId));
     return this.chats.readers(chatId).filter((userId) => {
@@ -72,7 +72,7 @@ export class ChatStates {
     });
   }
 
-  /** The devices outside the group that get a copy of every message, to read once they join. */
+  /** The devices outside the group that get a copy of every message, to read after they join. */
   deferredDevices(chat: ChatRow, group: Group): Device[] {
     if (policyOf(group) !== DEFERRED_HISTORY_POLICY) return [];
     const present = new Set(this.groups.members(chat.id).map(({ deviceId }) => deviceId));
@@ -84,7 +84,7 @@ export class ChatStates {
     );
   }
 
-  /** Whether another device of the same account can speak for it in the group. */
+  /** Whether another device of the same account can act for it in the group. */
   hasOtherMemberOfOwner(key: string, target: GroupMember): boolean {
     return this.groups.members(key).some((member) => {
       const device = this.rosters.device(member.deviceId);
@@ -97,7 +97,7 @@ export class ChatStates {
     });
   }
 
-  /** Its keys have run out: the device can no longer follow the group. */
+  /** Its keys have expired: the device can no longer follow the group. */
   hasExpiredLeaf({ leafExpiresAt }: GroupMember): boolean {
     return leafExpiresAt !== null && leafExpiresAt <= this.clock();
   }

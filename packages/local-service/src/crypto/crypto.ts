@@ -26,7 +26,7 @@ import { registerSelfGroup } from './self-group';
 import { registerTransferRoutes, Transfers, transferSchema } from './transfers';
 import { Welcomes, welcomeSchema } from './welcomes';
 
-/** Everything that end-to-end encryption asks of the service. It keeps order and checks signatures; it reads nothing. */
+/** The service's part of end-to-end encryption. It orders events and checks signatures, but can't read any content. */
 export const crypto: Family = {
   name: 'crypto',
   schema: [

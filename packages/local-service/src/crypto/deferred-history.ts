@@ -40,7 +40,7 @@ export class DeferredHistory {
     );
   }
 
-  /** A member reads what came after its admission from the group itself. */
+  /** A member reads everything after its admission from the group itself. */
   page(chatId: string, device: Device, afterSequence: number) {
     const group = this.groups.find(chatId);
     if (!group) return [];
@@ -72,7 +72,7 @@ export class DeferredHistory {
     return items;
   }
 
-  /** The device has stored everything up to there. */
+  /** The device has stored everything up to this event. */
   acknowledge(chatId: string, device: Device, generation: number, sequence: number): void {
     this.database.run(
       `DELETE FROM deferredCopies

@@ -9,9 +9,9 @@ import { isSignedWith, sha256 } from './signatures';
 
 /** How far a device's clock may be off. */
 const CLOCK_TOLERANCE = 5 * MINUTE;
-/** Twice the tolerance: a proof from the future stays good that long. */
+/** Twice the tolerance, since a proof with a future timestamp stays valid that long. */
 const NONCE_MEMORY = 10 * MINUTE;
-/** A device goes on with its old key until it has heard that the new one was accepted. */
+/** A device keeps using its old key until it learns that the new one was accepted. */
 const ROTATION_GRACE = 10 * MINUTE;
 
 export const deviceProofSchema = [
@@ -23,7 +23,7 @@ export const deviceProofSchema = [
 
 const refused = (text: string) => new HttpError(401, text);
 
-/** Requests signed by a trusted device of the account, each good for one time. */
+/** Requests signed by a trusted device of the account. Each signature is valid once. */
 export class DeviceProofs {
   constructor(
     private readonly database: Database,

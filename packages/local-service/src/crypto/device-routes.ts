@@ -48,7 +48,7 @@ export function registerDeviceRoutes(
     const publicKey = readKey(body, 'publicKey');
     const signature = readSignature(body, 'signature');
     const newKeySignature = readSignature(body, 'newKeySignature');
-    // A repeat that looked like a conflict would end the device for good.
+    // If a repeat looked like a conflict, the client would give up the device permanently.
     const known = rosters.events(userId)[version - 1];
     const isRepeat =
       known?.action === 'rotate' &&
@@ -69,7 +69,7 @@ export function registerDeviceRoutes(
     const version = body.integer('version', { min: 2 });
     const signature = readSignature(body, 'signature');
     const known = rosters.events(userId)[version - 1];
-    // Before the proof: a device that has revoked itself can't give one any more.
+    // Checked before the proof: a device that has revoked itself can no longer give one.
     const isRepeat =
       known?.action === 'revoke' && known.targetDeviceId === targetDeviceId && known.signature === signature;
     if (isRepeat) return {};
@@ -79,7 +79,7 @@ export function registerDeviceRoutes(
     const extension = await rosters.extend(userId, [{ action: 'revoke', ...change }]);
     database.write(() => {
       rosters.append(extension);
-      // Nobody is left in the own devices' group who could let the others in; they begin a new one.
+      // No member of the own devices' group is left to add the others, so they create a new group.
       const ownGroup = selfGroupKey(userId);
       if (!groups.hasActiveMember(ownGroup)) groups.remove(ownGroup);
     });

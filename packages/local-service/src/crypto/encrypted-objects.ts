@@ -12,7 +12,7 @@ import { sha256 } from './signatures';
 const SMALLEST_OBJECT = 17;
 const LARGEST_OBJECT = 33_554_976;
 const FORM_OVERHEAD = 64 * 1024;
-/** An upload that has not become part of a message by then is given up. */
+/** An upload that is not part of a message by then is removed. */
 const RESERVATION_LIFETIME = DAY;
 const DIGEST = /^[0-9a-f]{64}$/;
 
@@ -34,7 +34,7 @@ interface ObjectRow {
   reservedAt: number;
   /** Null until the bytes have arrived. */
   objectName: string | null;
-  /** Of the event that the object belongs to. */
+  /** The event that the object belongs to. */
   sequence: number | null;
 }
 
@@ -97,7 +97,7 @@ export class EncryptedObjects {
     if (!isFirst) await this.objects.remove(name);
   }
 
-  /** A message that is encrypted anew keeps its files, so they are bound by device and chat alone. */
+  /** A message that is encrypted again keeps its files, so they are bound by device and chat only. */
   bind(chatId: string, device: Device, objectIds: readonly string[], sequence: number): void {
     for (const objectId of objectIds) {
       const bound = this.database.run(
@@ -112,7 +112,7 @@ export class EncryptedObjects {
     }
   }
 
-  /** Of those given, what is the device's own and in no message. */
+  /** Those of the given objects that belong to the device and to no message. */
   discard(chatId: string, device: Device, objectIds: readonly string[]): void {
     for (const objectId of objectIds) {
       const object = this.find(chatId, objectId);
@@ -132,7 +132,7 @@ export class EncryptedObjects {
     });
   }
 
-  /** The rows stay, to tell the senders. */
+  /** The rows stay, so that senders can be informed. */
   #removeExpired(): void {
     const expired = this.database.all<ObjectRow>(
       'SELECT * FROM encryptedObjects WHERE sequence IS NULL AND reservedAt < ? AND objectName IS NOT NULL',

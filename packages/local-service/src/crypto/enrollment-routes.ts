@@ -29,13 +29,13 @@ export function registerEnrollmentRoutes(
 ): void {
   const path = '/crypto/chats/:chatId';
 
-  // A client whose chat is lost learns it here, and then drops what it had prepared for the chat.
+  // A client learns here that its chat is lost, and then drops what it had prepared for it.
   http.get(`${path}/rosters`, async (request) => groups.chatRosters(access.reader(request).chat));
 
   http.get(`${path}/state`, async (request, reply) => {
     const { chat } = access.reader(request);
     const group = groups.find(chat.id);
-    // An empty object would be taken for a state.
+    // Clients would take an empty object for a state.
     if (!group) return reply.code(204).send();
     return states.describe(chat, group, capabilitiesOf(request));
   });
@@ -132,7 +132,7 @@ export function registerEnrollmentRoutes(
   };
 }
 
-/** The group as long as it has no policy; nothing when it already has this very one. */
+/** Returns the group if it has no policy yet; null when it already has exactly this one. */
 function requireUndecided(group: Group | undefined, proof: MembershipPolicyProof): Group | undefined {
   if (group?.policyProof?.signature === proof.signature) return undefined;
   const isCurrent = group?.groupId === proof.groupId && group.generation === proof.generation;

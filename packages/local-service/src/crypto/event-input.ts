@@ -22,7 +22,7 @@ const MEMBERSHIP_ACTIONS = ['add', 'remove', 'suspend', 'update', 'refresh'] as 
 interface PostedEvent {
   bytes: string;
   clientEventId: string;
-  /** The place in the log that the sender made the event for. */
+  /** The position in the log for which the sender made the event. */
   expectedSequence: number;
   expectedEpoch: number;
 }
@@ -44,7 +44,7 @@ export interface PostedApplication extends PostedEvent {
 }
 
 export interface Routing extends ApplicationRouting {
-  /** As it was posted; absent means "message". */
+  /** As posted; absent means "message". */
   applicationKind?: ApplicationKind;
   messageId?: string;
   targetMessageId: string | null;

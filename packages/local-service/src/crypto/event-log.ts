@@ -22,7 +22,7 @@ export const eventLogSchema = [
   ) WITHOUT ROWID`,
 ];
 
-/** A page ends before either is exceeded, but always holds one event. */
+/** A page stays within both limits, but always contains at least one event. */
 const PAGE_EVENTS = 200;
 const PAGE_CHARACTERS = 4 * 1024 * 1024;
 
@@ -85,7 +85,7 @@ export class EventLog {
     );
   }
 
-  /** The event that brought the message itself, not an action on it. */
+  /** The event that contains the message itself, not an action on it. */
   message(groupKey: string, messageId: string): StoredEvent | undefined {
     return this.database.get(
       `SELECT * FROM groupEvents WHERE groupKey = ? AND messageId = ? AND kind = 'application'
@@ -132,7 +132,7 @@ export class EventLog {
     );
   }
 
-  /** For ever: the event may still be on its way. */
+  /** Stored permanently, because the event may still be on its way. */
   cancel(groupKey: string, deviceId: string, clientEventId: string): void {
     this.database.run(
       'INSERT OR IGNORE INTO cancelledEvents (groupKey, deviceId, clientEventId) VALUES (?, ?, ?)',
@@ -162,7 +162,7 @@ export function presentEvent(event: StoredEvent) {
   };
 }
 
-/** What the sender is told, however often it asks. */
+/** The sender gets the same response each time it asks. */
 export const acceptance = ({ sequence, epoch, createdAt }: StoredEvent) => ({
   sequence,
   epoch,

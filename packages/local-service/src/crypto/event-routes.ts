@@ -12,7 +12,7 @@ import type { GroupEvents } from './group-events';
 import { type Groups, policyOf, selfGroupKey } from './groups';
 import { readSequence, requireCapability } from './requests';
 
-/** Reading and posting the events of chats and of the own devices' group, and taking back what was not accepted. */
+/** Reading and posting the events of chats and of the own devices' group, and cancelling what was not accepted. */
 export function registerEventRoutes(
   http: FastifyInstance,
   database: Database,
@@ -33,7 +33,7 @@ export function registerEventRoutes(
   http.post(`${path}/events`, { bodyLimit: EVENT_BODY_LIMIT }, async (request) => {
     const device = proofs.require(request);
     const { chat, isFormer } = access.participant(request);
-    // The client drops what it prepared for the chat only on a conflict, and does nothing else until then.
+    // The client only drops what it prepared for the chat when it gets a conflict, and does nothing else until then.
     if (isFormer) throw conflict('You have left this chat');
     groups.renewClaim(chat.id, device.id);
     const group = groups.find(chat.id);

@@ -21,8 +21,8 @@ import type { Welcomes } from './welcomes';
 const groupChanged = () => conflict('Group state changed');
 
 /**
- * The one order of events in each group. Whoever prepared an event for another state than the present one is refused
- * with 409, reads on and prepares it again; a commit gets no other refusal, since its sender's account waits for it.
+ * The order of events in each group. An event prepared for an outdated state is refused with 409; the client catches up
+ * and prepares it again. A commit is never refused in another way, since its sender's account waits for it.
  */
 export class GroupEvents {
   constructor(
@@ -180,12 +180,12 @@ export class GroupEvents {
     }
     if (isMessage) {
       service.drafts.clearSent(sender.userId, chat.id, routing.draftVersion);
-      // Others learn of their unread messages from the chat list alone.
+      // Others learn about their unread messages only from the chat list.
       service.chats.announce(chat.id, 'chat:updated', { chatId: chat.id }, sender.userId);
     }
   }
 
-  /** Members would pass over an event that doesn't fit, but its sender is to hear of it. */
+  /** Members would skip an event that doesn't fit, so the sender is refused here. */
   #requireRoutingFits(chat: ChatRow, sender: Device, routing: Routing): void {
     const { applicationKind = 'message', messageId, targetMessageId, targetSequence, moderation } = routing;
     if (applicationKind === 'message') {
@@ -206,7 +206,7 @@ export class GroupEvents {
   #requirePermission(chat: ChatRow, sender: Device, { applicationKind, moderation }: Routing): void {
     const { chats } = this.service;
     const isMessage = (applicationKind ?? 'message') === 'message';
-    // The chat exists as soon as somebody asks for a conversation, before the other has agreed.
+    // The chat exists as soon as a user requests a conversation, before the other has agreed.
     if (chat.type === 'direct' && isMessage) chats.requireWriter(sender.userId, chat.id);
     if (chat.type !== 'channel') return;
     if (isMessage || applicationKind === 'edit')
@@ -214,7 +214,9 @@ export class GroupEvents {
     if (moderation) chats.requireChannelPermission(sender.userId, chat, 'MANAGE_MESSAGES');
   }
 
-  /** Exactly the devices that will join later get a copy, each under its present key and signed by the author. */
+  /**
+   * Exactly the devices that will join later get a copy, each encrypted for its present key and signed by the author.
+   */
   #keepDeferredCopies(
     chat: ChatRow,
     group: Group,

@@ -7,7 +7,7 @@ import type { Groups } from './groups';
 import type { Device } from './rosters';
 import type { Welcomes } from './welcomes';
 
-/** A chat whose members have all lost their devices gets a new group from one who has come back. */
+/** When all members of a chat have lost their devices, the first member who comes back creates a new group. */
 export function registerGroupRecovery(
   http: FastifyInstance,
   database: Database,

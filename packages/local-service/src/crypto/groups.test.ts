@@ -16,7 +16,7 @@ import type { LocalService } from '../index';
 import { startTestService, TestClient } from '../testing/client';
 import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../testing/crypto-device';
 
-// Accounts take their time: passwords are hashed slowly on purpose.
+// Registering takes a while: passwords are hashed slowly on purpose.
 let service: LocalService;
 let clockOffset = 0;
 let anna: CryptoDevice;
@@ -59,7 +59,7 @@ describe('preparing a chat', () => {
     expect((await anna.post(`${own.path}/state`, { groupId: randomUUID() })).body.message).toBe(
       'Group exists',
     );
-    // The lease is over, but a group with a living member is still in good hands.
+    // The lease has expired, but a group with an active member can't be taken over.
     clockOffset = 3 * 60_000;
     expect(await other.device.post(`${own.path}/enrollment/claim`)).toMatchObject(refused);
     clockOffset = 0;
@@ -115,7 +115,7 @@ describe('preparing a chat', () => {
     await own.admit(boris);
     expect((await own.complete()).status).toBe(200);
     expect((await own.state()).deferredHistoryDeviceIds).toEqual([late.id]);
-    // A message without the late device's copy would be lost to it.
+    // Without a copy the late device could never read the message.
     const bare = await own.message();
     expect((await own.post(bare)).status).toBe(409);
     const headers = { ...anna.proof('POST', `${own.path}/events`, bare), 'X-Nadri-Crypto-Capabilities': '' };
@@ -302,7 +302,7 @@ describe('the order of events', () => {
     const { body: events } = await anna.client.get('/crypto/self/events');
     expect(events).toMatchObject([{ sequence: 1, bytes: draft.value.mlsBytes, kind: 'application' }]);
 
-    // The end of plain chats takes nothing from protected ones.
+    // Ending plain chats doesn't affect protected ones.
     await inChat(boris, chatId).post(await own.message());
     service.service.retirement.retirePlainChats(Date.now());
     expect((await anna.client.get(path)).body).toMatchObject({ revision: 1, value: draft.value });

@@ -5,7 +5,7 @@ import type { Database } from '../core/database';
 import { type Clock, MINUTE } from '../core/time';
 import type { Device, Rosters } from './rosters';
 
-/** How long one device alone may prepare a chat, counted from its last sign of life there. */
+/** How long one device has the exclusive right to prepare a chat, counted from its last activity there. */
 const CLAIM_LEASE = 2 * MINUTE;
 
 export const groupSchema = [
@@ -27,7 +27,7 @@ export const groupSchema = [
 ];
 
 export interface Group {
-  /** The chat's id, or "self:" and the account's for the group of its own devices. */
+  /** The chat's id, or "self:" and the account's id for the group of its own devices. */
   key: string;
   chatId: string | null;
   groupId: string;
@@ -53,7 +53,7 @@ export const selfGroupKey = (userId: string) => SELF + userId;
 
 export const policyOf = ({ policyProof }: Group): MembershipPolicy | undefined => policyProof?.policy;
 
-/** The present group of each chat and of each account's own devices, and who belongs to it. */
+/** The current group of each chat and of each account's own devices, and its members. */
 export class Groups {
   constructor(
     private readonly database: Database,
@@ -95,12 +95,12 @@ export class Groups {
     return this.members(key).find((member) => member.deviceId === deviceId);
   }
 
-  /** The accounts whose devices belong into the group. */
+  /** The accounts whose devices belong in the group. */
   readers(key: string): string[] {
     return key.startsWith(SELF) ? [key.slice(SELF.length)] : this.chats.readers(key);
   }
 
-  /** Somebody who has left and whose devices were once in the group. */
+  /** A user who has left and whose devices were once in the group. */
   isFormerParticipant(userId: string, chatId: string): boolean {
     return (
       this.database.get('SELECT 1 FROM groupAccounts WHERE groupKey = ? AND userId = ?', chatId, userId) !==
@@ -109,8 +109,8 @@ export class Groups {
   }
 
   /**
-   * Everybody whose devices count in the chat. Those who have left stay for ever: without them nobody could remove
-   * their devices or read what they wrote.
+   * All users whose devices matter in the chat. Former participants stay in the list permanently: without them nobody
+   * could remove their devices or read what they wrote.
    */
   chatRosters(chat: ChatRow): ChatRoster[] {
     const readers = this.chats.readers(chat.id);
@@ -123,7 +123,7 @@ export class Groups {
       ...readers.map((userId) => ({ ...this.rosters.read(userId), canRead: true })),
       ...former.map((userId) => ({ ...this.rosters.read(userId), canRead: false })),
     ];
-    // A protected chat goes on without those who have no device yet; one in preparation waits for them.
+    // A protected chat works without users who have no device yet; one in preparation waits for them.
     return chat.cryptoMode === 'e2ee_required' ? rosters.filter(({ version }) => version > 0) : rosters;
   }
 
@@ -134,7 +134,7 @@ export class Groups {
     return Object.fromEntries(versions.filter(([, version]) => isComplete || version > 0));
   }
 
-  /** Whether somebody is in the group who no longer belongs there. */
+  /** Whether the group still has a member who no longer belongs there. */
   needsRekey(key: string): boolean {
     const readers = new Set(this.readers(key));
     return this.members(key).some(
@@ -146,7 +146,7 @@ export class Groups {
     return this.members(key).some(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
   }
 
-  /** A new group of one device. The numbering of the events goes on, whatever group they belong to. */
+  /** A new group of one device. Event numbers continue across groups. */
   begin(key: string, groupId: string, creator: Device): void {
     this.database.write(() => {
       this.open(key);
@@ -168,7 +168,7 @@ export class Groups {
     });
   }
 
-  /** Forgets a group that never became a conversation; its next one has a higher generation. */
+  /** Removes a group that never became a conversation; the next one gets a higher generation. */
   abandon(key: string): void {
     this.database.write(() => {
       for (const table of ['groupMembers', 'welcomes', 'refreshRequests', 'deferredCopies', 'groupEvents']) {
@@ -213,7 +213,7 @@ export class Groups {
     this.database.run('UPDATE cryptoGroups SET policyProof = ? WHERE id = ?', JSON.stringify(proof), key);
   }
 
-  /** The device that prepares the chat at the moment. */
+  /** The device that is preparing the chat. */
   claimant(chatId: string): string | null {
     const row = this.database.get<{ claimDeviceId: string | null }>(
       'SELECT claimDeviceId FROM cryptoGroups WHERE id = ? AND claimedUntil > ?',
@@ -233,7 +233,7 @@ export class Groups {
     );
   }
 
-  /** Anything the preparing device does in the chat keeps others from taking over. */
+  /** Every action of the preparing device in the chat extends its exclusive right. */
   renewClaim(chatId: string, deviceId: string): void {
     const now = this.clock();
     this.database.run(
@@ -250,7 +250,7 @@ export class Groups {
     this.database.run('UPDATE cryptoGroups SET claimDeviceId = NULL, claimedUntil = 0 WHERE id = ?', chatId);
   }
 
-  /** Everything that is kept of a group needs its row, also before there is a group. */
+  /** Other tables refer to this row, so it must exist even before there is a group. */
   open(key: string): void {
     this.database.run(
       'INSERT OR IGNORE INTO cryptoGroups (id, chatId) VALUES (?, ?)',

@@ -18,15 +18,15 @@ export class IdentityRenewal {
     private readonly archives: Archives,
   ) {}
 
-  /** The history comes back from the backup, so that and all that belongs to it stays. */
+  /** The history is restored from the backup, so the backup and everything belonging to it stays. */
   afterRestore(userId: string, sessionId: string): void {
     this.sessions.endAllOf(userId, sessionId);
     this.transfers.removeOpenOf(userId);
-    // Nobody is left in this group who could let the new device in.
+    // No member of this group is left to add the new device.
     this.groups.remove(selfGroupKey(userId));
   }
 
-  /** Everything that only the old identity could read goes. */
+  /** Removes everything that only the old identity could read. */
   afterReset(userId: string, sessionId: string): void {
     this.afterRestore(userId, sessionId);
     this.backups.remove(userId);

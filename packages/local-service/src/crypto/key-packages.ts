@@ -25,8 +25,8 @@ export interface KeyPackage {
 }
 
 /**
- * What others need to take a device into a group while it is away. Each serves one group once: available, then claimed
- * by a member, used by its commit, and settled when the device has joined.
+ * With a key package others can add a device to a group while it is offline. Each is used for one group: available,
+ * then claimed by a member, used by its commit, and settled when the device has joined.
  */
 export class KeyPackages {
   constructor(
@@ -60,7 +60,7 @@ export class KeyPackages {
     });
   }
 
-  /** Those whose private parts the device must keep: a welcome made with one may still be on its way. */
+  /** Packages whose private keys the device must keep: a welcome made with one may still be on its way. */
   retained(deviceId: string, refs: readonly string[]): string[] {
     const rows = this.database.all<{ ref: string }>(
       'SELECT ref FROM keyPackages WHERE deviceId = ? AND expiresAt > ? AND settledAt IS NULL',
@@ -84,7 +84,7 @@ export class KeyPackages {
     return { count: available.length, freshCount: fresh.length };
   }
 
-  /** Gives the same claimer the same package for the same group until it is used. */
+  /** Returns the same package to the same claimer for the same group until it is used. */
   claim(groupKey: string, claimerId: string, target: Device): { id: string; bytes: string } {
     return this.database.write(() => {
       const now = this.clock();
@@ -98,7 +98,7 @@ export class KeyPackages {
         target.publicKey,
       );
       if (claimed) return claimed;
-      // The freshest one, so that the leaf it makes lasts longest.
+      // The newest one, so that the resulting leaf is valid for the longest time.
       const available = this.database.get<{ id: string; bytes: string }>(
         `UPDATE keyPackages SET claimedBy = ?, claimedFor = ? WHERE id = (
            SELECT id FROM keyPackages WHERE deviceId = ? AND claimedBy IS NULL AND expiresAt > ?
@@ -114,7 +114,7 @@ export class KeyPackages {
     });
   }
 
-  /** The package when this claimer may use it for the target now. */
+  /** Returns the package if this claimer may use it for the target now. */
   findClaimed(id: string, groupKey: string, claimerId: string, targetId: string): KeyPackage | undefined {
     return this.database.get(
       `SELECT id, deviceId, bytes, publicKey, expiresAt FROM keyPackages
@@ -132,7 +132,7 @@ export class KeyPackages {
     this.database.run('UPDATE keyPackages SET usedAtSequence = ? WHERE id = ?', sequence, id);
   }
 
-  /** The device has joined with the package of that commit. */
+  /** The device has joined with the package used by that commit. */
   settle(groupKey: string, deviceId: string, sequence: number): void {
     this.database.run(
       'UPDATE keyPackages SET settledAt = ? WHERE deviceId = ? AND claimedFor = ? AND usedAtSequence = ?',
@@ -143,7 +143,7 @@ export class KeyPackages {
     );
   }
 
-  /** Which of the devices could be taken into a group now. */
+  /** Which of the devices can be added to a group now. */
   joinable(deviceIds: readonly string[]): Set<string> {
     const now = this.clock();
     return new Set(

@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import type { Clock } from '../core/time';
 import type { ChatAccess } from './chat-access';
 
-/** Clients word the notifications of protected chats themselves; this tells them whether one is wanted. */
+/** Clients write the notifications of protected chats themselves; this route returns whether the user wants one. */
 export function registerNotificationPolicy(
   http: FastifyInstance,
   database: Database,

@@ -42,8 +42,8 @@ interface QrLogin {
 }
 
 /**
- * Requests of computers that a phone lets in. The code on the screen shows only the id, so the id alone must never give
- * a session: everything the computer asks for also needs the secret of the page that created the request.
+ * Requests of computers that a phone admits. The QR code only contains the id, so the id alone must never give access
+ * to a session: everything the computer asks for also requires the secret of the page that created the request.
  */
 export class QrLogins {
   constructor(
@@ -91,7 +91,7 @@ export class QrLogins {
     return login;
   }
 
-  /** For the phone. A request for the history of another account doesn't exist there. */
+  /** For the phone. A history request of another account is treated as missing. */
   forPhone({ userId }: Caller, id: string): QrLogin {
     const login = this.find(id);
     const accountId = login.targetUserId ?? login.decidedByUserId ?? userId;
@@ -125,7 +125,7 @@ export class QrLogins {
     this.database.run('UPDATE qrLogins SET status = ? WHERE id = ?', status, login.id);
   }
 
-  /** One session for each request, however often its answer is lost. */
+  /** One session per request, even if its response is lost repeatedly. */
   openSession(login: QrLogin): TokenPair & { userId: string } {
     return this.database.write(() => {
       const userId = login.decidedByUserId ?? '';
@@ -211,7 +211,7 @@ export function registerQrLoginRoutes(
     const body = new Fields(request.body);
     const accept = body.boolean('accept');
     const ciphertext = body.text('ciphertext', { max: LONGEST_ENVELOPE });
-    // Letting a computer in takes a trusted device, refusing it doesn't.
+    // Only a trusted device can admit a computer; any device can refuse it.
     if (accept) proofs.require(request);
     if (accept && !ciphertext) throw badRequest('ciphertext is required');
     database.write(() => {
@@ -245,7 +245,7 @@ function present({ id, status, expiresAt, publicKey, deviceLabel, targetUserId }
   return {
     id,
     status,
-    // Both screens compute their code from this very text.
+    // Both screens compute their code from exactly this text.
     expiresAt: new Date(expiresAt).toISOString(),
     publicKey,
     deviceLabel,

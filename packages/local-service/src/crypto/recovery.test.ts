@@ -24,7 +24,7 @@ import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../testing
 
 type Recovery = Awaited<ReturnType<typeof generateRecovery>>;
 
-// Accounts take their time: passwords are hashed slowly on purpose.
+// Registering takes a while: passwords are hashed slowly on purpose.
 let service: LocalService;
 let device: CryptoDevice;
 let recovery: Recovery;

@@ -16,13 +16,13 @@ export function readSequence(request: FastifyRequest): number {
   return sequence;
 }
 
-/** The optional parts of the protocol that the client can speak. */
+/** The optional protocol features that the client supports. */
 export function capabilitiesOf(request: FastifyRequest): ReadonlySet<string> {
   const announced = String(request.headers['x-nadri-crypto-capabilities'] ?? '');
   return new Set(announced.split(',').map((name) => name.trim()));
 }
 
-/** Tells an older client that only an update helps. */
+/** Informs an older client that it must be updated. */
 export function requireCapability(request: FastifyRequest, reason: UpdateReason): void {
   const requiredCapability = CAPABILITY_BY_REASON[reason];
   if (capabilitiesOf(request).has(requiredCapability)) return;

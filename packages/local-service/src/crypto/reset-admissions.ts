@@ -17,7 +17,7 @@ export const resetAdmissionSchema = [
   ) WITHOUT ROWID`,
 ];
 
-/** After an account reset a group takes the participant back only on a member's word. */
+/** After an account reset a group admits the participant again only when a member approves. */
 export class ResetAdmissions {
   constructor(
     private readonly database: Database,
@@ -41,7 +41,7 @@ export class ResetAdmissions {
       .map(({ admission }) => JSON.parse(admission));
   }
 
-  /** Whether the user's reset still waits for a member's word. */
+  /** Whether the user's reset still needs a member's approval. */
   isPending(chat: ChatRow, userId: string): boolean {
     if (!this.isScoped(chat)) return false;
     const reset = this.rosters.lastReset(userId);

@@ -13,7 +13,7 @@ import type { IdentityRenewal } from './identity-renewal';
 import { type RosterChange, type Rosters, rosterChanged } from './rosters';
 import { isSignedWith, readBytes, readKey, readSignature } from './signatures';
 
-/** The client keeps its signed answer and sends it again after a restart. */
+/** The client stores its signed response and sends it again after a restart. */
 const CHALLENGE_LIFETIME = 7 * DAY;
 const EMERGENCY_SLOTS = 10;
 const MOST_ROSTER_EVENTS = 1000;
@@ -27,7 +27,7 @@ export const restoreSchema = [
   ) WITHOUT ROWID`,
 ];
 
-/** The way back with the recovery code: emergency codes, and taking the account over with a new device. */
+/** Access with the recovery code: emergency codes, and taking over the account with a new device. */
 export function registerRestoreRoutes(
   http: FastifyInstance,
   database: Database,
@@ -75,7 +75,7 @@ export function registerRestoreRoutes(
     const publicKey = readKey(body, 'publicKey');
     const backup = backups.find(userId);
     if (!backup || !rosters.recoveryBinding(userId)) throw notFound('Recovery backup not found');
-    // Nobody accepts a device that was listed before, so the restore would end in a roster that all refuse.
+    // A device that was listed before can't be added again: every client would refuse the resulting roster.
     if (rosters.device(deviceId)) throw conflict('Device is already registered');
     const challenge: RecoveryChallenge = {
       id: randomUUID(),
@@ -139,7 +139,7 @@ export function registerRestoreRoutes(
           };
     });
     const extension = await rosters.extend(userId, changes).catch(() => {
-      // The recovery key has signed the challenge, so its events were good for an earlier roster.
+      // The recovery key signed the challenge for an earlier roster, so its events no longer fit.
       throw rosterChanged();
     });
     database.write(() => {

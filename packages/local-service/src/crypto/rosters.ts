@@ -32,7 +32,7 @@ export interface Device {
   userId: string;
   status: 'active' | 'revoked';
   publicKey: string;
-  /** Still signs requests for a while after a rotation; null once the new key has been used. */
+  /** Still accepted for a while after a rotation; null once the new key has been used. */
   previousPublicKey: string | null;
   rotatedAt: number | null;
   createdAt: number;
@@ -41,18 +41,18 @@ export interface Device {
   historyKeySignature: string | null;
 }
 
-/** An event without what its place in the roster gives it. */
+/** An event without the fields that follow from its position in the roster. */
 export interface RosterChange extends RecoveryBinding {
   action: RosterAction;
   targetDeviceId: string;
-  /** The target's key from now on; its present one when absent. */
+  /** The target's new key; its present one when absent. */
   publicKey?: string;
   signedByDeviceId: string;
   signature: string;
   newKeySignature?: string;
 }
 
-/** Verified events that may follow the roster as it was; only `Rosters.append` makes them count. */
+/** Verified events that may follow the given roster. They take effect only through `Rosters.append`. */
 export interface RosterExtension {
   readonly roster: DeviceRoster;
   readonly added: readonly RosterEvent[];
@@ -63,7 +63,7 @@ export const rosterChanged = () => conflict('ROSTER_CHANGED');
 const DEVICE_COLUMNS = `id, userId, status, publicKey, previousPublicKey, rotatedAt, createdAt, displayName,
   historyKey, historyKeySignature`;
 
-/** The accounts' devices and the signed events that account for them. */
+/** The accounts' devices, and the signed events that prove them. */
 export class Rosters {
   constructor(
     private readonly database: Database,
@@ -99,13 +99,13 @@ export class Rosters {
       .map(({ event }) => JSON.parse(event));
   }
 
-  /** As others see it. */
+  /** The roster for other users. */
   read(userId: string): DeviceRoster {
     const events = this.events(userId);
     return { userId, version: events.length, events, devices: this.devices(userId).map(publicDevice) };
   }
 
-  /** As the account's own devices see it. */
+  /** The roster for the account's own devices. */
   readOwn(userId: string): Omit<DeviceRoster, 'userId'> {
     const events = this.events(userId);
     const devices = this.devices(userId).map((device) => ({
@@ -120,7 +120,7 @@ export class Rosters {
     return this.events(userId).findLast(({ action }) => action === 'account_reset');
   }
 
-  /** The recovery key that may sign for the account now. */
+  /** The recovery key that may currently sign for the account. */
   recoveryBinding(userId: string): RosterEvent | undefined {
     const last = this.events(userId).findLast(
       ({ action }) => action === 'account_reset' || action === 'recovery_bind',
@@ -128,7 +128,7 @@ export class Rosters {
     return last?.action === 'recovery_bind' ? last : undefined;
   }
 
-  /** Refuses an event that was signed for another place in the roster. */
+  /** Refuses an event that was signed for another position in the roster. */
   requireNext(userId: string, version: number, previousHash: string): void {
     const last = this.events(userId).at(-1);
     if (version !== (last?.version ?? 0) + 1 || previousHash !== (last?.eventHash ?? 'genesis')) {
@@ -137,8 +137,8 @@ export class Rosters {
   }
 
   /**
-   * Puts the changes behind the present events and judges the result as every client will: a roster that they refuse
-   * would lock the account out for good.
+   * Adds the changes to the present events and verifies the result like every client does: a roster that clients refuse
+   * would lock the user out permanently.
    */
   async extend(userId: string, changes: readonly RosterChange[]): Promise<RosterExtension> {
     const roster = this.read(userId);
@@ -160,7 +160,7 @@ export class Rosters {
     return { roster, added };
   }
 
-  /** Refused when the roster has moved since the events were judged. */
+  /** Refuses when the roster has changed since the events were verified. */
   append({ roster, added }: RosterExtension): void {
     const { userId } = roster;
     this.database.write(() => {
@@ -175,7 +175,7 @@ export class Rosters {
       }
       for (const { id, status, credentialPublicKey } of roster.devices) {
         const before = this.device(id);
-        // Another account may have registered the id while the events were judged.
+        // Another account may have registered the id during the verification.
         if (before && before.userId !== userId) throw conflict('Device id is taken');
         if (!before) this.#insert(userId, id, credentialPublicKey);
         const isRevoked = before?.status === 'active' && status === 'revoked';
@@ -224,7 +224,7 @@ export class Rosters {
     );
   }
 
-  /** A certificate that no longer fits would fail every backup of the account. */
+  /** An outdated certificate would make every backup of the account fail. */
   #dropSignedByOldKey(deviceId: string): void {
     this.database.run(
       'UPDATE cryptoDevices SET historyKey = NULL, historyKeySignature = NULL WHERE id = ?',
@@ -261,7 +261,7 @@ async function nextEvent(userId: string, roster: DeviceRoster, change: RosterCha
     version,
     previousHash,
     ...signed,
-    // Later the device may hold another key, so the event names its own.
+    // The device may get another key later, so the event contains the present one.
     ...(isBinding ? {} : { credentialPublicKey }),
     eventHash: await rosterEventHash(text, signature, newKeySignature),
   };

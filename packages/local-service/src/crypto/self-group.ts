@@ -67,11 +67,12 @@ export function registerSelfGroup(
       .map(({ value, ...row }) => ({ ...row, value: value === null ? null : JSON.parse(value) })),
   );
 
-  /** The draft and its place in the log of the own devices come into being together or not at all. */
+  /** The draft and its event in the log of the own devices are stored together or not at all. */
   drafts.protectedWriter = (request: FastifyRequest, chat: ChatRow, change: DraftChange): DraftAnswer => {
     const body = new Fields(request.body);
     const value = new Fields(change.value);
-    // Before the proof: who writes readable drafts knows of none, and would take its refusal for the end of the session.
+    // Checked before the proof: clients that write plain drafts don't send one, and would treat its refusal as the end
+    // of the session.
     if (value.value('format') !== DRAFT_FORMAT) throw badRequest('This chat is encrypted');
     const device = proofs.require(request);
     const clientEventId = value.uuid('clientEventId');

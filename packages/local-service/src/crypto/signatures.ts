@@ -7,7 +7,7 @@ const SIGNATURE_BYTES = 64;
 
 export const sha256 = (data: string | Uint8Array): string => createHash('sha256').update(data).digest('hex');
 
-/** Ed25519 over the text's UTF-8, at once: transactions can't wait. */
+/** Ed25519 over the text's UTF-8 bytes. Synchronous, since transactions can't wait. */
 export function isSignedWith(publicKey: string, signature: string, text: string): boolean {
   const key = Buffer.from(publicKey, 'base64');
   const proof = Buffer.from(signature, 'base64');

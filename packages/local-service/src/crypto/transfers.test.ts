@@ -13,7 +13,7 @@ import type { LocalService } from '../index';
 import { startTestService, TestClient } from '../testing/client';
 import { CryptoDevice, opaque } from '../testing/crypto-device';
 
-// Accounts take their time: passwords are hashed slowly on purpose.
+// Registering takes a while: passwords are hashed slowly on purpose.
 let service: LocalService;
 let trusted: CryptoDevice;
 let computer: TestClient;

@@ -21,7 +21,7 @@ import { isSignedWith, readBytes, readKey, readSignature, sha256 } from './signa
 const LONGEST_REQUEST = 10 * MINUTE;
 /** How long the authorizer keeps the history ready for a device that it has accepted. */
 const ACCEPTED_LIFETIME = DAY;
-/** Downloads are signed with the device's own clock, which nothing corrects. */
+/** Downloads are signed with the device's own clock, which is never corrected. */
 const CLOCK_TOLERANCE = 15 * MINUTE;
 const DIGEST = /^[0-9a-f]{64}$/;
 
@@ -79,7 +79,7 @@ export class Transfers {
     };
   }
 
-  /** Those that a trusted device may have to do something for. */
+  /** Those that may need an action of a trusted device. */
   open(userId: string) {
     return this.database
       .all<TransferRow>(
@@ -90,7 +90,7 @@ export class Transfers {
       .map((row) => this.present(row));
   }
 
-  /** Gives false when the request is known already. */
+  /** Returns false if the request exists already. */
   add(userId: string, request: StoredRequest): boolean {
     return this.database.write(() => {
       const known = this.database.get<TransferRow>('SELECT * FROM transfers WHERE id = ?', request.id);
@@ -206,7 +206,7 @@ export function registerTransferRoutes(
     });
   });
 
-  /** On each of the account's other sessions this shows that a new device asks for access. */
+  /** Each of the account's other sessions then shows that a new device asks for access. */
   const announceRequest = (userId: string, askingSessionId: string) =>
     database.afterCommit(() => {
       for (const connection of realtime.connections()) {
@@ -280,7 +280,9 @@ export function registerTransferRoutes(
     return {};
   });
 
-  /** The receiving device proves itself with the key of its request: it may not be ready for other proofs yet. */
+  /**
+   * The receiving device proves itself with the key of its request, since it may not be able to give other proofs yet.
+   */
   const requireReceiver = (
     request: FastifyRequest,
     row: TransferRow,

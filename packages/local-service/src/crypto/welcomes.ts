@@ -34,7 +34,7 @@ interface WelcomeRow extends PostedWelcome {
   closedAt: number | null;
 }
 
-/** The way of admitted devices into their groups, and their calls for another one when it no longer works. */
+/** Welcomes with which admitted devices join their groups, and requests for a new one when it no longer works. */
 export class Welcomes {
   constructor(
     private readonly database: Database,
@@ -46,7 +46,7 @@ export class Welcomes {
 
   /**
    * Succeeds for every welcome that belongs to an accepted commit of the sender, since the sender's account waits for
-   * that. It is kept only while its recipient still needs it.
+   * that. It is stored only while its recipient still needs it.
    */
   post(groupKey: string, sender: Device, welcome: PostedWelcome): void {
     const { recipientDeviceId, sequence, epoch, bytes } = welcome;
@@ -93,7 +93,7 @@ export class Welcomes {
       }));
   }
 
-  /** One that has been replaced or taken back meanwhile needs nothing more. */
+  /** A request that has been replaced or withdrawn needs nothing more. */
   acknowledge(device: Device, id: string): void {
     this.database.write(() => {
       const welcome = this.#find(device, id);
@@ -125,7 +125,7 @@ export class Welcomes {
     });
   }
 
-  /** What the asking device can do something about, oldest first. */
+  /** Requests that the asking device can help with, oldest first. */
   refreshRequests(groupKey: string, device: Device): { id: string; recipientDeviceId: string }[] {
     return this.database.all(
       `SELECT id, recipientDeviceId FROM refreshRequests WHERE groupKey = ? AND recipientDeviceId <> ?
@@ -146,7 +146,7 @@ export class Welcomes {
     );
   }
 
-  /** The device was taken out of the group, or taken in anew: earlier ways in lead nowhere. */
+  /** The device was removed from the group or added again, so earlier welcomes no longer work. */
   withdraw(groupKey: string, deviceId: string): void {
     this.#close(groupKey, deviceId);
     this.database.run(

@@ -21,7 +21,7 @@ export const ACQUAINTANCES = {
   },
 } satisfies Record<string, Person>;
 
-/** A request that waits for Anna, a person who hears from contacts only, and an invitation into a group. */
+/** A conversation request for Anna, a person who only accepts messages from contacts, and an invitation to a group. */
 export async function meetAcquaintances(
   running: LocalService,
   people: People<PersonName>,

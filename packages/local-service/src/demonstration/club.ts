@@ -2,7 +2,7 @@ import type { CommunityPermission } from '@nadri/shared/communities/permissions'
 import type { Line, Person, PersonName } from './conversations';
 import { type Landscape, paintAvatar, paintLandscape } from './pictures';
 
-/** Members of the club who have something to say besides the five friends. */
+/** Members of the club who write messages, besides the five friends. */
 export const CLUB_PEOPLE = {
   timofey: {
     username: 'timofey',
@@ -67,12 +67,12 @@ export interface ClubChannel {
   onlyFor?: { role: string; permission: CommunityPermission };
   isPinned?: boolean;
   isMuted?: boolean;
-  /** The friends haven't read it to the end. */
+  /** The friends have unread messages here. */
   isUnread?: boolean;
   lines?: ClubLine[];
 }
 
-/** Everybody notes how far they rode: short lines, a great many of them. */
+/** Everyone posts how far they rode: a large number of short messages. */
 function rides(): ClubLine[] {
   const riders: ClubPersonName[] = ['timofey', 'ulyana', 'mark', 'asya', 'gleb'];
   const places = [
@@ -129,7 +129,7 @@ export const CLUB = {
     },
   ] satisfies ClubRole[] as ClubRole[],
   administrators: ['vera'] satisfies ClubPersonName[] as ClubPersonName[],
-  /** The first channels are there from the beginning and stand in no category. */
+  /** The channels that every new community has. They are in no category. */
   welcome: [
     { from: 'anna', text: 'Добро пожаловать! Расскажите, на чём катаетесь и откуда обычно стартуете.' },
     { from: 'timofey', text: 'Гревел, Петроградка. Готов водить длинные маршруты.' },

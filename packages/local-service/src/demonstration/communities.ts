@@ -28,7 +28,7 @@ export async function foundCommunities(
   await foundCity(running, people, end, moveTo);
 }
 
-/** Voice channels are empty after every start, so this happens anew each time. */
+/** Voice channels are empty after every start, so this runs each time. */
 export function seatConversation({ service }: LocalService): void {
   const { database, voice } = service;
   const channel = database.get<{ id: string; communityId: string }>(
@@ -82,7 +82,7 @@ async function foundClub(
   }
   const roleIds = new Map<string, string>();
   let given = 0;
-  // Each new role takes the lowest place.
+  // Each new role gets the lowest position.
   for (const { holders, crowd: silentHolders, ...fields } of CLUB.roles.toReversed()) {
     const { role } = await anna('POST', `${path}/roles`, fields);
     roleIds.set(fields.name, role.id);

@@ -43,7 +43,7 @@ export const PEOPLE = {
 
 export type PersonName = keyof typeof PEOPLE;
 
-/** A file of any kind, with what its sender measured. */
+/** A file of any kind, with the measurements that its sender adds. */
 export interface Upload {
   name: string;
   type: string;
@@ -59,9 +59,9 @@ export interface Line<Name extends string = PersonName> {
   after?: number;
   picture?: { name: string; view: Landscape };
   files?: Upload[];
-  /** Passes on the line that many places above; its own text is not said. */
+  /** Forwards the line that many places above; its own text is not used. */
   forwards?: number;
-  /** What the text said before it was changed. */
+  /** The text before it was edited. */
   before?: string;
   /** Answers the line that many places above. */
   answers?: number;
@@ -102,7 +102,7 @@ const SHAPES: PictureShape[] = [
   { width: 320, height: 180 },
 ];
 
-/** Many small pictures, none like another. */
+/** Many small pictures, all different. */
 const WALKS: Line[] = Array.from({ length: 13 }, (_, walk) => ({
   from: walk % 3 === 0 ? 'anna' : 'gleb',
   text: `Прогулка ${walk + 1}`,

@@ -25,8 +25,8 @@ const FIRST_NAMES = [
 const LAST_NAMES = pairs(SURNAMES);
 
 /**
- * People who only fill the rows, put straight into the tables. They have no password, so nobody signs in as one of them.
- * Beyond a few thousand their names begin again, with a number.
+ * Users who only fill the lists, written directly into the tables. They have no password, so nobody can sign in as one
+ * of them. After a few thousand the names repeat, with a number.
  */
 export function addCrowd({ database }: Service, count: number, now: number): string[] {
   const total = FIRST_NAMES.length * LAST_NAMES.length;
@@ -57,7 +57,7 @@ export function addCrowd({ database }: Service, count: number, now: number): str
   );
 }
 
-/** Lets them join at once, as if each had accepted an invitation. */
+/** Adds them directly, as if each had accepted an invitation. */
 export function joinAll({ database, clock }: Service, communityId: string, userIds: readonly string[]): void {
   database.write(() => {
     for (const userId of userIds) {

@@ -23,8 +23,8 @@ export function isNewFolder(dataFolder: string): boolean {
 }
 
 /**
- * Fills a new data folder. It appears whole or not at all, also when the first start is interrupted.
- * `origin` is where the service will be reached afterwards.
+ * Fills a new data folder. An interrupted first start leaves nothing behind. `origin` is where the service will be
+ * reached afterwards.
  */
 export async function fillWithDemonstration(
   dataFolder: string,
@@ -39,8 +39,8 @@ export async function fillWithDemonstration(
 }
 
 /**
- * A few people and their conversations. They sign up and write through the service itself, at times that lie in the
- * past; afterwards nothing tells their data from anybody else's.
+ * A few people and their conversations. They register and write through the service itself, with a clock set to the
+ * past, so that their data is the same as that of real users.
  */
 async function playDemonstration(dataFolder: string, origin: string): Promise<void> {
   let now = Date.now();
@@ -48,7 +48,7 @@ async function playDemonstration(dataFolder: string, origin: string): Promise<vo
     dataFolder,
     port: 0,
     clock: () => now,
-    // Their clock jumps over days within one session.
+    // The clock jumps over days within one session.
     accessTokenSeconds: (60 * DAY) / 1000,
   });
   try {

@@ -6,7 +6,7 @@ import type { LocalService } from '../index';
 import type { Line, Person, PersonName, Upload } from './conversations';
 import { paintLandscape } from './pictures';
 
-/** The demonstration runs on this machine alone; its accounts are there to be tried. */
+/** The demonstration runs on this machine only; anyone may try its accounts. */
 export const DEMONSTRATION_PASSWORD = 'nadri-demo';
 
 const USUAL_PAUSE = 4;
@@ -37,7 +37,7 @@ export async function signUp<Name extends string>(
     people.ids[name] = (await ask('PATCH', '/users/me', { username, firstName, lastName })).id;
     await ask('POST', '/users/me/avatar', pictureForm(`${username}.png`, avatar()));
   }
-  // Their addresses are confirmed as anybody's: by the code that each mail ends with.
+  // Confirms the addresses as usual, with the code at the end of each mail.
   const mailbox = join(dataFolder, 'mail');
   for (const mail of readdirSync(mailbox)) {
     const token = readFileSync(join(mailbox, mail), 'utf8').trim().split('\n').at(-1);
@@ -63,7 +63,7 @@ function askAs(origin: string, accessToken?: string): Ask {
   };
 }
 
-/** Says the lines so that the last one falls on the given time. Everybody has read what came before their own words. */
+/** Sends the lines so that the last one gets the given time. Each speaker reads the chat before writing. */
 export async function play<Name extends string>(
   people: People<Name>,
   chatId: string,

@@ -24,7 +24,7 @@ function wave(seconds: number, soundAt: (time: number) => number): Buffer {
   return file;
 }
 
-/** How loud somebody speaks who pauses between words. */
+/** The volume of a speaker who pauses between words. */
 const loudness = (time: number) =>
   Math.max(0, Math.sin(time * 7.3) * 0.6 + Math.sin(time * 2.1) * 0.5) * Math.abs(Math.sin(time * 19));
 

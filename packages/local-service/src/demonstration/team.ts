@@ -45,7 +45,7 @@ const PLAN: Upload = {
   bytes: () => Buffer.from('Маршруты без связи\nСвои метки на карте\n'.repeat(400)),
 };
 
-/** The link of the meeting follows. */
+/** Followed by the link of the meeting. */
 const INVITATION = 'Обсудим голосом? Встреча открыта: ';
 
 const TEAM = {
@@ -94,7 +94,7 @@ const TEAM = {
   ] satisfies Line[] as Line[],
 };
 
-/** Long enough that no view can afford to draw all of it. */
+/** Too long for a view to draw all of it. */
 const JOURNAL = { title: 'Дневник погоды', length: 12_000 };
 
 const SKIES = [
@@ -119,7 +119,7 @@ function journalText(entry: number): string {
   return [weather, ...notes].join('. ').replaceAll('..', '.');
 }
 
-/** Over HTTP so many messages would take minutes. */
+/** Written directly: so many messages would take minutes over HTTP. */
 function writeJournal(service: Service, chatId: string, writers: readonly string[], end: number): void {
   const { database, timeline } = service;
   database.write(() => {
@@ -193,7 +193,7 @@ export async function openTeam(
   await play(people, team, lines, end - 10 * MINUTE, moveTo);
 }
 
-/** Meetings are open for a few hours only, so this one opens again with every start. */
+/** Meetings are only open for a few hours, so this one is reopened at every start. */
 export function reopenMeeting({ service }: LocalService): void {
   const { database, clock } = service;
   database.run(

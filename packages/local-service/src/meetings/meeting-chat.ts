@@ -90,7 +90,7 @@ async function readDraft(request: FastifyRequest): Promise<Draft> {
   return { id, text, image };
 }
 
-/** A message that comes again after a lost answer is kept once. */
+/** A message that is sent again after a lost response is stored once. */
 async function store(
   { database, objects, clock }: Service,
   { id, text, image }: Draft,

@@ -7,7 +7,7 @@ import type { MeetingRow } from './meeting-tables';
 const OPEN_TIME = 4 * HOUR;
 const LINK_BYTES = 24;
 
-/** Meetings by their links. What was said in one disappears with its end. */
+/** Meetings by their links. Ending a meeting deletes its chat. */
 export class MeetingDirectory {
   readonly #timer: NodeJS.Timeout;
 

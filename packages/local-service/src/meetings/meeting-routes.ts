@@ -10,7 +10,7 @@ import type { Recordings } from './recordings';
 
 const LONGEST_NAME = 80;
 
-/** Whoever has the link comes in; the organizer is the account that made it. */
+/** Routes that need no account: the link is enough to join. The organizer is the account that created it. */
 export const GUESTS = { config: { public: true } };
 
 export function registerMeetingRoutes(
@@ -98,7 +98,7 @@ export function registerMeetingRoutes(
   };
   http.post('/meetings/:link/participants/:identity/mute', async (request) => {
     const { link, id } = target(request);
-    // A request to the client, not a ban: participants may unmute themselves.
+    // This only asks the client to mute: participants may unmute themselves.
     media.mute(link, id, 'microphone', true);
     media.mute(link, id, 'microphone', false);
     return {};

@@ -41,7 +41,7 @@ export interface ParticipantRow {
   link: string;
   name: string;
   handRaised: number;
-  /** Since when the media connection stands, or stood for the first time. */
+  /** When the media connection was first established. */
   connectedAt: number | null;
   leftAt: number | null;
 }

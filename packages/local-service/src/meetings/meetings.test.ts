@@ -25,7 +25,7 @@ beforeEach(async () => {
   path = `/meetings/${url.split('/').at(-1)}`;
 });
 
-/** Somebody without an account: the leave token is all that their requests carry. */
+/** A person without an account. Their requests only carry the leave token. */
 class Guest extends TestClient {
   grant!: MediaGrant;
 
@@ -102,7 +102,7 @@ it('gives a guest nothing that belongs to the organizer, to another meeting or t
   for (const route of ['participants', 'chat?after=0', 'recording', `chat/${randomUUID()}/image`]) {
     expect((await guest.get(`${elsewhere}/${route}`)).status).toBe(401);
     expect((await nobody.get(`${path}/${route}`)).status).toBe(401);
-    // An account is no participation.
+    // An account token doesn't replace a leave token.
     expect((await boris.get(`${path}/${route}`)).status).toBe(401);
   }
   expect((await nobody.post(`${path}/chat`, message('Привет'))).status).toBe(401);

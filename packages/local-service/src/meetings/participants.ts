@@ -8,11 +8,11 @@ import type { Service } from '../service';
 import type { MeetingDirectory } from './meeting-directory';
 import type { ParticipantRow } from './meeting-tables';
 
-/** Clients ask every 2 seconds, and try to come back for 20. */
+/** Clients poll every 2 seconds and try to reconnect for 20. */
 const ABSENCE_TIME = 30 * SECOND;
 const LEAVE_TOKEN = /^Bearer ([0-9a-f-]{36})\.([\w-]+)$/i;
 
-/** The people in meetings. Most are guests: the leave token from joining is all they have. */
+/** The people in meetings. Most are guests who only have the leave token from joining. */
 export class Participants {
   readonly #lastSeen = new Map<string, number>();
   readonly #startedAt: number;
@@ -53,7 +53,7 @@ export class Participants {
     return { id, leaveToken: `${id}.${secret}` };
   }
 
-  /** The participant whose leave token a request carries. */
+  /** Returns the participant whose leave token the request carries. */
   require(request: FastifyRequest): ParticipantRow {
     const { link } = this.directory.requireOpen(pathPart(request, 'link'));
     const participant = this.#identify(request, link);
@@ -62,13 +62,13 @@ export class Participants {
     return participant;
   }
 
-  /** Leaves, if the request's token still belongs to somebody. */
+  /** Succeeds for expired tokens as well, since clients may repeat the request. */
   leave(request: FastifyRequest): void {
     const participant = this.#identify(request, pathPart(request, 'link'));
     if (participant) this.dismiss(participant);
   }
 
-  /** Ends the participation and its token. With the link one can come in again. */
+  /** Ends the participation and its token. The person can join again with the link. */
   dismiss({ id, link }: ParticipantRow): void {
     const { database, media, clock } = this.service;
     database.run('UPDATE meetingParticipants SET leftAt = ? WHERE id = ? AND leftAt IS NULL', clock(), id);
@@ -84,7 +84,7 @@ export class Participants {
     );
   }
 
-  /** All with a living token, also those who have not come in yet or have lost their connection. */
+  /** Everyone with a valid token, including people who are still connecting or have lost their connection. */
   admitted(link: string): ParticipantRow[] {
     return this.service.database.all<ParticipantRow>(
       'SELECT * FROM meetingParticipants WHERE link = ? AND leftAt IS NULL',
@@ -92,7 +92,7 @@ export class Participants {
     );
   }
 
-  /** Without those whose client has gone without a word, who would otherwise hold up the others. */
+  /** Leaves out people whose client has crashed, so that the others don't have to wait for them. */
   present(link: string): ParticipantRow[] {
     const inRoom = new Set(this.service.media.participants(link).map(({ identity }) => identity));
     const oldest = this.service.clock() - ABSENCE_TIME;

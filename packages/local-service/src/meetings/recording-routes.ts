@@ -21,7 +21,7 @@ export function registerRecordingRoutes(
 ): void {
   const isEnabled = settings.recordings !== 'off';
   http.get('/meetings/recordings/capabilities', GUESTS, async () => ({ enabled: isEnabled }));
-  // Without the other routes every request for a recording gets the 404 that clients expect.
+  // When recording is off, the other routes don't exist, and clients get the 404 that they expect.
   if (!isEnabled) return;
 
   http.get('/meetings/:link/recording-notice', GUESTS, async (request, reply) => {

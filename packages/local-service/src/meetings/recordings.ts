@@ -20,7 +20,7 @@ type State =
   | 'deleted'
   | 'gone';
 
-/** States that end by themselves, as a recorder takes its time. */
+/** States that end after a fixed time, to simulate a recorder. */
 const PASSING_STATES = {
   starting: ['active', 2 * SECOND],
   stopping: ['processing', 2 * SECOND],
@@ -57,8 +57,8 @@ interface Change {
 }
 
 /**
- * Recordings of meetings, from the consent of all to the deleted file. Nothing is captured: states move on by the clock,
- * whenever somebody asks, and the file is a sample.
+ * Recordings of meetings, from the consent question to the deleted file. Nothing is captured: the state is brought up
+ * to date whenever it is read, and the file is a sample.
  */
 export class Recordings {
   constructor(
@@ -107,7 +107,7 @@ export class Recordings {
     });
   }
 
-  /** What people must agree to before they come in. */
+  /** The consent that new participants have to give before they join. */
   notice(link: string): { id: string; mode: RecordingMode } | null {
     const recording = this.latest(link);
     return recording && NEEDING_CONSENT.includes(recording.state)
@@ -147,7 +147,7 @@ export class Recordings {
     );
   }
 
-  /** A participant's answer to the question of consent. */
+  /** A participant's response to the consent question. */
   decide(link: string, recordingId: string, participantId: string, isAccepted: boolean): void {
     const recording = this.latest(link);
     if (recording?.id !== recordingId) throw notFound('Запись не найдена.');
@@ -164,7 +164,7 @@ export class Recordings {
     } else if (recording.state === 'active') this.#apply(recording, { state: 'stopping' });
   }
 
-  /** Deleting what is deleted takes it off the list. */
+  /** Deleting an already deleted recording removes it from the list. */
   delete(recordingId: string, userId: string): void {
     const recording = this.requireOwn(recordingId, userId);
     if (recording.state === 'deleted') this.#apply(recording, { state: 'gone' });
@@ -193,7 +193,7 @@ export class Recordings {
     return recording;
   }
 
-  /** Brings a recording to the state that it has by now. */
+  /** Brings a recording to its current state. */
   #settle(recording: RecordingRow): RecordingRow | null {
     const change = this.#nextChange(recording);
     if (!change) return recording.state === 'gone' ? null : recording;
@@ -237,7 +237,7 @@ export class Recordings {
       );
       if (state === 'gone') database.run('DELETE FROM meetingRecordings WHERE id = ?', id);
       if (state !== 'starting') return;
-      // People who were away during the question come in again through the one at the entrance.
+      // People who were offline during the question join again and are asked for consent then.
       for (const participant of this.participants.admitted(link)) {
         if (!this.hasConsented(id, participant.id)) this.participants.dismiss(participant);
       }

@@ -1,10 +1,10 @@
 import { SECOND } from '../core/time';
 import type { Family } from '../service';
 
-/** A dropped connection comes back within this time; telling of it would make every chat list reload. */
+/** Most dropped connections come back within this time. Announcing each would make every chat list reload. */
 const RECONNECTION_TIME = 5 * SECOND;
 
-/** Who is there, and what a page says about itself when it connects. */
+/** Who is online, and what a page reports about itself when it connects. */
 export const presence: Family = {
   name: 'presence',
   start({ realtime, database, people, chats, clock }) {
@@ -12,7 +12,7 @@ export const presence: Family = {
 
     const isOnline = (userId: string) => realtime.isUserConnected(userId) || leaving.has(userId);
 
-    /** Those who have something to do with the user: by a chat, as a contact, or through a community. */
+    /** Users related to the given one: through a chat, as a contact, or through a community. */
     const circleOf = (userId: string): Set<string> => {
       const related = database.all<{ id: string }>(
         `SELECT others.userId AS id FROM chatMembers AS own
@@ -66,7 +66,7 @@ export const presence: Family = {
       const ok = typeof chatId === 'string' && chats.mayRead(connection.userId, chatId);
       connection.emit('chat:join:result', { chatId, ok, ...(ok ? {} : { error: 'Chat not found' }) });
     });
-    // Events reach every member anyway, so there is nothing to leave.
+    // Events reach every member in any case, so there is nothing to unsubscribe from.
     realtime.on('chat:leave', (connection, { chatId }) => {
       connection.emit('chat:leave:result', { chatId, ok: true });
     });

@@ -49,7 +49,7 @@ const publicLookup: LookupFunction = (name, options, done) => {
   });
 };
 
-/** Fetches a page or picture for a link preview; null for whatever can't or must not be fetched. */
+/** Fetches a page or picture for a link preview; null if it can't or must not be fetched. */
 export async function publicFetch(raw: string, isImage: boolean): Promise<PreviewResource | null> {
   try {
     let url = previewUrl(raw);
@@ -67,14 +67,14 @@ export async function publicFetch(raw: string, isImage: boolean): Promise<Previe
       return bytes ? { url: url.href, contentType: headers['content-type'] ?? '', bytes } : null;
     }
   } catch {
-    // A preview is only ever an extra.
+    // A preview is optional.
   }
   return null;
 }
 
 function request(url: URL): Promise<IncomingMessage> {
   const host = url.hostname;
-  // An address in the link itself is never looked up.
+  // An IP address in the link itself never goes through the lookup.
   if (url.port || !host.includes('.') || (isIP(host) && !isPublicAddress(host))) {
     throw new Error('Not a public address');
   }

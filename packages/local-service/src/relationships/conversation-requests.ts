@@ -16,7 +16,7 @@ interface RequestRow {
   resolvedAt: number | null;
 }
 
-/** Who was refused may ask again after this time. */
+/** How long after a refusal the same person may ask again. */
 const REFUSAL_LASTS = DAY;
 
 /** Asking somebody who accepts messages from contacts only. */

@@ -10,7 +10,7 @@ import { isoTime } from '../core/time';
 import type { Family } from '../service';
 
 const MOST_EVENTS = 40;
-/** Older reports make room. */
+/** Older events are deleted. */
 const KEPT_CONNECTION_EVENTS = 50_000;
 const LONGEST_RECORD = 64 * 1024;
 const MOST_RECORDS = 5000;
@@ -120,7 +120,7 @@ export const reports: Family = {
       );
       database.write(() => {
         for (const record of records) {
-          // A batch whose answer was lost comes again with other records beside it.
+          // A batch that is repeated after a lost response may contain additional records.
           if (!isPlainRecord(record) || !Number.isSafeInteger(record['sequence'])) continue;
           const text = JSON.stringify(record);
           if (text.length > LONGEST_RECORD) continue;

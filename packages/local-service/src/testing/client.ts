@@ -31,7 +31,7 @@ export interface Answer {
   headers: Headers;
 }
 
-/** Somebody who talks to the service as the application does: over HTTP and a socket. */
+/** A client that uses the service as the application does: over HTTP and a socket. */
 export class TestClient {
   accessToken = '';
   refreshToken = '';
@@ -114,7 +114,7 @@ export class TestClient {
     };
   }
 
-  /** Connects and waits until the service calls the connection ready. */
+  /** Connects and waits for the "realtime:ready" event. */
   async connect(): Promise<this> {
     this.open();
     await this.next('realtime:ready');
@@ -145,7 +145,7 @@ export class TestClient {
     return this.socket.timeout(LONGEST_WAIT).emitWithAck(event, null);
   }
 
-  /** Takes the first event of that name that has arrived or will arrive. */
+  /** Returns the first event of that name, waiting for it if necessary. */
   async next(event: string, fits: (payload: Record<string, unknown>) => boolean = () => true) {
     const deadline = Date.now() + LONGEST_WAIT;
     for (;;) {
@@ -156,7 +156,7 @@ export class TestClient {
     }
   }
 
-  /** The events of that name so far, after everything already sent has arrived. */
+  /** The number of such events so far. Waits until everything already sent has arrived. */
   async count(event: string): Promise<number> {
     this.emit('ping');
     await this.next('pong');

@@ -14,7 +14,9 @@ const CAPABILITIES = 'deferred-history-v1,ready-devices-v1,account-reset-v1,acco
 
 export const opaque = (size = 48) => randomBytes(size).toString('base64');
 
-/** A device with its credential key. The bytes of its groups are opaque here, as they are to the service. */
+/**
+ * A device with its credential key. The content of its groups is random bytes, since the service can't read it anyway.
+ */
 export class CryptoDevice {
   key: TestKey = newSigningKey();
 
@@ -129,7 +131,7 @@ export class CryptoDevice {
     return { ...request, selfSignature: signText(this.key, binding) };
   }
 
-  /** Another device of the same account, let in by this one. */
+  /** Another device of the same account, admitted by this one. */
   async admitSibling(client = this.client, packages = 3): Promise<CryptoDevice> {
     const sibling = new CryptoDevice(client);
     const wanted = sibling.transferRequest();
@@ -147,7 +149,10 @@ export class CryptoDevice {
   }
 }
 
-/** A device in one group, following its log as the application does. `path` is that of the chat or of the own devices. */
+/**
+ * A device in one group, following its log as the application does. `path` is that of the chat or of the own devices'
+ * group.
+ */
 export class GroupDevice {
   constructor(
     readonly device: CryptoDevice,
@@ -196,7 +201,7 @@ export class GroupDevice {
     return this.post(await this.commit('remove', { targetDeviceId: target.id }));
   }
 
-  /** Takes the device in, or in anew, up to the welcome that it then finds. */
+  /** Adds the device, or adds it again, until its welcome is posted. */
   async admit(target: CryptoDevice, action: 'add' | 'refresh' = 'add', fields: object = {}): Promise<Answer> {
     const claimed = await this.device.post(`${this.path}/key-packages/consume`, {
       targetDeviceId: target.id,
@@ -251,7 +256,7 @@ export class GroupDevice {
     return this.device.post(`${this.path}/membership-policy`, { ...proof, signature });
   }
 
-  /** Prepares the chat up to a group of one. */
+  /** Prepares the chat until its group has one member. */
   async begin(): Promise<Answer> {
     await this.device.post(`${this.path}/enrollment/claim`);
     return this.device.post(`${this.path}/state`, { groupId: randomUUID() });

@@ -11,7 +11,7 @@ interface Presence extends MediaParticipant {
   tracks: MediaTrack[];
 }
 
-/** Rooms without sound and pictures: tests say who connects and what they publish. */
+/** Media rooms without real media: tests decide who connects and what they publish. */
 export class TestMediaRooms implements MediaRooms {
   readonly #present: Presence[] = [];
   readonly #listeners = new Map<keyof MediaEvents, Set<(participant: MediaParticipant) => void>>();

@@ -18,16 +18,19 @@ const CONTENT_TYPES: Record<string, string> = {
   '.webmanifest': 'application/manifest+json',
   '.woff2': 'font/woff2',
 };
-/** No way out of the folder, and nothing hidden. */
+/** Nothing outside the folder and no hidden files. */
 const FILE_PATH = /^(?:[\w-][\w.-]*\/)*[\w-][\w.-]*$/;
 
-/** The pages of the browser edition, at the service's own address: only there does their cookie come back. */
+/**
+ * The pages of the browser edition. They are served from the service's own address because their cookie only works
+ * there.
+ */
 export const webPages: Family = {
   name: 'web',
   start({ http, settings }) {
     const { webFolder } = settings;
     if (!webFolder) return undefined;
-    // Every route of the service goes before this one.
+    // All other routes of the service take precedence.
     http.get('/*', { config: { public: true } }, async (request, reply) => {
       const path = pathPart(request, '*') || 'index.html';
       const type = CONTENT_TYPES[extname(path)];
@@ -38,7 +41,7 @@ export const webPages: Family = {
         .header('Content-Security-Policy', `${PAGE_SECURITY_POLICY}; frame-ancestors 'none'`)
         .header('X-Content-Type-Options', 'nosniff')
         .header('Referrer-Policy', 'same-origin')
-        // The names of assets change with what is in them.
+        // The names of assets contain a hash of their content.
         .header(
           'Cache-Control',
           path.startsWith('assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
