@@ -1,4 +1,4 @@
-// Prints what archives of growing size cost. Run with: npx tsx packages/shared/benchmarks/chunked-archive.ts
+// Prints the cost of archives of growing size. Run with: npx tsx packages/shared/benchmarks/chunked-archive.ts
 import { type ArchiveBinding, openArchive, sealArchive } from '../src/e2ee/chunked-archive';
 import { b64, randomBytes } from '../src/e2ee/encoding';
 
@@ -15,7 +15,7 @@ const binding: ArchiveBinding = {
 };
 const key = b64(randomBytes(32));
 
-/** Chats as the account's record holds them, until their texts alone fill the size. */
+/** Chats as in an account's record, until their texts reach the size. */
 function makeContent(bytes: number) {
   const historyByChat: Record<string, unknown[]> = {};
   const text = 'Обычное сообщение обычной длины, каких в истории большинство. '.repeat(4);

@@ -1,4 +1,4 @@
-/** An emoji as the data of one language tells it. */
+/** An emoji in the data of one language. */
 export interface EmojiData {
   hexcode: string;
   unicode: string;
@@ -7,10 +7,10 @@ export interface EmojiData {
   group?: number;
 }
 
-/** Skin tones and hair stand in the data as emojis of their own. */
+/** In the data, skin tones and hair styles are emojis of their own. */
 const COMPONENTS = 2;
 
-/** Every emoji with its names, in the order of keyboards. */
+/** All emojis with their names, in keyboard order. */
 export function buildEmojiCatalog(english: readonly EmojiData[], russian: readonly EmojiData[]) {
   const russianLabels = new Map(russian.map(({ hexcode, label }) => [hexcode, label]));
   return english

@@ -1,4 +1,4 @@
-/** The files of the application's own sounds, in the folder that host and browser each serve. */
+/** The application's own sound files, in the folder that the host and the browser edition each serve. */
 export const MESSAGE_SOUND_FILE = 'nadri-notification.mp3';
 
 export const SYSTEM_SOUND_FILES = {

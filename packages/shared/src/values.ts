@@ -3,7 +3,7 @@ export function isPlainRecord(value: unknown): value is Record<string, unknown> 
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** The entry of a map whose keys come from outside: "constructor" is simply unknown. */
+/** Looks up a key that comes from outside, so that names like "constructor" are not found. */
 export function ownEntry<T>(map: Readonly<Record<string, T>> | undefined, key: string): T | undefined {
   return map && Object.hasOwn(map, key) ? map[key] : undefined;
 }

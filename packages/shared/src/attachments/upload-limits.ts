@@ -1,4 +1,4 @@
-/** Limits of attachments in ordinary chats; protected chats have their own, lower one. */
+/** Limits of attachments in ordinary chats; protected chats have lower ones. */
 const MIB = 1024 * 1024;
 
 export const ATTACHMENT_UPLOAD_LIMITS = {
@@ -12,7 +12,7 @@ export const ATTACHMENT_SIZE_LIMIT_TEXT =
 
 export type AttachmentSizeKind = keyof typeof ATTACHMENT_UPLOAD_LIMITS;
 
-/** What the limits look at; a browser's File fits as it is. */
+/** The fields that the limits depend on; a browser's File has them. */
 export interface SizedFile {
   readonly size: number;
   readonly type: string;
@@ -32,7 +32,7 @@ export function exceedsAttachmentSizeLimit(file: SizedFile): boolean {
   return file.size > attachmentSizeLimit(file.type);
 }
 
-/** Whether the file goes to storage in parts instead of one request. */
+/** Whether the file is uploaded in parts instead of one request. */
 export function usesMultipartUpload(file: SizedFile): boolean {
   const kind = attachmentSizeKind(file.type);
   return kind === 'video' || (kind === 'audio' && file.size > ATTACHMENT_UPLOAD_LIMITS.other);

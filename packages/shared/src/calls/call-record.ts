@@ -9,13 +9,13 @@ export type CallResult =
   | 'connection_failed'
   | 'failed';
 
-/** One call as the service reports it. */
+/** One call as reported by the service. */
 export interface CallRecord {
   id: string;
   chatId: string;
   callerId: string;
   calleeId: string;
-  /** A `CallResult`; a newer service may know more. */
+  /** A `CallResult`; a newer service may send other values. */
   status: string;
   startedAt: string;
   /** Absent while the call runs. */
@@ -31,7 +31,7 @@ export function isInterruptedCall(call: CallRecord): boolean {
   return call.status === 'interrupted' || (hadMedia && ['failed', 'connection_failed'].includes(call.status));
 }
 
-/** Whether the call waits for this user's attention. */
+/** Whether the user still has to notice this call. */
 export function isMissedIncomingCall(call: CallRecord, userId: string): boolean {
   return call.calleeId === userId && ['missed', 'unanswered', 'cancelled'].includes(call.status);
 }
@@ -43,7 +43,7 @@ const SAME_FOR_BOTH: Record<string, string> = {
   failed: 'Аудиозвонок не состоялся',
 };
 
-/** The call in a few words, for its row in the history and for the chat list. */
+/** A short text for the call's row in the history and for the chat list. */
 export function callHistoryLabel(call: CallRecord, userId: string): string {
   if (call.status === 'completed') return 'Аудиозвонок завершён';
   if (isInterruptedCall(call)) return 'Аудиозвонок прерван';
@@ -54,7 +54,7 @@ export function callHistoryLabel(call: CallRecord, userId: string): string {
   return SAME_FOR_BOTH[call.status] ?? direction;
 }
 
-/** Minutes and seconds, however long it was. */
+/** Minutes and seconds, without hours. */
 export function formatCallDuration(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds));
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;

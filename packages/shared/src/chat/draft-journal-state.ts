@@ -1,7 +1,7 @@
 import { isPlainRecord } from '../values';
 import { copyJson, type ProtectedJsonCodec } from './protected-json-state';
 
-/** The page's record of one chat's draft; the fields that the journal looks at. */
+/** The fields of the page's draft record that the journal uses. */
 export interface DraftJournalEntry {
   server: { chatId: string; [field: string]: unknown };
   dirty: boolean;

@@ -1,4 +1,4 @@
-/** The members of an attachment that say how it is shown. */
+/** The fields of an attachment that determine how it is shown. */
 export interface AttachmentKind {
   mimeType: string;
   displayMode?: string;
@@ -10,7 +10,7 @@ type Attachments = readonly AttachmentKind[] | null | undefined;
 
 const NOTHING_TO_SHOW = 'Новое сообщение';
 
-/** One word for what a message carries besides text; null without attachments. */
+/** One word for a message's attachments; null without any. */
 export function attachmentSummaryLabel(attachments: Attachments): string | null {
   if (!attachments?.length) return null;
   const available = attachments.filter(({ missingAt }) => !missingAt);
@@ -27,12 +27,12 @@ function linesOf(text: string | null | undefined): string[] {
   return (text ?? '').trim().split(/\r?\n/);
 }
 
-/** What the chat list shows of a message. */
+/** The text of a message in the chat list. */
 export function messagePreviewText(text: string | null | undefined, attachments?: Attachments): string {
   return linesOf(text)[0] || attachmentSummaryLabel(attachments) || NOTHING_TO_SHOW;
 }
 
-/** What a notification shows of a message. */
+/** The text of a message in a notification. */
 export function notificationBodyText(text: string | null | undefined, attachments?: Attachments): string {
   const lines = linesOf(text).filter(Boolean).slice(0, 3);
   return lines.join('\n') || attachmentSummaryLabel(attachments) || NOTHING_TO_SHOW;
@@ -41,7 +41,7 @@ export function notificationBodyText(text: string | null | undefined, attachment
 export const SHARED_CONTENT_CATEGORIES = ['photos', 'videos', 'audio', 'files', 'links'] as const;
 export type SharedContentCategory = (typeof SHARED_CONTENT_CATEGORIES)[number];
 
-/** Where a chat's materials list the attachment. Only videos that every player shows count as videos. */
+/** The tab of a chat's materials that lists the attachment. Only videos that every player supports count as videos. */
 export function sharedCategoryOf(attachment: AttachmentKind): SharedContentCategory {
   if (attachment.displayMode !== 'media') return 'files';
   const type = attachment.mimeType.toLowerCase();
@@ -56,7 +56,7 @@ export interface FoundLink {
   domain: string;
 }
 
-/** The distinct web links of a text, in their order. */
+/** The distinct web links of a text, in order. */
 export function extractLinks(text: string): FoundLink[] {
   const found = new Map<string, FoundLink>();
   for (const [run] of text.matchAll(/https?:\/\/[^\s<>"']+/gi)) {
@@ -71,7 +71,7 @@ export function extractLinks(text: string): FoundLink[] {
 /** How much text a search result shows on each side of the match. */
 const FRAGMENT_MARGIN = 48;
 
-/** The surroundings of a match on one line, "…" where they are cut. The needle is in lower case. */
+/** The text around a match on one line, with "…" where it is cut. The needle must be in lower case. */
 export function searchFragment(source: string, needle: string): string {
   const line = source.replace(/\s+/g, ' ').trim();
   const at = line.toLocaleLowerCase().indexOf(needle);

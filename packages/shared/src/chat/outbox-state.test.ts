@@ -104,7 +104,7 @@ test('delivered long messages make room for new ones, waiting ones never do', ()
     ...Array.from({ length: 40 }, (_, index) => id(index + 3)),
   ]);
 
-  // The one that was just delivered stays, though it is the only one that could go.
+  // The item that was just delivered stays, even if it is the only one that could be removed.
   for (const item of state.items) item.state = 'waiting';
   const accepted = patch(state, 1, { state: 'accepted', error: 'x'.repeat(400_000) });
   expect(() => store({ item: accepted })).toThrow('Защищённое локальное хранилище заполнено.');

@@ -6,12 +6,12 @@ import { isSendFailureCode, type SendFailureCode } from './send-failure';
 export interface OutboxItem {
   id: string;
   clientEventId: string;
-  /** "chat:" and a chat id, or "direct:" and the user id of someone there is no chat with yet. */
+  /** "chat:" and a chat id, or "direct:" and the id of a user without a chat so far. */
   route: string;
   chatId?: string;
   targetUserId?: string;
   text: string;
-  /** What stood in the composer. */
+  /** The content of the composer. */
   sourceText: string;
   contentFormat: 'plain' | 'markdown';
   createdAt: string;
@@ -29,14 +29,14 @@ export interface OutboxItem {
   error?: string;
   failureCode?: SendFailureCode;
   retryable?: boolean;
-  /** The item was given back to delivery once after a deferred key update. */
+  /** The item was returned to delivery once after a deferred key update. */
   deferredRekeyRecoveryAttempted?: true;
 }
 
 export interface OutboxState {
   version: 1;
   nextOrder: number;
-  /** In the order of their first storing. */
+  /** In the order in which they were first stored. */
   items: OutboxItem[];
 }
 
@@ -45,7 +45,7 @@ export const outboxOps = ['outbox_list', 'outbox_put', 'outbox_patch', 'outbox_r
 /** More than this the service takes of no message. */
 export const MAX_MESSAGE_LENGTH = 100_000;
 const MAX_UNCONFIRMED_ITEMS = 1000;
-/** Accepted items are kept a while so that the page can match them with the messages of the history. */
+/** Accepted items are kept for a while, so that the page can match them with messages of the history. */
 const MAX_ACCEPTED_ITEMS = 128;
 const ROUTE = /^(?:chat|direct):[0-9a-f-]{36}$/i;
 const STATES: readonly unknown[] = ['waiting', 'error', 'accepted'];
@@ -146,13 +146,13 @@ function patchItem(state: OutboxState, id: string, patch: unknown): OutboxItem {
   return reopensAccepted ? item : Object.assign(item, copyJson(changes));
 }
 
-/** For a message that was cancelled. One that was accepted stays; answers whether none is left. */
+/** For a cancelled message. An accepted one stays; returns whether none is left. */
 function removeItem(state: OutboxState, id: string): boolean {
   state.items = state.items.filter((item) => item.id !== id || item.state === 'accepted');
   return !state.items.some((item) => item.id === id);
 }
 
-/** Long messages can fill the document before their number does; delivered ones are the least to lose. */
+/** Long messages can fill the document before the limit on their number applies; delivered ones are removed first. */
 function dropAccepted(state: OutboxState, bytes: number, result: unknown): void {
   const changed = (result as { item?: OutboxItem }).item;
   const dropped = new Set<OutboxItem>();

@@ -1,22 +1,22 @@
 /** Largest JSON text, in UTF-8 bytes, of one stored document. */
 export const MAX_PROTECTED_JSON_BYTES = 16 * 1024 * 1024;
 
-/** What a store of one encrypted JSON document per account needs to know of the document. */
+/** Describes a document to the store that keeps one encrypted JSON document per account. */
 export interface ProtectedJsonCodec<State = unknown> {
   readonly namespace: string;
-  /** The one operation that never writes. */
+  /** The only operation that never writes. */
   readonly readOp: string;
   empty(): State;
-  /** Applies one operation to the document in place; refuses by failing before it has changed anything. */
+  /** Applies one operation to the document in place. Invalid operations throw before anything is changed. */
   update(state: State, op: string, input: unknown): unknown;
   /**
-   * Drops what may be lost to make the document's JSON text smaller by that many bytes, sparing what the operation with
-   * that result has just changed.
+   * Removes less important data until the document's JSON text is smaller by that many bytes. Keeps what the operation
+   * with that result has just changed.
    */
   makeRoom?(state: State, bytes: number, result: unknown): void;
 }
 
-/** The document's text for storing; fails when it is too large even after making room. */
+/** The document's text for storing; throws if it is still too large after removing data. */
 export function encodeProtectedJson<State>(
   codec: ProtectedJsonCodec<State>,
   state: State,
@@ -33,12 +33,12 @@ export function encodeProtectedJson<State>(
   return smaller;
 }
 
-/** Most documents are far too small to need counting. */
+/** Most documents are too small to need counting. */
 function utf8Length(text: string): number {
   return text.length * 3 <= MAX_PROTECTED_JSON_BYTES ? text.length : new TextEncoder().encode(text).length;
 }
 
-/** A copy that shares nothing but texts with its source; for values that came from JSON. */
+/** A deep copy, for values that came from JSON. */
 export function copyJson<T>(value: T): T {
   if (typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map(copyJson) as T;

@@ -8,8 +8,8 @@ import {
 } from '../e2ee/enrollment-error';
 
 /**
- * Why a message could not be sent, as a fixed label that is safe to store and show: it carries no path, no id and
- * nothing of the service's words.
+ * Why a message could not be sent, as a fixed code that is safe to store and show: it contains no path, no id and no
+ * text of the service.
  */
 export const SEND_FAILURE_CODES = [
   'SEND_UNKNOWN',
@@ -36,7 +36,7 @@ export type SendFailureCode = FixedCode | `SEND_HTTP_${SendOperation}_${number}`
 export interface SendHttpFailure {
   operation: SendOperation;
   status: number;
-  /** The one answer that says the recipient's admission to the group is still under way. */
+  /** The only response which means that the recipient's admission to the group is still in progress. */
   admissionPending: boolean;
 }
 
@@ -68,7 +68,7 @@ export function sendHttpFailure(error: unknown): SendHttpFailure | undefined {
   };
 }
 
-/** The HTTP client's error is told by its name, since this package can't import the client. */
+/** The HTTP client's error is recognised by its name, because this package can't import the client. */
 function apiErrorStatus(error: unknown): number | undefined {
   return error instanceof Error && error.name === 'ApiError' && 'status' in error
     ? Number(error.status)
@@ -159,7 +159,7 @@ export interface SendFailureDetails {
   message: string;
 }
 
-/** The text to show for a stored code; items from before there were codes have none. */
+/** The text to show for a stored code; items stored before there were codes have none. */
 export function sendFailureDetails(value: unknown): SendFailureDetails {
   const code = isSendFailureCode(value) ? value : 'SEND_LEGACY_UNKNOWN';
   const [, operation, status] = HTTP_CODE.exec(code) ?? [];

@@ -1,4 +1,4 @@
-/** In the order in which roles list them. Stored masks count on it, so new ones go to the end. */
+/** In the order in which roles list them. Stored masks depend on it, so new ones must be added at the end. */
 export const COMMUNITY_PERMISSIONS = [
   'MANAGE_COMMUNITY',
   'MANAGE_CHANNELS',

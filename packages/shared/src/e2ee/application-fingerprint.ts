@@ -1,6 +1,6 @@
 /**
- * JSON text with the members of every object in the order of their names' code units, whatever order they were decoded
- * in. Built by hand, since an object would list number-like names first.
+ * JSON text with the members of every object sorted by the code units of their names. Built by hand, because an object
+ * would list number-like names first.
  */
 export function applicationFingerprint(value: unknown): string {
   return fingerprintOf(value) ?? 'null';

@@ -3,13 +3,13 @@ const STRING_PART_CHARS = 4096;
 /** Counted in bytes with the line feed when writing, in UTF-16 units without it when reading. */
 export const MAX_RECORD_BYTES = 64 * 1024;
 const MAX_DEPTH = 64;
-/** Names that could reach an object's prototype where a value is rebuilt carelessly. */
+/** Names that could change an object's prototype when a value is rebuilt. */
 const FORBIDDEN_NAMES = new Set(['__proto__', 'constructor', 'prototype']);
 
 type Scalar = null | boolean | number;
 type Key = string | null;
 
-/** One line of an archive's plaintext. The key is a member's name, and null for the root and for items of lists. */
+/** One line of an archive's plaintext. The key is a member's name, or null for the root and for list items. */
 export type ArchiveRecord =
   ['object' | 'array', Key] | ['end'] | ['value', Key, Scalar] | ['string', Key, part: string, last: boolean];
 
@@ -21,7 +21,7 @@ export const isArchivableName = (name: string) =>
 const isScalar = (value: unknown): value is Scalar =>
   value === null || typeof value === 'boolean' || Number.isFinite(value);
 
-/** Also true for plain objects that another realm has made. */
+/** Also true for plain objects from another realm. */
 function isPlainObject(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);
@@ -39,7 +39,7 @@ function membersOf(value: object): Iterator<[Key, unknown]> {
     .values();
 }
 
-/** Walks the value without recursion, so that what is held beside it doesn't grow with it. */
+/** Walks the value without recursion, so that memory use doesn't grow with its size. */
 export function* records(root: unknown): Generator<ArchiveRecord, void> {
   const open: Iterator<[Key, unknown]>[] = [[[null, root] as [Key, unknown]].values()];
   while (true) {
@@ -56,7 +56,7 @@ export function* records(root: unknown): Generator<ArchiveRecord, void> {
     } else if (isScalar(value)) {
       yield ['value', key, value];
     } else {
-      // One more than the open containers; a deeper one could be written but never read back.
+      // One more than the open containers. A deeper value could be written but not read again.
       if (typeof value !== 'object' || open.length > MAX_DEPTH) throw archiveFormatError();
       yield [Array.isArray(value) ? 'array' : 'object', key];
       open.push(membersOf(value as object));
@@ -75,7 +75,7 @@ function* stringRecords(key: Key, text: string): Generator<ArchiveRecord, void> 
 
 type Container = unknown[] | Record<string, unknown>;
 
-/** Rebuilds a value from records that nobody has vouched for but their author. */
+/** Rebuilds a value from untrusted records. */
 export class RecordDecoder {
   private readonly open: Container[] = [];
   private root: unknown;

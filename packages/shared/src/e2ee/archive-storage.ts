@@ -5,17 +5,17 @@ import { isDigest, isLooseId } from './identifiers';
 
 export const archiveOps = ['archive_chunk_get', 'archive_chunk_put', 'archive_chunk_clear'] as const;
 
-/** What encryption adds to a chunk. */
+/** The size that encryption adds to a chunk. */
 const CHUNK_OVERHEAD_BYTES = 28;
 const MIN_STORED_BYTES = CHUNK_OVERHEAD_BYTES + 1;
 const MAX_STORED_BYTES = ARCHIVE_CHUNK_BYTES + CHUNK_OVERHEAD_BYTES;
 const MAX_ENCODED_LENGTH = Math.ceil(MAX_STORED_BYTES / 3) * 4;
-/** Stands for the account where only the form of the other ids is to be checked. */
+/** A placeholder for the account where only the form of the other ids is checked. */
 const ANY_USER_ID = '00000000-0000-0000-0000-000000000000';
 
-/** Keeps the encrypted chunks of one account's archives. */
+/** Stores the encrypted chunks of one account's archives. */
 export interface ArchiveStorage {
-  /** Has stored the chunk durably when it completes. */
+  /** Resolves once the chunk is stored durably. */
   put(archiveId: string, chunk: ArchiveChunkDescriptor, bytes: Uint8Array): Promise<void>;
   get(archiveId: string, chunk: ArchiveChunkDescriptor): Promise<Uint8Array>;
   remove(archiveId: string): Promise<void>;
@@ -41,7 +41,7 @@ export async function checkStoredChunk(chunk: ArchiveChunkDescriptor, bytes: Uin
   if (!valid) throw new Error('SECURITY_ARCHIVE_CHUNK');
 }
 
-/** Ids of the archives that the account still needs, also under its retired identities. */
+/** Ids of the archives that the account still needs, including those of its retired identities. */
 export function referencedArchives(record: CryptoRecord): Set<string> {
   const identities: DeviceFields[] = [
     record,

@@ -13,7 +13,7 @@ import { loadSodium, type Sodium } from './sodium';
 
 type StreamState = ReturnType<Sodium['crypto_secretstream_xchacha20poly1305_init_pull']>;
 
-/** The library's published size; its JavaScript build doesn't name it. */
+/** The library's documented size; its JavaScript build doesn't export it. */
 const STREAM_STATE_BYTES = 52;
 
 export interface EncryptedAttachment {
@@ -21,7 +21,7 @@ export interface EncryptedAttachment {
   ciphertext: Blob;
 }
 
-/** Binds a chunk to its message's chat and object, so that objects can't be exchanged. */
+/** Binds a chunk to its message's chat and object, so that objects can't be swapped. */
 export function attachmentAad({ chatId, objectId }: { chatId: string; objectId: string }): Uint8Array {
   const lines = ['nadri-attachment-v1', chatId, objectId, String(ATTACHMENT_CHUNK_BYTES)];
   return new TextEncoder().encode(lines.join('\n'));
@@ -51,7 +51,7 @@ export function createSha256Stream(sodium: Sodium): Sha256Stream {
   };
 }
 
-/** The library leaves a stream's state on its heap for ever; it holds the file's key. */
+/** The library never frees a stream's state, which contains the file's key. */
 export function wipeSecretstreamState(sodium: Sodium, state: StreamState): void {
   const { libsodium } = sodium as unknown as {
     libsodium: { HEAPU8: Uint8Array; _free(address: number): void };

@@ -2,7 +2,7 @@ import { isDigest, isLooseId, matches } from './identifiers';
 
 /** Plaintext bytes of one secret-stream chunk; part of what each chunk authenticates. */
 export const ATTACHMENT_CHUNK_BYTES = 1_048_576;
-/** What the secret stream adds to a chunk: its encrypted tag and the authenticator. */
+/** The size that the secret stream adds to a chunk: its encrypted tag and the authenticator. */
 export const ATTACHMENT_CHUNK_OVERHEAD = 17;
 /** Largest plaintext of one encrypted attachment, and of all attachments of one send together. */
 export const E2EE_ATTACHMENT_LIMIT = 33_554_432;
@@ -57,7 +57,7 @@ export function attachmentChunkCount(plaintextSize: number): number {
   return Math.max(1, Math.ceil(plaintextSize / ATTACHMENT_CHUNK_BYTES));
 }
 
-/** Checks the attachments of a message of that chat and gives the same list. */
+/** Checks the attachments of a message in that chat and returns the same list. */
 export function validateAttachments(chatId: string, list: unknown): AttachmentEnvelope[] {
   if (list === undefined) return [];
   if (!Array.isArray(list) || list.length > MAX_ATTACHMENTS) throw new Error('SECURITY_ATTACHMENT_ENVELOPE');

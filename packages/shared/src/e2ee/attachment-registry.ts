@@ -1,6 +1,6 @@
 import type { AttachmentEnvelope } from './attachment-envelope';
 
-/** Envelopes, and with them the keys, of the encrypted attachments that the page has shown, by download URL. */
+/** Envelopes, including the keys, of the encrypted attachments that the page has shown, by download URL. */
 export const attachmentRegistry = new Map<string, AttachmentEnvelope>();
 
 export function clearAttachmentRegistry(): void {
@@ -9,7 +9,7 @@ export function clearAttachmentRegistry(): void {
 
 const CRYPTO_ATTACHMENT_URL = /\/crypto\/chats\/[0-9a-f-]+\/attachments\/[0-9a-f-]+(?:$|\?)/i;
 
-/** Tells an encrypted object's address from a plain file's. */
+/** Whether the address is that of an encrypted object, not of a plain file. */
 export function isCryptoAttachmentUrl(url: string | null | undefined): boolean {
   return !!url && CRYPTO_ATTACHMENT_URL.test(url);
 }

@@ -22,7 +22,7 @@ const metadata = {
 const CHUNK = 1_048_576;
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 
-/** The published secret-stream construction over Node's own ChaCha20. */
+/** The documented secret-stream construction, built with Node's own ChaCha20. */
 function openSecretStream(
   stored: Buffer,
   envelope: AttachmentEnvelope,

@@ -1,4 +1,4 @@
-/** How previews are asked for: nothing tells the other side who asks, and no redirect leads elsewhere unseen. */
+/** Request options for previews: the request doesn't identify the user, and redirects are not followed. */
 export const ANONYMOUS_REQUEST = {
   credentials: 'omit',
   cache: 'no-store',
@@ -6,7 +6,7 @@ export const ANONYMOUS_REQUEST = {
   referrerPolicy: 'no-referrer',
 } as const;
 
-/** Reads a successful answer's body, giving up as soon as it is known to be larger than the limit. */
+/** Reads a successful response's body, and stops as soon as it exceeds the limit. */
 export async function bounded(response: Response, limit: number): Promise<Uint8Array<ArrayBuffer>> {
   if (!response.ok || !response.body || Number(response.headers.get('content-length')) > limit) {
     await response.body?.cancel().catch(() => {});

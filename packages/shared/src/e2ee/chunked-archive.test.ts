@@ -35,7 +35,7 @@ const chunkKey = (index: number) =>
   Buffer.from(hkdfSync('sha256', key, bindingText, `nadri-history-chunk-key-v3\n${index}`, 32));
 const chunkAad = (index: number) => Buffer.from(`${bindingText}\n${index}\n262144`);
 
-/** Reads the plaintext from the description of the format alone. */
+/** Reads the plaintext by the documented format only. */
 function readPlaintext(stored: Buffer[]): string {
   const chunks = stored.map((bytes, index) => {
     const decipher = createDecipheriv('aes-256-gcm', chunkKey(index), bytes.subarray(0, 12));
@@ -59,7 +59,7 @@ function describe(stored: Buffer[]): ArchiveManifest {
   return { ...binding, algorithm, representation, chunkBytes: CHUNK, chunks, totalDigest };
 }
 
-/** Seals any plaintext, also one that this system would never write. */
+/** Seals any plaintext, including ones that this system would never write. */
 function sealPlaintext(plaintext: string | Buffer): Buffer[] {
   const bytes = Buffer.from(plaintext as string);
   const stored: Buffer[] = [];

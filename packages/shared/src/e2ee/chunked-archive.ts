@@ -11,7 +11,7 @@ const OVERHEAD_BYTES = IV_BYTES + TAG_BYTES;
 const ALGORITHM = 'aes-256-gcm-hkdf-sha256';
 const REPRESENTATION = 'nadri-json-records-v1';
 
-/** What an archive is for; it enters every key and so can't be exchanged. */
+/** The purpose of an archive. It is part of every key derivation and so can't be changed later. */
 export interface ArchiveBinding {
   formatVersion: 3;
   purpose: 'recovery' | 'transfer';
@@ -35,7 +35,7 @@ export interface ArchiveManifest extends ArchiveBinding {
   totalDigest: string;
 }
 
-/** Must have stored the bytes durably when it completes. */
+/** Must resolve only after the bytes are stored durably. */
 export type ArchiveSink = (descriptor: ArchiveChunkDescriptor, bytes: Bytes) => Promise<void>;
 export type ArchiveSource = (descriptor: ArchiveChunkDescriptor) => Promise<Uint8Array>;
 
@@ -70,7 +70,7 @@ function masterKey(key: string): Promise<CryptoKey> {
   return crypto.subtle.importKey('raw', material, 'HKDF', false, ['deriveKey']);
 }
 
-/** Key and additional data of one chunk: both hold the binding and the index, so chunks can't change places. */
+/** Key and additional data of one chunk. Both depend on the binding and the index, so chunks can't be reordered. */
 async function chunkCipher(master: CryptoKey, binding: ArchiveBinding, index: number, iv: Bytes) {
   const text = bindingText(binding);
   const derivation = {
@@ -85,7 +85,7 @@ async function chunkCipher(master: CryptoKey, binding: ArchiveBinding, index: nu
   return { key, parameters: { name: 'AES-GCM', iv, additionalData, tagLength: TAG_BYTES * 8 } };
 }
 
-/** The records as JSON lines, cut into buffers of the chunk size; a line may run over into the next one. */
+/** The records as JSON lines, cut into buffers of the chunk size; a line may continue in the next one. */
 export function* plaintextChunks(content: unknown): Generator<Bytes, void> {
   const encoder = new TextEncoder();
   const scratch = new Uint8Array(MAX_RECORD_BYTES);
@@ -109,7 +109,7 @@ export function* plaintextChunks(content: unknown): Generator<Bytes, void> {
   if (filled > 0) yield chunk.subarray(0, filled);
 }
 
-/** A chain over the plaintext, so that equal contents have equal digests whatever keys sealed them. */
+/** A hash chain over the plaintext, so that equal contents have equal digests whatever keys sealed them. */
 class ContentDigest {
   private value = sha('nadri-history-content-v3');
 
@@ -123,7 +123,7 @@ class ContentDigest {
   }
 }
 
-/** Tells whether a content has changed, without sealing it. */
+/** Returns the digest of a content, to find out whether it has changed without sealing it. */
 export async function archiveContentDigest(content: unknown): Promise<string> {
   const digest = new ContentDigest();
   let index = 0;
@@ -131,7 +131,7 @@ export async function archiveContentDigest(content: unknown): Promise<string> {
   return digest.result();
 }
 
-/** The content is never held as one text: each chunk goes to the sink before the next one is made. */
+/** The content is never in memory as one text: each chunk is written before the next one is made. */
 export async function sealArchive(
   key: string,
   binding: ArchiveBinding,
@@ -200,7 +200,7 @@ function isDescriptor(chunk: ArchiveChunkDescriptor, index: number, isLast: bool
   );
 }
 
-/** Call only once the manifest itself is vouched for. Nothing of a broken archive reaches the caller. */
+/** Only call this with a verified manifest. Nothing of a damaged archive is returned. */
 export async function openArchive<T = unknown>(
   key: string,
   binding: ArchiveBinding,
@@ -236,7 +236,7 @@ async function openChunk(
   }
 }
 
-/** Feeds the lines of the plaintext to a record decoder as they become complete. */
+/** Passes complete lines of the plaintext to a record decoder. */
 class LineReader {
   private readonly utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
   private readonly decoder = new RecordDecoder();

@@ -12,7 +12,7 @@ import {
   wrapSnapshotKey,
 } from './recovery-crypto';
 
-/** A backup whose content lies in separate chunks. */
+/** A backup whose content is in separate chunks. */
 export interface ChunkedRecoveryPackage {
   formatVersion: 3;
   userId: string;
@@ -24,7 +24,7 @@ export interface ChunkedRecoveryPackage {
 }
 
 export interface ChunkStorage {
-  /** Completes once the chunk is stored durably. */
+  /** Resolves once the chunk is stored durably. */
   put(archiveId: string, descriptor: ArchiveChunkDescriptor, bytes: Uint8Array): Promise<void>;
   get(archiveId: string, descriptor: ArchiveChunkDescriptor): Promise<Uint8Array>;
 }

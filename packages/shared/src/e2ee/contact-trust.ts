@@ -22,10 +22,10 @@ export interface ContactSecurityEvent {
 
 type ByUser<T> = Record<string, T>;
 
-/** The part of an account's protected record that holds what it believes of others' identities. */
+/** The part of an account's protected record about the identities of others. */
 export interface ContactRecord {
   trustedRosters?: ByUser<RosterCheckpoint>;
-  /** Observed identities that differ from the trusted one and aren't accepted yet. */
+  /** Observed identities that differ from the trusted one and have not been accepted yet. */
   identityCandidates?: ByUser<RosterCheckpoint>;
   /** Every identity ever observed or pinned, by its fingerprint, at its highest version. */
   contactIdentityCheckpoints?: ByUser<Record<string, RosterCheckpoint>>;
@@ -52,7 +52,7 @@ export interface SafetyNumber {
 const PUBLISHED_PINS = 10_000;
 const REMEMBERED_NUMBERS = 64;
 
-/** Changes the record; on failure the caller drops it. */
+/** Changes the record; the caller discards it if this throws. */
 export async function observeContact(
   record: ContactRecord,
   roster: DeviceRoster,
@@ -111,7 +111,7 @@ function assertNotOlder(fresh: RosterCheckpoint, known: (RosterCheckpoint | unde
   if (forks) throw new Error('SECURITY_ROSTER_FORK');
 }
 
-/** The new identity came by an account reset on top of the very chain that was trusted. */
+/** The new identity comes from an account reset that continues the trusted chain. */
 function extendsByReset(roster: DeviceRoster, trusted: KnownRoster): boolean {
   const reset = roster.events.findLast((event) => event.action === 'account_reset');
   const known = roster.events.find((event) => event.version === trusted.version);
@@ -186,7 +186,7 @@ export function validatePin(pin: ContactPin | null | undefined): asserts pin is 
 }
 
 export function mergeContactPins(record: ContactRecord, incoming: ByUser<ContactPin>): void {
-  // Copied once and not for each pin: a publication may hold thousands.
+  // Copied once instead of for each pin, because a publication may contain thousands.
   const pins = { ...record.contactPins };
   const trustedRosters = { ...record.trustedRosters };
   const candidates = { ...record.identityCandidates };
@@ -230,7 +230,7 @@ const pinText = (userId: string, pin: ContactPin) =>
     pin.checkpoint.eventHash,
   ]);
 
-/** Tells whether two sets of pins are the same, whatever the order of their members. */
+/** Whether two sets of pins are equal, ignoring the order of their members. */
 export function contactPinSnapshot(pins: ByUser<ContactPin>): string {
   const userIds = Object.keys(pins).sort();
   return `[${userIds.map((userId) => pinText(userId, pins[userId]!)).join(',')}]`;
@@ -246,7 +246,7 @@ export interface ContactTrustApplication {
   [field: string]: unknown;
 }
 
-/** Takes over the pins that another device of the owner has published; leaves other applications alone. */
+/** Adopts the pins that another device of the owner has published; other messages are left unchanged. */
 export function recordContactApplication(
   record: ContactRecord,
   ownerId: string,

@@ -11,7 +11,7 @@ export interface RotationBody {
   newKeySignature: string;
 }
 
-/** A rotation under way: "groups" once the new key is in use and the groups follow. */
+/** A running rotation: "groups" once the new key is in use and the groups have to follow. */
 export interface CredentialRotation {
   phase: 'prepared' | 'groups';
   oldPublicKey: string;
@@ -19,17 +19,17 @@ export interface CredentialRotation {
   eventHash: string;
 }
 
-/** Runs one request on the account's core state and fails when the core does. */
+/** Runs one request on the account's core state; throws if the core does. */
 export type CoreInvoke<State> = (
   request:
     | { op: 'prepare_signing_key'; state: State }
     | { op: 'sign' | 'sign_next'; state: State; bytes: string },
 ) => Promise<{ state?: State; publicKey?: string; signature?: string }>;
 
-/** The core takes bytes as base64. */
+/** The core expects bytes as base64. */
 export const encodeRotation = (text: string) => b64(utf8(text));
 
-/** `input` names the place of the new event: the roster's next version and the hash of its last event. */
+/** `input` contains the position of the new event: the roster's next version and the hash of its last event. */
 export async function prepareRotation<State>(
   userId: string,
   deviceId: string,

@@ -1,6 +1,6 @@
 /**
- * Times the steps of protected chats and keeps the last classified failures for a developer to look at. Nothing is
- * sent anywhere; no text of an error and no secret enters the trail.
+ * Measures the steps of protected chats and keeps the last classified failures for developers. Nothing is sent
+ * anywhere, and no error texts or secrets are recorded.
  */
 export const KNOWN_CRYPTO_FAILURE_CODES = [
   'welcome_lifetime_expired',
@@ -78,7 +78,7 @@ export function recordCryptoFailure(stage: string, error: unknown): void {
     failures.push({ stage, code: cryptoFailureCode(error), at: Date.now() });
     failures.splice(0, failures.length - MAX_FAILURES);
   } catch {
-    // Diagnostics never disturb what they watch.
+    // Diagnostics must not affect the measured step.
   }
 }
 
@@ -107,7 +107,7 @@ export function startCryptoTimer(stage: string, ids?: CryptoTimingIds): FinishCr
       };
       hook(report);
     } catch {
-      // A broken hook must not fail the step it watches.
+      // An error in the hook must not make the measured step fail.
     }
   };
 }

@@ -19,14 +19,14 @@ export interface PendingSend {
   bytes: string;
   expectedSequence: number;
   expectedEpoch: number;
-  /** The core's state before the encryption, for taking the send back. */
+  /** The core's state before the encryption, needed to undo the send. */
   beforeState: string;
   deferredEnvelopes?: DeferredEnvelope[];
-  /** Of a message that was encrypted anew: the event id that it had first, under which its sender repeats it. */
+  /** For a message that was encrypted again: its first event id, which its sender uses for repeats. */
   firstEventId?: string;
 }
 
-/** A send that was taken back and waits to be encrypted again. */
+/** A send that was undone and waits to be encrypted again. */
 export type DeferredSend = Pick<PendingSend, 'chatId' | 'messageId' | 'payload' | 'firstEventId'>;
 
 export interface PendingCommit {
@@ -67,7 +67,9 @@ export interface PendingAttachmentUpload {
   textSource: string;
   contentFormat: ContentFormat;
   attachments: AttachmentEnvelope[];
-  /** Attachments and thumbnails in upload order. In the stored record the ciphertexts are empty: they have files. */
+  /**
+   * Attachments and thumbnails in upload order. The stored record has no ciphertexts: they are in files of their own.
+   */
   objects: { envelope: AttachmentEnvelope; ciphertext: string }[];
   draftVersion?: { revision: number; mutationId: string };
 }
@@ -111,7 +113,7 @@ export interface RecoveryState {
   displayed: boolean;
   confirmed: boolean;
   dirty: boolean;
-  /** Kept only until the user has confirmed that the code is written down. */
+  /** Deleted once the user has confirmed that the code is written down. */
   onboardingCode?: string;
   contentHash?: string;
   pending?: RecoverySnapshotUpload & { contentHash: string };
@@ -144,11 +146,11 @@ export interface EmergencyCodesState {
   codes: string[];
   /** The service has accepted the set. */
   published: boolean;
-  /** The set that it replaces on the service. */
+  /** The previous set on the service. */
   previousId?: string;
 }
 
-/** The QR invitation that this device's own pending transfer came from. */
+/** The QR invitation from which this device's own pending transfer was created. */
 export interface TransferQrState {
   invitation: QrInvitation;
   requestBinding: string;
@@ -160,7 +162,7 @@ export interface TransferQrState {
 export interface QrInvitationState {
   invitation: QrInvitation;
   loginRequestId?: string;
-  /** The transfer it has approved, once there is one. */
+  /** The transfer that was approved with it, if any. */
   requestId?: string;
   binding?: string;
 }
@@ -184,7 +186,7 @@ export interface DeferredHistoryCursor {
   acknowledgedSequence?: number;
 }
 
-/** What belongs to one device identity and is put aside when the installation enrols as a new device. */
+/** Data of one device identity, set aside when the installation is registered as a new device. */
 export interface DeviceFields {
   deferredHistoryCursors?: ByChat<DeferredHistoryCursor>;
   pendingSend?: PendingSend;
@@ -209,16 +211,16 @@ export interface RetiredIdentity extends DeviceIdentity {
   secret: DeviceFields & { state?: string };
 }
 
-/** Everything protected that this installation keeps of one account. */
+/** All protected data that this installation stores for one account. */
 export interface CryptoRecord extends DeviceIdentity, DeviceFields, HistoryRecord, ContactRecord {
-  /** The MLS core's own. */
+  /** The state of the MLS core. */
   state: string;
   /** The last 100 acknowledged sends, oldest first, by client event id. */
   sendReceipts?: Record<string, { chatId: string; sequence: number }>;
   cancelledSendIds?: string[];
   initialSends?: ByChat<InitialSend>;
   draftPayloads?: ByChat<{ clientEventId: string; payload: ApplicationPayload }>;
-  /** Where drafts were before they had a file of their own. */
+  /** Where drafts were stored before they had a file of their own. */
   draftJournal?: Record<string, unknown>;
   resetAdmissionCheckpoints?: Record<string, RosterCheckpoint>;
   recoveryCheckpoints?: ByChat<RecoveryChatCheckpoint>;

@@ -12,7 +12,7 @@ const PREFIX_BYTES = 16;
 const KEY_BYTES = 32;
 const SIGNATURE_BYTES = 64;
 
-/** The platform is asked each time; only its refusal of the algorithm itself leads to the library. */
+/** The platform is tried every time. The library is used only if the platform doesn't support the algorithm. */
 async function withFallback<T>(
   platform: () => Promise<T>,
   library: (sodium: Sodium) => T | Promise<T>,
@@ -95,7 +95,7 @@ export function sign25519(key: Uint8Array, message: Uint8Array): Promise<Bytes> 
   );
 }
 
-/** A key or signature of another length is a signature that doesn't fit, not an error. */
+/** A key or signature of the wrong length makes the signature invalid; it is not an error. */
 export async function verify25519(
   key: Uint8Array,
   signature: Uint8Array,

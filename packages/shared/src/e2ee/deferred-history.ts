@@ -9,13 +9,13 @@ import {
   verifyRoster,
 } from './roster-trust';
 
-/** The group event that an envelope accompanies. */
+/** The group event that an envelope belongs to. */
 export interface DeferredContext {
   chatId: string;
   groupId: string;
   generation: number;
   epoch: number;
-  /** The one that the service will give the event. */
+  /** The sequence number that the service will assign to the event. */
   sequence: number;
   clientEventId: string;
   eventDigest: string;
@@ -35,7 +35,7 @@ interface EnvelopeHeader {
 /** A payload for one device that will join the group later. */
 export interface DeferredEnvelope extends EnvelopeHeader {
   ciphertext: string;
-  /** By the author device's credential. */
+  /** Signed by the author device's credential. */
   signature: string;
 }
 
@@ -52,7 +52,7 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const SIGNATURE_BYTES = 64;
 
-/** Only the one canonical text of bytes is accepted, since texts are what is signed. */
+/** Only the canonical encoding is accepted, because signatures cover the encoded text. */
 function strictBytes(value: unknown, maximum: number, minimum = maximum): Bytes {
   const bytes = typeof value === 'string' && value.length <= Math.ceil(maximum / 3) * 4 && decode(value);
   if (!bytes || bytes.length < minimum || bytes.length > maximum || b64(bytes) !== value) {
@@ -104,7 +104,7 @@ export function deferredEnvelopeText(
   return JSON.stringify(['nadri-group-deferred-signature-v1', header, envelope.ciphertext]);
 }
 
-/** Keys that the device has held since the account's last reset: those of earlier identities sign nothing. */
+/** Keys of the device since the account's last reset. Keys of earlier identities are not valid. */
 export function deferredAuthorCredentials(roster: DeviceRoster, deviceId: string): string[] {
   const listed = listedDevices(roster);
   const floor = roster.events.findLast((event) => event.action === 'account_reset')?.version ?? 1;
@@ -140,7 +140,7 @@ export async function verifyDeferredRecipientCertificate(
   return certificate;
 }
 
-/** The header enters the key as well as the additional data. */
+/** The header is part of the key derivation and of the additional data. */
 async function envelopeCipher(privateKey: Bytes, publicKey: string, header: Bytes, nonce: Bytes) {
   const shared = await sharedX25519(privateKey, strictBytes(publicKey, KEY_BYTES));
   try {
@@ -159,7 +159,7 @@ async function envelopeCipher(privateKey: Bytes, publicKey: string, header: Byte
   }
 }
 
-/** `sign` signs with the author device's credential and answers in base64. */
+/** `sign` signs with the author device's credential and returns base64. */
 export async function createDeferredEnvelopes(
   context: DeferredContext,
   payload: ApplicationPayload,
@@ -174,7 +174,7 @@ export async function createDeferredEnvelopes(
   }
   if (plaintext.length > MAX_PAYLOAD_BYTES) throw new Error('SECURITY_DEFERRED_SIZE');
 
-  // Nothing may still sign or encrypt once this call has failed, so all are awaited.
+  // All are awaited, so that no signing or encryption continues after this call has failed.
   const results = await Promise.allSettled(
     recipients.map(async (recipient) => {
       const { publicKey } = await verifyDeferredRecipientCertificate(recipient, rosters);
@@ -215,7 +215,7 @@ async function createEnvelope(
   }
 }
 
-/** Whether the payload agrees with the context and the service's routing is for the caller to check. */
+/** The caller checks whether the payload agrees with the context and the service's routing fields. */
 export async function openDeferredEnvelope(
   context: DeferredContext,
   envelope: DeferredEnvelope,

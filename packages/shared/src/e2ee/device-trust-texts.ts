@@ -1,6 +1,6 @@
 import { type TransferRequestFields, transferText } from './transfer-package';
 
-/** Texts that devices sign and the service checks, beside those of rosters, transfers and recovery snapshots. */
+/** Texts that devices sign and the service verifies, other than those of rosters, transfers and recovery snapshots. */
 
 export interface DeviceRequest {
   method: string;
@@ -22,7 +22,7 @@ export interface RecoveryChallenge {
   nonce: string;
   deviceId: string;
   publicKey: string;
-  /** The version of the backup that the restore is made from. */
+  /** The version of the backup that is being restored. */
   envelopeVersion: number;
   expiresAt: string;
 }
@@ -66,7 +66,7 @@ export function transferChunkDownloadText(
   return ['nadri-transfer-chunk-download-v3', userId, archiveId, index, nonce, timestamp].join('\n');
 }
 
-/** A member's word that the group takes a participant back after an account reset. */
+/** A member's confirmation that the group may admit a participant again after an account reset. */
 export interface ResetAdmission {
   formatVersion: 1;
   chatId: string;

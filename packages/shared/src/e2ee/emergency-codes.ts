@@ -10,7 +10,7 @@ import {
 export interface EmergencySlot {
   id: string;
   iv: string;
-  /** The recovery code under the secret of the slot's own emergency code. */
+  /** The recovery code, encrypted with the secret of the slot's own emergency code. */
   ciphertext: string;
 }
 
@@ -32,7 +32,7 @@ const CIPHERTEXT_BYTES = 78 + 16;
 const RECOVERY_CODE = /^NADRI1[0-9A-F]{72}$/;
 const EMERGENCY_CODE = /^NADRI2([0-9A-F]{32})([0-9A-F]{32})([0-9A-F]{64})([0-9A-F]{8})$/;
 
-/** The code must be the one that the account's verified recovery setup was made from. */
+/** The code must be the one with which the account's verified recovery was set up. */
 export async function validateLegacyRecovery(
   code: RecoveryCode,
   userId: string,
@@ -98,7 +98,7 @@ export async function parseEmergencyCode(
   return { setId: toUuid(setId), slotId: toUuid(slotId), secret: unhex(secret) };
 }
 
-/** Gives the recovery code, without its dashes. */
+/** Returns the recovery code without its dashes. */
 export async function openEmergencyCode(
   code: EmergencyCode,
   userId: string,

@@ -25,7 +25,10 @@ export function b64(bytes: Uint8Array): string {
   return decoder.decode(text);
 }
 
-/** Tolerant: white space and missing padding pass. What is signed or compared must also encode to the same text. */
+/**
+ * Accepts white space and missing padding. For signed or compared texts, also check that the result encodes to the same
+ * text.
+ */
 export function unb64(text: string): Bytes {
   const binary = atob(text);
   const bytes = new Uint8Array(binary.length);
@@ -39,7 +42,7 @@ export function hex(bytes: Uint8Array): string {
   return text;
 }
 
-/** Takes an even number of hexadecimal digits. */
+/** Expects an even number of hexadecimal digits. */
 export function unhex(text: string): Bytes {
   const bytes = new Uint8Array(text.length / 2);
   for (let index = 0; index < bytes.length; index++) {
@@ -59,7 +62,7 @@ export const randomBytes = (length: number): Bytes => crypto.getRandomValues(new
 /** A value as the base64 of its JSON text. */
 export const encodeJson = (value: unknown): string => b64(utf8(JSON.stringify(value)));
 
-/** Undefined when the text isn't the base64 of JSON. */
+/** Undefined if the text isn't base64 of JSON. */
 export function decodeJson(text: unknown): unknown {
   try {
     return JSON.parse(decoder.decode(unb64(text as string)));

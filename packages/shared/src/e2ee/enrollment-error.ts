@@ -1,6 +1,6 @@
 /**
- * Conditions under which a protected chat has to wait. Each is an error whose message is one of these texts; the rest
- * of the application recognises them by the text alone.
+ * Conditions under which a protected chat has to wait. Each is an error with one of these messages, and the rest of the
+ * application recognises it by that message.
  */
 export const enrollmentParticipantWaiting =
   'Защищённый чат ожидает подключения устройств участников. Отправка пока недоступна.';
@@ -18,17 +18,17 @@ export const existingChatPeerWaiting =
   'Попросите собеседника открыть этот чат в Nadri. Текст сохранён; повторите отправку после подключения переписки.';
 export const recipientAdmissionWaiting =
   'Защищённый чат ещё подключается. Сообщение сохранено и отправится автоматически.';
-/** A member's new credential is known but not yet in the group: only its device can bring it there. */
+/** A member's new credential is known but not in the group yet. Only that member's device can update it. */
 export const groupAccessWaiting = 'Защищённый чат ожидает завершения обновления доступа.';
 export const groupRekeyWaiting = 'Защищённый чат ожидает завершения обновления ключей.';
 
 export const freshGroupKeysNeeded = 'Для подключения нужны свежие ключи группы.';
 
-/** A member has changed the group in a way that this device can't follow: somebody has to let it in again. */
+/** This device can't apply a member's change of the group, so another member has to add it again. */
 export const groupChangeRefused =
   'Один из участников изменил ключи чата так, что это устройство не может их принять. Чат продолжится, когда другой участник откроет Nadri; история сохранена. Если чат долго не продолжается, создайте новый.';
 
-/** Beginnings of the texts that mean: the send will be able to go on by itself. */
+/** Prefixes of the messages after which a send can continue without the user. */
 const PENDING_TEXTS = [
   enrollmentParticipantWaiting,
   groupAdmissionWaiting,
@@ -66,7 +66,7 @@ export const deviceUnconfirmed = 'Подтвердите это устройст
 const UNCONFIRMED =
   /SECURITY_BOOTSTRAP_PENDING|SECURITY_TRANSFER_CONFIRMATION_REQUIRED|Trusted device (?:approval|transfer confirmation) required|403: Device is not trusted|^Crypto identity missing$/;
 
-/** A new computer that no trusted device has let in yet. */
+/** A new computer that no trusted device has admitted yet. */
 export const isDeviceUnconfirmed = (error: unknown): boolean =>
   error instanceof Error && UNCONFIRMED.test(error.message);
 
@@ -77,7 +77,7 @@ export function isEnrollmentKeyWaiting(error: unknown): boolean {
   return error instanceof Error && KEY_WAITING_TEXTS.includes(error.message);
 }
 
-/** The direct chat of a first message exists and keeps the message, but its protection isn't set up yet. */
+/** The direct chat for a first message exists and stores the message, but its protection isn't set up yet. */
 export class DirectEnrollmentPending extends Error {
   override readonly name = 'DirectEnrollmentPending';
 

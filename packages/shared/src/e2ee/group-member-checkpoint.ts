@@ -6,7 +6,7 @@ export interface GroupMember {
   identityFingerprint: string;
 }
 
-/** Who was in a group at one point of its local sequence, by device id. */
+/** The members of a group at one point of its local sequence, by device id. */
 export interface MemberCheckpoint {
   sequence: number;
   members: Record<string, GroupMember>;
@@ -15,7 +15,7 @@ export interface MemberCheckpoint {
 /** 32 bytes in base64. */
 const PUBLIC_KEY = /^[A-Za-z0-9+/]{43}=$/;
 
-/** Equal texts mean equal memberships. */
+/** The texts are equal exactly when the memberships are. */
 export function memberCheckpointText({ members }: MemberCheckpoint): string {
   const rows = Object.keys(members)
     .sort()
@@ -26,7 +26,7 @@ export function memberCheckpointText({ members }: MemberCheckpoint): string {
   return JSON.stringify(rows);
 }
 
-/** The later reading of the two; an equal or older one never replaces what is stored. */
+/** The later of the two; an equal or older one never replaces the stored one. */
 export function mergeMemberCheckpoint(
   old: MemberCheckpoint | null | undefined,
   next: MemberCheckpoint | null | undefined,

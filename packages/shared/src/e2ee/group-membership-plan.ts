@@ -8,16 +8,16 @@ export interface CandidateDevice {
 
 export interface MembershipPlan {
   ready: boolean;
-  /** In the order to add them. */
+  /** In the order in which to add them. */
   add: string[];
   remove: string[];
-  /** Left for deferred history. */
+  /** Devices that get deferred history instead. */
   deferred: string[];
   present: string[];
   credentialsMatch: boolean;
 }
 
-/** Compares who should be in a group with who is: `members` by leaf, `credentialBindings` by device. */
+/** Compares the wanted members of a group with the present ones: `members` by leaf, `credentialBindings` by device. */
 export function planGroupMembership(
   userIds: readonly string[],
   devices: readonly CandidateDevice[],

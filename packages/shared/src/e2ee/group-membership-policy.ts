@@ -5,12 +5,14 @@ import { type DeviceRoster, eventCredential, listedDevices } from './roster-trus
 
 /** Only devices that are ready to join are members. */
 export const READY_DEVICES_POLICY = 'ready_devices_v1';
-/** Devices may join later and get the earlier history as deferred envelopes; only for groups that begin so. */
+/**
+ * Devices may join later and get the earlier history as deferred envelopes. Only for groups created with this policy.
+ */
 export const DEFERRED_HISTORY_POLICY = 'deferred_history_v1';
 
 export type MembershipPolicy = typeof READY_DEVICES_POLICY | typeof DEFERRED_HISTORY_POLICY;
 
-/** A member device's signed word on whom the group admits. */
+/** A member device's signed statement about which devices the group admits. */
 export interface MembershipPolicyProof {
   policy: MembershipPolicy;
   chatId: string;
@@ -21,12 +23,12 @@ export interface MembershipPolicyProof {
   userId: string;
   deviceId: string;
   credentialPublicKey: string;
-  /** By account, as the signer saw them. */
+  /** Roster versions by account, as the signer knew them. */
   rosterVersions: Record<string, number>;
   signature: string;
 }
 
-/** What the service says of the chat's group, as far as the policy depends on it. */
+/** The fields of the service's group state on which the policy depends. */
 export interface GroupPolicyState {
   groupId?: string | null;
   generation: number;
@@ -55,7 +57,7 @@ export function membershipPolicyText(proof: Omit<MembershipPolicyProof, 'signatu
   ].join('\n');
 }
 
-/** The rosters must have been verified. Later changes of the signing device don't touch a proof once given. */
+/** The rosters must have been verified. Later changes of the signing device don't invalidate the proof. */
 export async function verifyMembershipPolicy(
   chatId: string,
   state: GroupPolicyState,
@@ -98,7 +100,7 @@ function isBound(proof: MembershipPolicyProof, chatId: string, state: GroupPolic
 const isPosition = (value: number, limit: number) =>
   Number.isSafeInteger(value) && value >= 0 && value <= limit;
 
-/** The device's key when the roster had that version; none while it isn't a trusted device. */
+/** The device's key at that version of the roster; none if it wasn't a trusted device. */
 function credentialAt(roster: DeviceRoster, version: number, deviceId: string): string | undefined {
   const listed = listedDevices(roster);
   let key: string | undefined;

@@ -4,7 +4,7 @@ import { isLooseId } from './identifiers';
 
 const MAX_PREVIEW_CHATS = 10_000;
 
-/** The last visible message of each chat; a chat whose stored rows can't be trusted is left out. */
+/** The last visible message of each chat, leaving out chats whose stored rows are invalid. */
 export function localHistoryPreviews(
   history: Record<string, HistoryMessage[]> | undefined,
   chatIds: unknown,
@@ -17,7 +17,7 @@ export function localHistoryPreviews(
     try {
       previews[chatId] = lastVisible(chatId, history?.[chatId] ?? []);
     } catch {
-      // The other chats keep their previews.
+      // An invalid chat doesn't affect the previews of the others.
     }
   }
   return previews;

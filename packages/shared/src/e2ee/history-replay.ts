@@ -11,7 +11,7 @@ const MAX_EMOJI_LENGTH = 32;
 const ONE_EMOJI =
   /^(?:\p{Regional_Indicator}{2}|[0-9#*]\uFE0F?\u20E3|\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?(?:\u200D\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?)*(?:[\u{E0020}-\u{E007E}]+\u{E007F})?)$/u;
 
-/** Below an archive's own depth, since a package of the whole history lies around the payload. */
+/** Smaller than an archive's own limit, because a package of the whole history contains the payload. */
 const MAX_PAYLOAD_DEPTH = 56;
 
 export function requireApplicationEvent(condition: unknown): asserts condition {
@@ -19,13 +19,13 @@ export function requireApplicationEvent(condition: unknown): asserts condition {
 }
 
 /**
- * The history of one chat as its events make it, applied in rising sequence. Rows and lists that were given out never
- * change: an event puts a new row into a new list.
+ * The history of one chat, derived from its events in rising sequence. Returned rows and lists never change: an event
+ * puts a new row into a new list.
  */
 export class HistoryReplay {
   #rows: HistoryMessage[];
   #lastSequence = Number.NEGATIVE_INFINITY;
-  /** Place of the first row of each message id. */
+  /** Position of the first row of each message id. */
   readonly #positions = new Map<string, number>();
   readonly #byClientEventId = new Map<string, ApplicationEvent>();
   readonly #bySequence = new Map<number, ApplicationEvent>();
@@ -48,17 +48,17 @@ export class HistoryReplay {
     return this.#lastSequence;
   }
 
-  /** An applied event of the same client event id or, failing that, of the same sequence. */
+  /** An applied event with the same client event id or, if there is none, with the same sequence. */
   findRecorded({ payload, sequence }: ApplicationEvent): ApplicationEvent | undefined {
     return this.#byClientEventId.get(payload?.clientEventId) ?? this.#bySequence.get(sequence);
   }
 
   /**
-   * Applies events that are in rising sequence and all later than those before, or none of them if one is malformed or
-   * takes the place of another. The result takes them back, as long as nothing else has been applied.
+   * Applies events in rising sequence, all later than the earlier ones, or none of them if one is malformed or has the
+   * position of another event. The returned function undoes them, as long as nothing else has been applied.
    *
-   * What a member may not do, such as edit a message of somebody else, changes nothing: it must neither be shown nor keep
-   * anybody from reading on. Only an own event that is still to be sent `mustFit`.
+   * A forbidden action, such as editing another member's message, changes nothing: it must neither be shown nor block
+   * the chat. Only an own event that has not been sent yet `mustFit`.
    */
   apply(events: readonly ApplicationEvent[], mustFit = false): () => void {
     const before = { rows: this.#rows, lastSequence: this.#lastSequence };
@@ -91,7 +91,7 @@ export class HistoryReplay {
     return undo;
   }
 
-  /** Checks the event's form and identity; false for an exact repetition, which has no effect. */
+  /** Checks the event's form and identity; returns false for an exact repetition, which has no effect. */
   #register(event: ApplicationEvent): boolean {
     const payload = event?.payload;
     requireApplicationEvent(
@@ -249,7 +249,7 @@ function react(
   return { ...reactionUsers, [emoji]: [...users].sort() };
 }
 
-/** A payload that no archive holds would fail every later backup and device transfer of the account. */
+/** A payload that doesn't fit into an archive would make every later backup and device transfer of the account fail. */
 function isArchivable(value: unknown, depth: number): boolean {
   if (typeof value === 'number') return Number.isFinite(value);
   if (typeof value !== 'object' || value === null) return true;

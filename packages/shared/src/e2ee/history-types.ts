@@ -15,13 +15,15 @@ export interface ForwardReference {
   attribution: unknown;
 }
 
-/** Decrypted body of an event of a protected chat. Unknown fields travel along and count when events are compared. */
+/**
+ * Decrypted body of an event of a protected chat. Unknown fields are kept, and are included when events are compared.
+ */
 export interface ApplicationPayload {
   contentVersion: number;
   kind: string;
   clientEventId: string;
   messageId: string;
-  /** Absent in message payloads of the older form; recording fills it in. */
+  /** Absent in the older form of message payloads; recording adds it. */
   chatId?: string;
   senderUserId?: string;
   textSource?: string;
@@ -35,7 +37,7 @@ export interface ApplicationPayload {
   nadriLinkPreview?: InvitePreview | null;
   targetMessageId?: string | null;
   targetSequence?: number | null;
-  /** The action is taken as a moderator; the service vouches for it. */
+  /** The action requires moderator rights, which the service has checked. */
   moderation?: boolean;
   emoji?: string;
   operation?: 'toggle' | 'remove';
@@ -47,12 +49,12 @@ export interface ApplicationEvent {
   payload: ApplicationPayload;
   senderDeviceId: string;
   senderUserId: string;
-  /** The event's number in the chat, given by the service. */
+  /** The event's number in the chat, assigned by the service. */
   sequence: number;
   createdAt: string;
 }
 
-/** What the service publishes beside an encrypted event. */
+/** The unencrypted fields that the service publishes with an encrypted event. */
 export interface ApplicationRouting {
   applicationKind?: string | null;
   messageId?: string | null;
@@ -66,7 +68,7 @@ export interface HistoryMessage {
   textSource: string;
   contentFormat: ContentFormat;
   senderDeviceId: string;
-  /** Absent only in rows of the older form whose owner isn't known yet. */
+  /** Absent only in older rows whose owner isn't known yet. */
   senderUserId?: string;
   sequence: number;
   createdAt: string;
@@ -86,7 +88,7 @@ export interface HistoryMessage {
   deletedAt?: string;
 }
 
-/** The part of an account's protected record that holds its histories, each map by chat id. */
+/** The histories in an account's protected record, each map by chat id. */
 export interface HistoryRecord {
   applicationEventsByChat?: Record<string, ApplicationEvent[]>;
   historyBaseByChat?: Record<string, HistoryMessage[]>;

@@ -1,11 +1,11 @@
 /**
- * Reads the few things of a page that a link preview shows. The pages are hostile input of up to half a megabyte, so
- * every step moves forward only: the obvious patterns over the whole text take seconds on unclosed tags.
+ * Reads the parts of a page that a link preview shows. Pages are untrusted and up to half a megabyte long, so every
+ * step only moves forward: simple patterns over the whole text take seconds when tags are not closed.
  */
 const ATTRIBUTE_NAME = /[\w:-]+/g;
 const QUOTED_VALUE = /\s*=\s*(?:"([^"\n\r\u2028\u2029]*)"|'([^'\n\r\u2028\u2029]*)')/y;
 
-/** Raw `content` of the page's meta tags by lower-case key; of several tags with one key the first decides. */
+/** Raw `content` of the page's meta tags by lower-case key. The first tag with a key is used. */
 export function readMetaTags(html: string): Map<string, string | undefined> {
   const contents = new Map<string, string | undefined>();
   const tagStart = /<meta\b/gi;
@@ -46,7 +46,7 @@ export function readTitle(html: string): string | undefined {
   return close < 0 ? undefined : rest.slice(0, close);
 }
 
-/** Replaces every "<…>" by a space; a "<" that nothing closes stays. */
+/** Replaces every "<…>" by a space; an unclosed "<" stays. */
 export function replaceTags(text: string): string {
   let result = '';
   let position = 0;

@@ -5,13 +5,13 @@ const DIGEST = /^[0-9a-f]{64}$/;
 export const matches = (pattern: RegExp, value: unknown): value is string =>
   typeof value === 'string' && pattern.test(value);
 
-/** Lower case, as ids stand in signed and compared texts. */
+/** Lower case, as in signed and compared texts. */
 export const isCanonicalUuid = (value: unknown): value is string => matches(UUID, value);
 
 export const isUuid = (value: unknown): value is string =>
   typeof value === 'string' && UUID.test(value.toLowerCase());
 
-/** What stored ids at least look like. */
+/** The minimal form of stored ids. */
 export const isLooseId = (value: unknown): value is string => matches(LOOSE_ID, value);
 
 /** SHA-256 in lower-case hexadecimal digits. */

@@ -1,9 +1,9 @@
 import { b64 } from './encoding';
 
-/** Largest picture that previews carry inside a message. */
+/** The largest picture that a preview may contain. */
 export const PREVIEW_IMAGE_LIMIT = 131_072;
 
-/** Bound of the picture's data URL: the base64 of the largest picture and its head fit. */
+/** Limit of the picture's data URL: enough for the largest picture in base64 and the prefix. */
 const MAX_INLINE_IMAGE_LENGTH = 175_000;
 const INLINE_IMAGE = /^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+=*$/;
 const PICTURE_TYPES = ['image/jpeg', 'image/png', 'image/webp', 'image/gif'];

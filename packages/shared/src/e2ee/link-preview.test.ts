@@ -77,7 +77,7 @@ describe('reading a page', () => {
     'a=\'"',
   ])('the largest page of only %j takes linear time', async (part) => {
     const html = part.repeat(Math.floor(PREVIEW_HTML_LIMIT / part.length));
-    // Quadratic scans of such pages take many seconds; the test's own time limit catches them.
+    // A scan with quadratic cost takes many seconds on such pages, which exceeds the test's time limit.
     for (const end of ['', '>', '"></title>']) expect(await build(html + end)).toBeTruthy();
   });
 

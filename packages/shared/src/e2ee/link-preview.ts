@@ -15,7 +15,7 @@ const REQUEST_TIMEOUT_MS = 4000;
 const PAGE_TYPE = /^(?:text\/html|application\/xhtml\+xml)(?:;|$)/i;
 
 export interface PreviewResource {
-  /** Where the bytes finally came from. */
+  /** The address after redirects. */
   url: string;
   contentType: string;
   bytes: Uint8Array;
@@ -23,7 +23,7 @@ export interface PreviewResource {
 
 export type PreviewFetcher = (url: string, image: boolean) => Promise<PreviewResource | null>;
 
-/** The snapshot that a message carries; recipients only show it and never fetch anything for it. */
+/** The preview that is sent with a message. Recipients only show it and never fetch anything for it. */
 export interface LinkPreview {
   url: string;
   domain: string;
@@ -34,7 +34,7 @@ export interface LinkPreview {
   imageUrl?: string;
 }
 
-/** Parses a link that may be previewed; the service's own domain never is. */
+/** Parses a link that may be previewed. Links to the service's own domain are refused. */
 export function previewUrl(raw: string): URL {
   if (raw.length > MAX_URL_LENGTH) throw new Error('PREVIEW_URL');
   const url = new URL(raw);
@@ -45,7 +45,7 @@ export function previewUrl(raw: string): URL {
   return url;
 }
 
-/** Fetches from the page itself. It can't check where a redirect leads before following it, so it follows none. */
+/** Fetches from the page itself. It can't check a redirect's target before following it, so it follows none. */
 export async function browserPreviewFetch(raw: string, image: boolean): Promise<PreviewResource | null> {
   const url = previewUrl(raw).href;
   const abort = new AbortController();
@@ -71,7 +71,7 @@ const NAMED_REFERENCES: Record<string, string> = {
   nbsp: ' ',
 };
 
-/** Plain text of a piece of HTML, on one line and free of angle brackets. */
+/** Plain text of a piece of HTML, on one line and without angle brackets. */
 export function clean(value: string | null | undefined, maximum = MAX_TITLE_LENGTH): string | undefined {
   if (value == null) return undefined;
   const text = replaceTags(value)
@@ -88,7 +88,7 @@ function characterOf(code: number): string {
   return isCharacter ? String.fromCodePoint(code) : ' ';
 }
 
-/** Half a surrogate pair would make the message unreadable for strict JSON readers. */
+/** Strict JSON readers refuse a message with half a surrogate pair. */
 export function cutText(text: string, maximum: number): string {
   const splitsPair = /[\ud800-\udbff]/.test(text.charAt(maximum - 1)) && text.length > maximum;
   return text.slice(0, splitsPair ? maximum - 1 : maximum);
@@ -140,7 +140,7 @@ async function fetchPicture(
   }
 }
 
-/** Checks a received snapshot and gives a copy of its known fields alone. */
+/** Checks a received preview and returns a copy with the known fields only. */
 export function validatePreview(value: unknown): LinkPreview | undefined {
   if (value == null) return undefined;
   const { url, domain, title, description, siteName, imageUrl } = value as Record<string, unknown>;

@@ -171,7 +171,7 @@ describe('recording', () => {
     const before = { ...record };
     recordApplication(record, chatId, olderForm as ApplicationPayload, id(20), 5, 'now', anna);
     expect(record.applicationEventsByChat).toBe(before.applicationEventsByChat);
-    // Its author may have told another device something else.
+    // Its author may have sent something else to another device.
     recordApplications(record, chatId, [message(5, 'Другое')]);
     for (const other of [
       { ...message(5), sequence: 6 },
@@ -230,7 +230,7 @@ describe('recording', () => {
         ];
         return made[random(made.length)]!();
       });
-      // Mostly in order, as events arrive, with some that come late or twice.
+      // Mostly in order, as events arrive, with some late or repeated ones.
       const arriving = events.toSorted((a, b) => a.sequence - b.sequence + (random(8) === 0 ? 9 : 0));
       let record: HistoryRecord = {};
       for (const next of arriving) {

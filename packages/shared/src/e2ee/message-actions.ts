@@ -13,8 +13,8 @@ export { applicationFingerprint } from './application-fingerprint';
 export type * from './history-types';
 
 /**
- * The whole history of a chat: its base rows and then what the events make of them, in sequence order. Events that their
- * senders had no right to change nothing, so that all devices that hold the same events show the same.
+ * The whole history of a chat: its base rows, changed by the events in sequence order. Events that their senders had no
+ * right to change nothing, so that all devices with the same events show the same history.
  */
 export function deriveHistory(
   chatId: string,
@@ -35,10 +35,9 @@ function replay(
 }
 
 /**
- * Replays by the event list they have applied, so that a later event costs one step and not the whole chat. One is
- * used only while the record holds exactly that list and the rows that go with it; a record that was loaded, merged or
- * changed otherwise is replayed from the beginning. Records must therefore be changed by replacing lists and rows,
- * never inside them.
+ * Replays by the event list that they have applied, so that a new event only costs one step. A replay is used only
+ * while the record contains exactly that list and its rows; otherwise the history is derived from the beginning.
+ * Records must therefore be changed by replacing lists and rows, never in place.
  */
 const replays = new WeakMap<
   readonly ApplicationEvent[],
@@ -62,7 +61,7 @@ function openChat(record: HistoryRecord, chatId: string): ChatHistory {
   return { base, events, replay: opened.replay };
 }
 
-/** Adds events to a chat of the record and derives its history; after a failure the record is as it was. */
+/** Adds events to a chat of the record and derives its history. If this throws, the record is unchanged. */
 export function recordApplications(
   record: HistoryRecord,
   chatId: string,
@@ -97,8 +96,9 @@ function completeOlderForm(event: ApplicationEvent, chatId: string): Application
 }
 
 /**
- * The events that the chat doesn't hold yet. One that takes the id or the sequence of another is refused. Of the same
- * event the first text stays: its author may tell it differently to devices that join later, and must not end the chat.
+ * The events that are new in the chat. One that has the id or sequence of another event is refused. If a known event
+ * arrives with another text, the first text stays: its author may send different texts to devices that join later, and
+ * this must not block the chat.
  */
 function selectNew(history: HistoryReplay, incoming: readonly ApplicationEvent[]): ApplicationEvent[] {
   const added: ApplicationEvent[] = [];
@@ -142,8 +142,8 @@ export function recordApplication(
 }
 
 /**
- * Fails when the payload could not be recorded as the chat's next event; the record doesn't change. An own payload is
- * tried before it is posted: one that only fails afterwards would block the account.
+ * Throws if the payload could not be recorded as the chat's next event; the record doesn't change. Own payloads are
+ * checked before they are posted, because one that failed afterwards would block the account.
  */
 export function assertApplicationFits(
   record: HistoryRecord,
@@ -160,7 +160,7 @@ export function assertApplicationFits(
   undo();
 }
 
-/** Fails unless a decrypted payload is what the service's plain routing fields said of it. */
+/** Throws unless a decrypted payload agrees with the service's unencrypted routing fields. */
 export function assertApplicationBinding(payload: ApplicationPayload, routing: ApplicationRouting): void {
   requireApplicationEvent(payload);
   if (!routing.applicationKind) {

@@ -9,7 +9,7 @@ const FETCH_TIMEOUT_MS = 4000;
 const MAX_NAME_LENGTH = 300;
 const MAX_DESCRIPTION_LENGTH = 1000;
 
-/** The public card of an invitation to a community or group, as the sender puts it into a message. */
+/** The public card of an invitation to a community or group, as sent with a message. */
 export interface InvitePreview {
   version: 1;
   url: string;
@@ -46,7 +46,7 @@ export function validateNadriPreview(value: unknown): InvitePreview | undefined 
   return { version, url, kind, name, description, memberCount, ...(avatar && { avatar }) };
 }
 
-/** Asks the service for an invitation's public card; the request names the invitation and nothing else. */
+/** Requests an invitation's public card. The request contains nothing but the invitation. */
 export async function fetchNadriPreview(url: string, apiOrigin: string): Promise<InvitePreview | null> {
   const token = parsePublicInviteLink(url);
   if (!token) return null;
@@ -89,7 +89,7 @@ async function readAvatar(request: () => Promise<Response>): Promise<string | un
     }
     await response.body?.cancel();
   } catch {
-    // A card without its avatar still helps.
+    // A card without its avatar is still useful.
   }
   return undefined;
 }

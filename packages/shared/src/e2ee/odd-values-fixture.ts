@@ -15,7 +15,7 @@ const ODD_VALUES = [
   `${'['.repeat(5000)}${']'.repeat(5000)}`,
 ];
 
-/** The value with each of its members in turn replaced by each odd value, as it would come off the wire. */
+/** Copies of the value, each with one member replaced by an odd value. */
 export function* variants(value: unknown): Generator<unknown> {
   const text = JSON.stringify(value);
   const paths: string[][] = [[]];

@@ -55,7 +55,7 @@ const reaction = {
   ...{ targetMessageId: 'm1', targetSequence: 1, emoji: '👍', operation: 'toggle' },
 };
 
-/** Every refusal is one of our own texts; anything else is a crash. */
+/** Every refusal has one of our own messages; anything else is a crash. */
 function accept(parse: () => unknown): void {
   try {
     parse();
@@ -81,7 +81,7 @@ test('no received value crashes or pollutes what reads it', async () => {
   const card = { version: 1, url: 'x', kind: 'group', name: 'x', description: null, memberCount: 1 };
   for (const preview of variants(card)) accept(() => validateNadriPreview(preview));
   for (const envelope of variants(attachment) as Iterable<typeof attachment | null>) {
-    // Its chat was compared when the message arrived.
+    // Its chat was checked when the message arrived.
     if (typeof envelope?.chatId !== 'string') continue;
     await expect(decryptAttachment(new Blob([new Uint8Array(18)]), envelope as never)).rejects.toThrow(
       /^SECURITY_/,

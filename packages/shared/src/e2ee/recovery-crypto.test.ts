@@ -47,7 +47,7 @@ const x25519Public = (key: string) =>
     format: 'jwk',
   });
 
-/** Opens an envelope from the description of the format alone. */
+/** Opens an envelope by the documented format only. */
 function openWithNode(key: Buffer, context: string, envelope: RecoveryEnvelope) {
   const bytes = Buffer.from(envelope.ciphertext, 'base64');
   const decipher = createDecipheriv('aes-256-gcm', key, Buffer.from(envelope.iv, 'base64'));

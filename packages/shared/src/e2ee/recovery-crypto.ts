@@ -21,7 +21,7 @@ export interface RecoveryPublicKeys {
 }
 
 export interface RecoveryKeys extends RecoveryPublicKeys {
-  /** The private keys leave the account's record once the user has confirmed the code. */
+  /** The private keys are removed from the account's record once the user has confirmed the code. */
   encryptionKey?: string;
   signingKey?: string;
   rootCertificate?: string;
@@ -52,11 +52,11 @@ export interface RecoveryRoot extends RecoveryPublicKeys {
   identityFingerprint: string;
 }
 
-/** A backup as the service returns it. */
+/** A backup as returned by the service. */
 export interface RecoverySnapshot extends RecoveryRoot {
   formatVersion: 2 | 3;
   version: number;
-  /** The backup was made for the devices that were active at this version. */
+  /** The backup was made for the devices that were active at this version of the roster. */
   recipientRosterVersion: number;
   rootCertificate: string;
   ciphertext: string;
@@ -97,7 +97,7 @@ export function recoverySnapshotText(
   return [label, userId, version, recipientRosterVersion, deviceId, digest].join('\n');
 }
 
-/** `binding` is the account, or for transfers the whole request text. */
+/** `binding` is the account id, or for transfers the whole request text. */
 export async function derive(
   material: Uint8Array,
   salt: Uint8Array,
@@ -110,7 +110,7 @@ export async function derive(
   return new Uint8Array(await crypto.subtle.deriveBits(parameters, key, KEY_BYTES * 8));
 }
 
-/** Codes are typed with any case, spacing and dashes. */
+/** Users type codes with any letter case, spacing and dashes. */
 export const canonicalCode = (code: string) => code.toUpperCase().replace(/[\s-]/g, '');
 
 export const groupsOfEight = (digits: string) => digits.match(/.{8}/g)!.join('-');
@@ -229,7 +229,7 @@ export async function ephemeral(): Promise<KeyPair> {
   };
 }
 
-/** Both devices build the same binding text, which enters the key twice. */
+/** Both devices build the same binding text, which is used twice in the key derivation. */
 export async function transferKey(
   privateKey: string,
   peerPublicKey: string,
@@ -297,7 +297,7 @@ export async function wrapSnapshotKey(
   return { snapshotKey, ephemeralPublicKey: pair.publicKey, wrappedKeys: Object.fromEntries(wrapped) };
 }
 
-/** The part of a backup package that is alike whatever form its content has. */
+/** The fields that backup packages of all content forms share. */
 interface WrappedPackage {
   formatVersion: number;
   userId: string;
@@ -306,7 +306,7 @@ interface WrappedPackage {
   wrappedKeys: Record<string, RecoveryEnvelope>;
 }
 
-/** `contentVersion` is the one that the package's content claims: it must be the package's own. */
+/** `contentVersion` is the one in the package's content; it must equal the package's own. */
 export async function unwrapSnapshotKey(
   privateKey: string,
   recipient: string,
@@ -371,7 +371,7 @@ export async function openRecovery<T = unknown>(
   return open<T>(snapshotKey, userId, sealed.version, sealed.encryptedPackage);
 }
 
-/** Credential keys of the devices that were active when the roster had `version` events. */
+/** Credential keys of the devices that were active at that version of the roster. */
 function activeCredentials(roster: DeviceRoster, version: number): Map<string, string> {
   const listed = listedDevices(roster);
   const active = new Map<string, string>();
@@ -384,7 +384,7 @@ function activeCredentials(roster: DeviceRoster, version: number): Map<string, s
   return active;
 }
 
-/** Proves whose backup it is, which device made it and that its bytes are those; decrypts nothing. */
+/** Verifies the backup's owner, the device that made it, and its bytes. Decrypts nothing. */
 export async function verifyRecoverySnapshot(
   userId: string,
   snapshot: RecoverySnapshot | null | undefined,

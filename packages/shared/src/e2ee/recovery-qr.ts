@@ -2,7 +2,7 @@ import { type Bytes, b64, unb64, utf8 } from './encoding';
 import { isDigest, isUuid, isVersion } from './identifiers';
 import { type DeviceRoster, type KnownRoster, verifyRoster } from './roster-trust';
 
-/** Content of the QR code by which a trusted device admits a new one; its secret never reaches the service. */
+/** Content of the QR code with which a trusted device admits a new one. Its secret is never sent to the service. */
 export interface QrInvitation {
   format: 'nadri-device-qr-v1';
   id: string;
@@ -21,7 +21,7 @@ export interface QrRequest {
   publicKey: string;
   ephemeralPublicKey: string;
   expiresAt: string;
-  /** Proof that the new device has seen the code. */
+  /** Proves that the new device has seen the code. */
   nonce?: string | null;
 }
 
@@ -34,17 +34,17 @@ const HMAC = { name: 'HMAC', hash: 'SHA-256' };
 const decodesToKey = (text: unknown): text is string =>
   typeof text === 'string' && unb64(text).length === KEY_BYTES;
 
-/** NaN for what is no time. */
+/** NaN if it isn't a time. */
 const timeOf = (text: unknown) => (typeof text === 'string' ? Date.parse(text) : Number.NaN);
 
-/** Takes the scanned text or an invitation already read, and keeps only the members that belong to one. */
+/** Accepts the scanned text or a parsed invitation, and keeps only the known fields. */
 export function parseRecoveryInvitation(value: unknown, userId: string, now = Date.now()): QrInvitation {
   let invitation: QrInvitation | undefined;
   try {
     if (typeof value !== 'string') invitation = readInvitation(value as QrInvitation, userId, now);
     else if (value.length <= MAX_TEXT_CHARS) invitation = readInvitation(JSON.parse(value), userId, now);
   } catch {
-    // Neither JSON nor base64: refused like every other fault.
+    // Neither JSON nor base64, which is refused like any other invalid code.
   }
   if (!invitation) throw new Error('SECURITY_QR_INVITATION');
   return invitation;
@@ -141,7 +141,7 @@ function nonceBytes(nonce: unknown): Bytes | undefined {
   }
 }
 
-/** The device that makes the offer must be the one that showed the code, and still be trusted. */
+/** The offering device must be the one that showed the code, and must still be trusted. */
 export async function verifyQrAuthorizer(
   invitation: QrInvitation,
   roster: DeviceRoster,

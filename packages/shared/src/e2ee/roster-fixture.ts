@@ -37,7 +37,7 @@ interface EventInput {
   recovery?: { verifier: string; encryptionPublicKey: string; salt: string };
 }
 
-/** An account whose roster is written with Node's own cryptography, from the texts themselves. */
+/** An account whose roster is signed with Node's own cryptography, from the documented texts. */
 export class TestAccount {
   readonly events: RosterEvent[] = [];
   readonly devices: RosterDevice[] = [];
@@ -91,7 +91,7 @@ export class TestAccount {
     return event;
   }
 
-  /** The first device signs for itself, each later one is added by `by`. */
+  /** The first device signs for itself; each later one is added by `by`. */
   add(by?: string, deviceId: string = randomUUID()): string {
     const key = newSigningKey();
     this.append({

@@ -9,12 +9,12 @@ export interface RosterEvent {
   previousHash: string;
   action: RosterAction;
   targetDeviceId: string;
-  /** Absent: the target's listed key stands in its place. */
+  /** When absent, the target's listed key is used. */
   credentialPublicKey?: string | null;
   /** A device id, or "recovery:" and the verifier of the bound recovery key. */
   signedByDeviceId: string;
   signature: string;
-  /** Possession proof of a rotation, made with the new key. */
+  /** Proves, with the new key, that the device owns it. */
   newKeySignature?: string | null;
   eventHash: string;
   recoveryVerifier?: string | null;
@@ -22,7 +22,7 @@ export interface RosterEvent {
   recoverySalt?: string | null;
 }
 
-/** X25519 key for history that reaches the device later, certified by the device's credential. */
+/** X25519 key for deferred history, certified by the device's credential. */
 export interface DeferredHistoryCertificate {
   publicKey: string;
   signature: string;
@@ -36,7 +36,7 @@ export interface RosterDevice {
   [field: string]: unknown;
 }
 
-/** An account's devices and the signed, hash-chained events that account for them. */
+/** An account's devices, and the signed, hash-chained events that prove them. */
 export interface DeviceRoster {
   userId: string;
   version: number;
@@ -47,7 +47,7 @@ export interface DeviceRoster {
 export interface RosterCheckpoint {
   version: number;
   eventHash: string;
-  /** Digest of the key that began the account's present identity. */
+  /** Digest of the key with which the account's present identity began. */
   identityFingerprint: string;
   genesisHash: string;
 }
@@ -64,7 +64,7 @@ const ACTIONS = new Set<unknown>(['add', 'revoke', 'recovery_bind', 'rotate', 'a
 const GENESIS = 'genesis';
 const RECOVERY_SIGNER = 'recovery:';
 
-/** Digests are computed this many at a time, while signatures are judged one by one. */
+/** This many digests are computed at a time, while signatures are checked one by one. */
 const HASH_WINDOW = 16;
 
 const CACHED_ROSTERS = 32;
@@ -82,7 +82,7 @@ export function rosterEventText(
   return ['nadri-roster-v1', userId, version, action, targetDeviceId, key, previousHash].join('\n');
 }
 
-/** What a "recovery_bind" event signs in place of a credential key. */
+/** The text that a "recovery_bind" event signs in place of a credential key. */
 export function recoveryBindingText(binding: RecoveryBinding): string {
   return [
     'nadri-recovery-binding-v2',
@@ -111,7 +111,7 @@ type ListedDevices = ReadonlyMap<unknown, RosterDevice>;
 export const listedDevices = (roster: Pick<DeviceRoster, 'devices'>): ListedDevices =>
   new Map(roster.devices.map((device) => [device?.id, device]));
 
-/** An event without a key of its own gives its target the key listed for the device. */
+/** For an event without its own key, the key listed for the device is used. */
 export function eventCredential(event: RosterEvent, listed: ListedDevices): string | undefined {
   return event.credentialPublicKey ?? listed.get(event.targetDeviceId)?.credentialPublicKey;
 }
@@ -131,8 +131,8 @@ function remember(text: string, checkpoint: RosterCheckpoint): void {
 }
 
 /**
- * Replays the whole roster and returns where it stands. With a checkpoint, the roster must also continue what was seen
- * before; that is judged on every call, whatever the cache holds.
+ * Verifies the whole roster and returns its state. With a checkpoint, the roster must also continue the one seen
+ * before; that is checked on every call, regardless of the cache.
  */
 export async function verifyRoster(
   roster: DeviceRoster,
@@ -195,7 +195,7 @@ async function verifyRosterUncached(roster: DeviceRoster): Promise<RosterCheckpo
   };
 }
 
-/** A digest that failed is kept until its event's turn comes, since an earlier event may decide first. */
+/** A failed digest is reported only at its event's turn, because an earlier event may be invalid too. */
 type EventDigest = { hash?: string; error?: unknown };
 
 interface AuthorizedEvent {
@@ -219,7 +219,7 @@ class RosterReplay {
     private readonly listed: ListedDevices,
   ) {}
 
-  /** Everything that decides who may sign, up to the signature itself, whose check is only begun. */
+  /** Checks everything about the signer except the signature itself, whose verification is only started here. */
   authorize(event: RosterEvent, position: number): AuthorizedEvent {
     if (
       !isRecord(event) ||
@@ -360,7 +360,7 @@ async function signatureFits(key: string, signature: string, text: string): Prom
   }
 }
 
-/** Every credential key that a group member of each device may carry. The roster must have been verified. */
+/** All credential keys that a group member of each device may have. The roster must have been verified. */
 export function rosterLeafCredentials(roster: DeviceRoster): Map<string, string[]> {
   const credentials = new Map(
     roster.devices.map((device) => [device.id, new Set([device.credentialPublicKey])]),

@@ -1,4 +1,4 @@
-/** Loads the library the first time that something needs it: it weighs more than the rest of the page's cryptography. */
+/** Loads the library when it is first needed: it is larger than the rest of the page's cryptography. */
 export async function loadSodium() {
   const { default: sodium } = await import('libsodium-wrappers-sumo');
   await sodium.ready;

@@ -3,7 +3,7 @@ import { type ArchiveBinding, type ArchiveManifest, openArchive, sealArchive } f
 import { decodeJson, encodeJson, sha, unb64 } from './encoding';
 import { ephemeral, open, type RecoveryEnvelope, seal, transferKey } from './recovery-crypto';
 
-/** What a new device asks the account's trusted devices for. */
+/** A new device's request to the account's trusted devices. */
 export interface TransferRequestFields {
   id: string;
   /** The new device and its credential. */
@@ -14,7 +14,7 @@ export interface TransferRequestFields {
   expiresAt: string;
 }
 
-/** The history for a new device; `publicKey` is the sender's for this transfer. */
+/** The history for a new device; `publicKey` is the sender's key for this transfer. */
 export type TransferPackage = { id: string; publicKey: string } & (
   | { formatVersion: 3; manifest: ArchiveManifest }
   | { formatVersion: 1; envelope: RecoveryEnvelope }
@@ -29,7 +29,7 @@ export interface TransferOffer {
 export const TRANSFER_REQUEST_LABEL = 'nadri-transfer-request-v1';
 const CONTENT_VERSION = 1;
 
-/** Signed by the new device; it is also the binding that approval, keys and offer of the transfer depend on. */
+/** Signed by the new device. Approval, keys and offer of the transfer are bound to this text. */
 export function transferText(userId: string, request: TransferRequestFields): string {
   return [
     TRANSFER_REQUEST_LABEL,
@@ -55,7 +55,7 @@ const archiveBinding = (userId: string, archiveId: string): ArchiveBinding => ({
   archiveId,
 });
 
-/** With a storage the content lies there in chunks, under the transfer's id. */
+/** With a storage the content is stored there in chunks, under the transfer's id. */
 export async function sealTransfer(
   userId: string,
   id: string,

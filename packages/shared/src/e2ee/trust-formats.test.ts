@@ -31,8 +31,8 @@ const userId = account.userId;
 const digest = 'a'.repeat(64);
 
 /**
- * A refusal is one of our codes, or the platform's word on a text that is no base64, a key that is none, or a value
- * nested deeper than it can write.
+ * A refusal has one of our codes, or the platform's message for invalid base64, an invalid key, or a value that is
+ * nested too deeply to write.
  */
 async function accept(parse: () => unknown): Promise<void> {
   try {
@@ -50,7 +50,7 @@ async function accept(parse: () => unknown): Promise<void> {
 }
 
 const service = { events: account.roster.events, devices: account.roster.devices, version: 2 };
-/** Callers add the account to what the service answers. */
+/** Callers add the account id to the service's response. */
 const received = (roster: unknown) => ({ ...(roster as typeof service), userId });
 
 afterEach(() => expect('polluted' in {}).toBe(false));

@@ -10,7 +10,7 @@ export const CAPABILITY_BY_REASON = {
 
 export type UpdateReason = keyof typeof CAPABILITY_BY_REASON;
 
-/** Why the service refuses an operation of protected chats to this build. */
+/** Why the service refuses an operation of protected chats for this version of the application. */
 export interface UpdateRequirement {
   schemaVersion: 1;
   updateTarget: 'requesting-client';

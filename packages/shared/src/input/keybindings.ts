@@ -1,11 +1,11 @@
 /** Keys and mouse buttons that work anywhere on the desktop: what can be bound, and how it is shown. */
 import { isPlainRecord, ownEntry } from '../values';
 
-/** In this order they win: push-to-talk takes a binding that both would have. */
+/** In order of priority: push-to-talk gets a binding that both actions have. */
 export const KEYBINDING_ACTIONS = ['push-to-talk', 'microphone-toggle'] as const;
 export type KeybindingAction = (typeof KEYBINDING_ACTIONS)[number];
 
-/** In the order in which a binding lists them. */
+/** In the order in which they are listed in a binding. */
 export const KEYBINDING_MODIFIERS = ['ctrl', 'shift', 'alt', 'meta'] as const;
 export type KeybindingModifier = (typeof KEYBINDING_MODIFIERS)[number];
 
@@ -45,7 +45,7 @@ function named(firstCode: number, ...labels: string[]): Record<number, string> {
   return Object.fromEntries(labels.map((label, index) => [firstCode + index, label]));
 }
 
-/** The keys that can be bound, by the code that the system's input hook reports, with the label that users see. */
+/** The keys that can be bound, by the code that the system's input hook reports, with the label shown to users. */
 export const KEY_NAMES: Readonly<Record<number, string>> = {
   ...named(2, ...'1234567890-=', 'Backspace', 'Tab', ...'QWERTYUIOP[]', 'Enter'),
   ...named(30, ...'ASDFGHJKL', ';', "'", '`'),
@@ -127,7 +127,7 @@ export function findKeybindingAction(
   return found ?? null;
 }
 
-/** The other action that has the binding already. */
+/** The other action that already has the binding. */
 export function findKeybindingConflict(
   settings: DeviceInputSettings,
   action: KeybindingAction,
@@ -150,7 +150,7 @@ export function normalizeDeviceInputSettings(value: unknown): DeviceInputSetting
   };
 }
 
-/** As the user reads it, for example "Ctrl + Shift + F5". */
+/** As shown to the user, for example "Ctrl + Shift + F5". */
 export function formatKeybinding(binding: Keybinding | null): string {
   if (!binding) return 'Не назначено';
   const input = binding.kind === 'mouse' ? `Mouse ${binding.button}` : KEY_NAMES[binding.keycode];

@@ -95,5 +95,5 @@ const CURRENT_VERSIONS: (LegalDocumentVersion & { code: LegalDocumentCode })[] =
   },
 ];
 
-/** The catalogue this version was built with; the running application takes the live one from the service. */
+/** The catalogue at build time; the running application gets the current one from the service. */
 export const LEGAL_DOCUMENTS = CURRENT_VERSIONS.map((document) => withLegalUrls(document));

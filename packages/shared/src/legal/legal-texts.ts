@@ -1,8 +1,8 @@
 import type { LegalDocumentCode } from './legal-documents';
 
 /**
- * The published text of each document's current version. The catalogue carries its hash, so a changed text is a new
- * version: raise the version and the date there and take the new hash.
+ * The published text of each document's current version. The catalogue contains its hash, so a changed text needs a new
+ * version, date and hash there.
  */
 export const LEGAL_TEXTS: Record<LegalDocumentCode, string> = {
   terms: `Настоящее соглашение определяет условия использования мессенджера Nadri.

@@ -4,7 +4,7 @@ const PLAIN_NAME = /^[A-Za-z0-9_-]+(?:\.[A-Za-z0-9_-]+)*$/;
 const STORED_NAME = /^nadri-v1%2Favatar%2F[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
 const MAX_NAME_LENGTH = 128;
 
-/** The path when it names a public avatar of that kind on the API origin; anything else must not be requested. */
+/** The path if it is a public avatar of that kind on the API origin; anything else must not be requested. */
 export function publicInviteAvatarPath(path: unknown, kind: InviteKind): string | null {
   const folder = `/${kind}-avatars/`;
   if (typeof path !== 'string' || !path.startsWith(folder)) return null;

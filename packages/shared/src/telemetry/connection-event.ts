@@ -21,7 +21,7 @@ import {
   TELEMETRY_ID_PATTERN,
 } from './connection-telemetry';
 
-/** What an owner of a call or voice session can tell about a moment of it. */
+/** What a call or voice session can report about a moment of it. */
 export interface ConnectionTelemetryDetails {
   call_id?: string;
   voice_session_id?: string;

@@ -2,7 +2,7 @@ import { isPlainRecord } from '../values';
 
 export { isPlainRecord };
 
-/** What a connection telemetry event may carry; recorder, validator and service judge by these lists alone. */
+/** The allowed content of a connection telemetry event, used by recorder, validator and service. */
 export const CONNECTION_TELEMETRY_SCHEMA_VERSION = 1;
 
 export const CONNECTION_TELEMETRY_EVENT_NAMES = [
@@ -154,7 +154,7 @@ export function newConnectionTraceMetadata(): ConnectionTraceMetadata {
   };
 }
 
-/** The names of a trace that another client sent; undefined when they are not well formed. */
+/** The trace metadata sent by another client; undefined if malformed. */
 export function parseConnectionTraceMetadata(value: unknown): ConnectionTraceMetadata | undefined {
   if (!isPlainRecord(value)) return undefined;
   const { connection_trace_id, connection_attempt_id, attempt_number } = value;
@@ -178,7 +178,7 @@ export function boundedText(value: unknown, maximum = 128): value is string {
 
 export type TelemetryFieldValue = boolean | number | string;
 
-/** Keeps of free-form details only what can't hold personal data: flags, numbers and identifier-like texts. */
+/** Keeps only those free-form details that can't contain personal data: flags, numbers and identifier-like texts. */
 export function sanitizeTelemetryFields(
   fields: Record<string, unknown>,
 ): Record<string, TelemetryFieldValue> {

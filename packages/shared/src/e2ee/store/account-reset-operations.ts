@@ -4,7 +4,7 @@ import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { StoreAnswer } from './store-operations';
 
-/** What the account gives up with its old identity. */
+/** What the account loses together with its old identity. */
 const OLD_IDENTITY_FIELDS = [
   'deferredHistoryCursors',
   'historyByChat',
@@ -43,7 +43,7 @@ function requireReset({ accountReset }: CryptoRecord, operationId: unknown): Acc
   return accountReset;
 }
 
-/** Switches to the fresh identity, and only on the service's proof that the reset has happened. */
+/** Switches to the new identity, but only with the service's proof that the reset has been done. */
 async function acknowledgeReset({
   userId,
   record,
@@ -81,7 +81,7 @@ async function acknowledgeReset({
   return { completed: true, identity: { id: identity.id, publicKey: identity.publicKey } };
 }
 
-/** A new identity for an account that has lost all its devices and codes; the old history is given up. */
+/** A new identity for an account that has lost all its devices and codes. The old history is lost. */
 export const accountResetOperations: HandoffFamily = {
   account_reset_prepare({ record }) {
     record.accountReset ??= { operationId: crypto.randomUUID() };
@@ -112,7 +112,7 @@ export const accountResetOperations: HandoffFamily = {
     return { completed: true };
   },
 
-  /** The fresh identity stays for the next attempt. */
+  /** The new identity is kept for the next attempt. */
   account_reset_restart({ record, input }) {
     requireReset(record, input.operationId);
     if (input.status !== 'expired' && input.status !== 'stale') throw new Error('SECURITY_RESET_OPERATION');

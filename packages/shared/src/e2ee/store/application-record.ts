@@ -13,7 +13,7 @@ interface AcceptedApplication {
   createdAt: unknown;
 }
 
-/** The record with an application event that the service has accepted, own or received. */
+/** Returns the record with an application event that the service has accepted, own or received. */
 export function withApplication(
   userId: string,
   record: CryptoRecord,
@@ -27,7 +27,7 @@ export function withApplication(
   return next;
 }
 
-/** Drafts travel between the owner's devices only. */
+/** Drafts are only sent between the owner's devices. */
 function recordDraft(record: CryptoRecord, payload: ApplicationPayload): void {
   if (!isPlainRecord(payload) || payload.kind !== 'draft') return;
   const { chatId, clientEventId } = payload;

@@ -83,7 +83,7 @@ test('malformed uploads are refused', async () => {
 });
 
 test('the attachments of one message have a limit together', async () => {
-  // Without a store between, which would copy it all.
+  // Without a store, which would copy everything.
   const set = async (...sizes: number[]) => {
     const attachments = sizes.map((size) => envelope(size));
     const pending = { ...upload, attachments, objects: attachments.map(object) };

@@ -49,7 +49,7 @@ function requireUpload(record: CryptoRecord, messageId: unknown, failure: string
   return upload;
 }
 
-/** There is at most one encrypted attachment message on its way; the store keeps its ciphertexts in files. */
+/** There is at most one pending message with encrypted attachments; the store keeps its ciphertexts in files. */
 export const attachmentUploadOperations: HandoffFamily = {
   attachment_upload_status({ record }) {
     const upload = record.attachmentUpload;
@@ -65,7 +65,7 @@ export const attachmentUploadOperations: HandoffFamily = {
 
   attachment_upload_get: ({ record }) => ({ pending: record.attachmentUpload ?? null }),
 
-  /** An upload that is there already stays: the caller sees by its message id whether it is the one given. */
+  /** An existing upload stays. The caller checks by its message id whether it is the given one. */
   attachment_upload_set({ record, input }) {
     if (!record.attachmentUpload) {
       const upload = input.pending as PendingAttachmentUpload;

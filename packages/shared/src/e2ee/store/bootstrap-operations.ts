@@ -3,7 +3,7 @@ import type { HandoffFamily } from './handoff-operation';
 
 const changedGenesis = () => new Error('SECURITY_OWN_GENESIS_CHANGED');
 
-/** The first device remembers the beginning of the account's roster until the service shows it that very one. */
+/** The first device remembers the beginning of the account's roster until the service returns exactly that one. */
 export const bootstrapOperations: HandoffFamily = {
   bootstrap_bind({ record, input }) {
     const candidate: OwnBootstrap = {

@@ -4,13 +4,13 @@ import type { CryptoRecord, OwnBootstrap } from '../crypto-record';
 import type { DeviceRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 
-/** Of the account and a contact with that identity. */
+/** Rosters of the account and of a contact with that identity. */
 function safetyNumberOf({ userId, record }: HandoffCall, targetUserId: string, fingerprint: string) {
   const own = ownEntry(record.trustedRosters, userId);
   return safetyNumber(userId, own?.identityFingerprint ?? '', targetUserId, fingerprint);
 }
 
-/** Until the first device's own genesis is confirmed, no other roster counts. */
+/** Until the first device's own genesis event is confirmed, no other roster is accepted. */
 function assertOwnGenesis(userId: string, bootstrap: OwnBootstrap, roster: DeviceRoster): void {
   const first = roster.events[0];
   const device = roster.devices.find(({ id }) => id === bootstrap.deviceId);
@@ -45,7 +45,7 @@ export const contactOperations: HandoffFamily = {
     return { ...view, ...(await safetyNumberOf(call, targetUserId, isComparable)) };
   },
 
-  /** Accepts a changed identity that the user has seen but not compared. */
+  /** Accepts a changed identity that the user has seen but not verified. */
   async contact_accept_unverified(call) {
     const { userId, record, input } = call;
     const roster = input.roster as DeviceRoster;
@@ -63,7 +63,7 @@ export const contactOperations: HandoffFamily = {
     return { accepted: true, verified: false };
   },
 
-  /** The pins to publish; the record gets them with the publication, like every other device. */
+  /** The pins to publish. They are added to the record when the published message arrives, as on every other device. */
   async contact_payload(call) {
     const { userId, record, input } = call;
     const roster = input.roster as DeviceRoster;

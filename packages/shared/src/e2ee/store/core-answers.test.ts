@@ -19,7 +19,7 @@ function openCore() {
 test('a changed state never gets the answer of another one', async () => {
   const { answer, requests } = openCore();
   const ops = ['members', 'get_checkpoint', 'key_package_refs', 'group_status'];
-  // Back and forth, as when a prepared message is taken back.
+  // Switching back and forth, as when a prepared message is undone.
   const states = ['first', 'second', 'first', 'third', 'fourth', 'fifth', 'sixth', 'first'];
   for (const state of states) {
     for (const chatId of ['one', 'other']) {

@@ -2,8 +2,8 @@ import { copyJson } from '../../chat/protected-json-state';
 import type { CallCore, CoreReply, CoreRequest } from './store-operation';
 
 /**
- * How long the answer to a reading request holds for one state. Signatures are always made anew. A group's status also
- * tells which lifetimes have run out, by days: a minute more doesn't matter.
+ * How long the result of a reading request stays valid for one state. Signatures are always created again. A group's
+ * status also reports expired lifetimes, which are counted in days, so a minute doesn't matter.
  */
 const LIFETIMES = new Map([
   ['members', Number.POSITIVE_INFINITY],
@@ -11,7 +11,7 @@ const LIFETIMES = new Map([
   ['get_checkpoint', Number.POSITIVE_INFINITY],
   ['group_status', 60_000],
 ]);
-/** The current states of two accounts, each with the one before a pending change. */
+/** The current states of two accounts, each with the state before a pending change. */
 const MAX_STATES = 4;
 const MAX_ANSWERS = 64;
 
@@ -20,9 +20,9 @@ interface Answer {
   time: number;
 }
 
-/** Spares the core what it has been asked before about the very same state. */
+/** A cache for the core's results, by state and request. */
 export class CoreAnswers {
-  /** The last used state comes last. */
+  /** The most recently used state is the last one. */
   #states: { state: string; answers: Map<string, Answer> }[] = [];
 
   constructor(
@@ -39,7 +39,7 @@ export class CoreAnswers {
     const key = textOf(question);
     const known = answers.get(key);
     const age = known ? this.now() - known.time : 0;
-    // A clock that was set back says nothing about the age.
+    // If the clock was set back, the age is unknown.
     if (known && age >= 0 && age < lifetime) return copyJson(known.reply);
 
     const time = this.now();
@@ -61,6 +61,6 @@ export class CoreAnswers {
   }
 }
 
-/** The same whatever the order of the fields. */
+/** A key that doesn't depend on the order of the fields. */
 const textOf = (question: CoreRequest) =>
   JSON.stringify(Object.entries(question).sort(([first], [second]) => (first < second ? -1 : 1)));

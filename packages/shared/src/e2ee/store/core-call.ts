@@ -1,6 +1,6 @@
 import { type CallCore, type CoreReply, type CoreRequest, coreReadOps } from './store-operation';
 
-/** Calls the MLS core of this very process. As between processes, everything travels as a copy. */
+/** Calls the MLS core within this process. Values are copied, as they would be between processes. */
 export function callInProcess(invokeCore: (request: never) => Promise<unknown>): CallCore {
   return async ({ state, ...request }) => {
     const readOnly = coreReadOps.includes(request.op as string) || undefined;

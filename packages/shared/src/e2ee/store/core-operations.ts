@@ -17,7 +17,7 @@ import {
   withoutState,
 } from './store-operation';
 
-/** Operations of the MLS core that the page may ask for itself. */
+/** Operations of the MLS core that the page may request directly. */
 export const passedCoreOps = [
   'key_package_refs',
   'key_package',
@@ -36,10 +36,10 @@ export const passedCoreOps = [
   'members',
 ] as const;
 
-/** These tell nothing that a pending change could turn out to have undone. */
+/** These return nothing that depends on a pending change. */
 const ALWAYS_ALLOWED: readonly string[] = ['sign', 'key_package_refs', 'get_checkpoint'];
 
-/** Hands the page's request to the core and takes its answer only when it is what the service announced. */
+/** Passes the page's request to the core, and accepts the result only if it agrees with what the service announced. */
 export async function passToCore(op: string, call: StoreCall): Promise<StoreOutcome> {
   const { record, input, callCore } = call;
   if ((record.pendingSend || record.pendingCommit) && !ALWAYS_ALLOWED.includes(op)) {
@@ -60,8 +60,8 @@ export async function passToCore(op: string, call: StoreCall): Promise<StoreOutc
 }
 
 /**
- * Any member can encrypt something that is not what it was announced as, or that no history takes. With `skipInvalid`
- * such an event counts as read and leaves no trace: refused for ever, it would end the chat for everybody.
+ * Any member can encrypt something that differs from its announcement or that no history accepts. With `skipInvalid`
+ * such an event counts as read and has no effect: refusing it forever would block the chat for everyone.
  */
 function take({ userId, input }: StoreCall, reply: CoreReply, next: CryptoRecord): StoreOutcome {
   const payload = reply.payload as ApplicationPayload;
@@ -87,7 +87,7 @@ function checkSender(input: Record<string, unknown>, { senderDeviceId }: CoreRep
   if (senderDeviceId !== input.expectedSenderDeviceId) throw new Error('SECURITY_MLS_SENDER_MISMATCH');
 }
 
-/** The decrypted event must be the one that the service described in the clear. */
+/** The decrypted event must agree with the service's unencrypted description. */
 function checkAnnounced(input: Record<string, unknown>, payload: ApplicationPayload): void {
   const chatId = String(input.chatId);
   const isSelf = chatId.startsWith('self:');
@@ -102,7 +102,7 @@ function checkAnnounced(input: Record<string, unknown>, payload: ApplicationPayl
   }
 }
 
-/** Everybody in the group must be a device that the page has verified. */
+/** Every member of the group must be a device that the page has verified. */
 async function checkMembers(
   callCore: CallCore,
   state: string,

@@ -22,7 +22,7 @@ import type { DeferredImport, StoreAnswer } from './store-operations';
 
 const isPosition = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
 
-/** Everything must speak of the same event, group and recipient. */
+/** All parts must refer to the same event, group and recipient. */
 async function requireContext({
   userId,
   record,
@@ -70,7 +70,7 @@ async function requireTrusted(record: CryptoRecord, rosters: DeferredImport['ros
   }
 }
 
-/** The group's signed word that it passes history on this way, and this device must have accepted it before. */
+/** The group's signed policy allows deferred history, and this device must have accepted that policy before. */
 async function requirePolicy(
   record: CryptoRecord,
   { chatId, context, state, rosters }: DeferredImport,
@@ -88,7 +88,7 @@ async function requirePolicy(
   return proof;
 }
 
-/** The author's keys and this device's, once both are known to be members' devices. */
+/** The keys of the author and of this device, after checking that both are members' devices. */
 async function requireDevices(
   userId: string,
   { recoveryDevice }: CryptoRecord,
@@ -110,7 +110,7 @@ async function requireDevices(
   };
 }
 
-/** Copies serve the time before the device's own admission; from then on it reads the group itself. */
+/** Copies are for the time before the device's own admission; after it the device reads the group itself. */
 function requireMembershipPeriod(
   { context, envelope, state }: DeferredImport,
   proof: MembershipPolicyProof,
@@ -137,7 +137,7 @@ function requirePayload({ chatId, context, event }: DeferredImport, payload: App
   }
 }
 
-/** Takes one copy into the local history, as if the device had been in the group then. */
+/** Adds one copy to the local history, as if the device had been in the group then. */
 async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreAnswer<'deferred_import'>> {
   const { userId, record, input } = call;
   const copy = await requireContext(call);
@@ -158,7 +158,7 @@ async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreAn
     requirePayload(copy, payload);
     recordApplication(record, chatId, payload, senderDeviceId, sequence, event.createdAt, senderUserId);
   } catch (error) {
-    // Signed by its author, whatever is wrong with it stays so; like `receive`, the import must get past it.
+    // The author has signed it, so an invalid copy stays invalid. Like `receive`, the import must skip it.
     const isAuthors = (error as Error).message !== 'SECURITY_DEFERRED_SIGNATURE';
     if (input.skipInvalid !== true || !isAuthors) throw error;
   }
@@ -174,13 +174,13 @@ async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreAn
   return { sequence };
 }
 
-/** The chat's cursor if it belongs to the group that the input names. */
+/** The chat's cursor if it belongs to the group in the input. */
 function cursorOf({ record, input }: HandoffCall<'deferred_ack_pending'>): DeferredHistoryCursor | undefined {
   const cursor = ownEntry(record.deferredHistoryCursors, String(input.chatId));
   return cursor?.groupId === input.groupId && cursor?.generation === input.generation ? cursor : undefined;
 }
 
-/** Messages from the time before a device joined a group, each sealed by its author for that device. */
+/** Messages from the time before a device joined a group, each encrypted by its author for that device. */
 export const deferredHistoryOperations: HandoffFamily = {
   deferred_cursor({ record, input }) {
     const cursor = ownEntry(record.deferredHistoryCursors, String(input.chatId));
@@ -200,7 +200,7 @@ export const deferredHistoryOperations: HandoffFamily = {
     return send && send.clientEventId === input.clientEventId ? { envelopes: send.deferredEnvelopes } : {};
   },
 
-  /** A repeated post must carry the same copies. */
+  /** A repeated post must contain the same copies. */
   deferred_send_bind({ record, input }) {
     const send = record.pendingSend;
     const isSame =

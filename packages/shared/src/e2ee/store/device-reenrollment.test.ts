@@ -56,7 +56,7 @@ test('what is not this account or this device is refused', async () => {
   for (const [fields, text] of refusals) {
     await expect(store.run('prepare_reenrollment', { ...input(), ...fields })).rejects.toThrow(text);
   }
-  // A device that was admitted by another one knows no identity of the account by itself.
+  // A device that was admitted by another one has no account identity of its own.
   account.revoke(other, other);
   const joined = { id: other, publicKey: account.keyOf(other).publicKey };
   store.record = { ...store.record, ...joined };

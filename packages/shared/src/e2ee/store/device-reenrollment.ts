@@ -7,7 +7,7 @@ import type { StoreCall, StoreOutcome } from './store-operation';
 
 type Input = Record<string, unknown>;
 
-/** What the old identity alone could use: its keys and everything that was under way with them. */
+/** Data that only works with the old identity: its keys and everything pending. */
 const DEVICE_FIELDS = [
   'deferredHistoryCursors',
   'state',
@@ -28,7 +28,7 @@ const DEVICE_FIELDS = [
   'ownBootstrap',
 ] as const satisfies readonly (keyof DeviceFields | 'state')[];
 
-/** Gives a device that was revoked from the account a new identity, with which it may ask to be admitted again. */
+/** Gives a revoked device a new identity, with which it can request to be admitted again. */
 export async function reenroll({ userId, record, input, callCore }: StoreCall): Promise<StoreOutcome> {
   if (reenrollmentRetry(record, record, input)) return { result: identityOf(record) };
   const checkpoint = await verifyReenrollment(userId, record, record, input);
@@ -38,7 +38,7 @@ export async function reenroll({ userId, record, input, callCore }: StoreCall): 
 
 const identityOf = ({ id, publicKey }: DeviceIdentity) => ({ id, publicKey });
 
-/** Whether this very request has been carried out already and only its answer was lost. */
+/** Whether this request has already been carried out and only its response was lost. */
 export function reenrollmentRetry(identity: DeviceIdentity, record: CryptoRecord, input: Input): boolean {
   const retired = record.retiredIdentities?.at(-1);
   return (
@@ -50,7 +50,7 @@ export function reenrollmentRetry(identity: DeviceIdentity, record: CryptoRecord
   );
 }
 
-/** Reads the revocation from the account's signed roster; the page's word doesn't count. */
+/** Reads the revocation from the account's signed roster, since the page can't be trusted here. */
 export async function verifyReenrollment(
   userId: string,
   identity: DeviceIdentity,
@@ -77,7 +77,7 @@ export async function verifyReenrollment(
   return checkpoint;
 }
 
-/** The record under its new identity. History, drafts and trust stay; the old identity's own things are put aside. */
+/** The record under its new identity. History, drafts and trust stay; data of the old identity is set aside. */
 export function prepareReenrollment(
   userId: string,
   identity: DeviceIdentity,

@@ -26,7 +26,9 @@ function requireSet({ emergencyCodes }: CryptoRecord, id: unknown): EmergencyCod
   return emergencyCodes;
 }
 
-/** Ten codes, each of which opens the recovery code. They can be read again once the service has their set. */
+/**
+ * Ten codes, each of which decrypts the recovery code. They can be read again once the service has stored their set.
+ */
 export const emergencyOperations: HandoffFamily = {
   emergency_prepare: prepareCodes,
 
@@ -45,7 +47,7 @@ export const emergencyOperations: HandoffFamily = {
     return { codes: codes?.published ? codes.codes : null };
   },
 
-  /** The recovery code itself never leaves the record. */
+  /** The recovery code itself is never returned. */
   async emergency_open(call) {
     const { userId, input } = call;
     const code = await openEmergencyCode(String(input.code), userId, input.set as EmergencyCodeSet);

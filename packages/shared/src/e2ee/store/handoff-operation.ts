@@ -2,20 +2,21 @@ import type { ArchiveStorage } from '../archive-storage';
 import type { CryptoRecord } from '../crypto-record';
 import type { StoreAnswer, StoreOp, UncheckedInput } from './store-operations';
 
-/** One operation on an account's record as its handler gets it. */
+/** One operation on an account's record, as passed to its handler. */
 export interface HandoffCall<Op extends StoreOp = StoreOp> {
   readonly userId: string;
   /**
-   * A working copy, changed in place. The caller stores it only after the handler has succeeded, and never after a
-   * read-only operation. The histories' lists, messages and events are frozen: replace them, don't change them.
+   * A working copy that is changed in place. The caller stores it only after the handler has succeeded, and never after
+   * a read-only operation. The lists, messages and events of histories are frozen: replace them instead of changing
+   * them.
    */
   readonly record: CryptoRecord;
   readonly input: UncheckedInput<Op>;
-  /** Without it there are no chunked archives. */
+  /** Chunked archives need it. */
   readonly storage?: ArchiveStorage;
 }
 
-/** Some of the operations, by name; they join the others in `handoff-state.ts`. Each refuses by failing with a code. */
+/** Some of the operations, by name; `handoff-state.ts` collects them. Each throws an error code when it refuses. */
 export type HandoffFamily = {
   readonly [Op in StoreOp]?: (call: HandoffCall<Op>) => StoreAnswer<Op> | Promise<StoreAnswer<Op>>;
 };

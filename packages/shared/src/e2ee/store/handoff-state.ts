@@ -12,7 +12,7 @@ import { recoveryOperations } from './recovery-operations';
 import { restoreOperations } from './restore-operations';
 import { transferOperations } from './transfer-operations';
 
-/** The operations that work on the record alone, without the MLS core. */
+/** The operations that only use the record, not the MLS core. */
 export const handoffOps = [
   'contact_observe',
   'contact_view',
@@ -85,7 +85,7 @@ export const handoffOps = [
   'deferred_ack',
 ] as const;
 
-/** After these the record isn't stored, whatever they did to it. */
+/** After these the record isn't stored, even if they changed it. */
 export const handoffReadOps = [
   'contact_view',
   'contact_pins',
@@ -118,12 +118,12 @@ const families: HandoffFamily[] = [
   deferredHistoryOperations,
 ];
 
-/** "account_reset_identity" and "account_reset_sign" need the MLS core and are the store's own. */
+/** "account_reset_identity" and "account_reset_sign" need the MLS core and are handled by the store. */
 const handlers = new Map<string, (call: HandoffCall) => object | Promise<object>>(
   families.flatMap((family) => Object.entries(family)),
 );
 
-/** Runs one operation on the given record, which is to be dropped when this fails. */
+/** Runs one operation on the given record, which must be discarded if this throws. */
 export async function handleHandoff(
   userId: string,
   record: CryptoRecord,
@@ -136,7 +136,7 @@ export async function handleHandoff(
   return handler({ userId, record, input, storage });
 }
 
-/** Tells whether observing a contact has changed anything. */
+/** Whether observing a contact has changed anything. */
 export function observedContactState(record: CryptoRecord): string {
   return JSON.stringify([
     record.trustedRosters,

@@ -1,6 +1,8 @@
 import type { HistoryMessage } from '../history-types';
 
-/** A history as its reader has it. A list that is given out never changes, so comparing its rows tells what is new. */
+/**
+ * A history as last sent to its reader. Lists that were sent never change, so comparing their rows shows what is new.
+ */
 interface GivenHistory {
   revision: string;
   rows: readonly HistoryMessage[];
@@ -8,15 +10,15 @@ interface GivenHistory {
 
 export interface HistoryChanges {
   revision: string;
-  /** How many rows the history has now. */
+  /** The present number of rows. */
   length: number;
-  /** Rows that are new or have changed, by their places. */
+  /** New or changed rows, by their positions. */
   changed: { index: number; row: HistoryMessage }[];
 }
 
 const MAX_GIVEN = 24;
 
-/** By account and chat, the latest last. A reader that another one has displaced gets the whole history once more. */
+/** By account and chat, the most recent last. A reader whose entry was displaced gets the whole history again. */
 const given = new Map<string, GivenHistory>();
 
 export function historyChanges(

@@ -7,7 +7,7 @@ import {
   type StoreOutcome,
 } from './store-operation';
 
-/** A new device identity. The id is ours, the rest the core's. */
+/** A new device identity. The id is made here, the keys by the core. */
 export async function createIdentity(
   callCore: CallCore,
 ): Promise<Pick<CryptoRecord, 'id' | 'publicKey' | 'state'>> {
@@ -37,7 +37,7 @@ export async function proveDevice({ record, input, callCore }: StoreCall): Promi
   return { result: { id: record.id, signature } };
 }
 
-/** The identity that an account reset will switch to. It works whatever else is pending. */
+/** The identity that an account reset will switch to. Works while other changes are pending. */
 export const resetIdentityOperations = {
   async account_reset_identity({ record, callCore }) {
     const identity = record.accountResetIdentity ?? (await createIdentity(callCore));

@@ -11,13 +11,13 @@ import type { StoreFamily } from './store-operation';
 /** Always the same list, so that an empty history has one revision. */
 const NO_ROWS: HistoryMessage[] = [];
 
-/** History, trust and drafts as the record holds them. */
+/** History, trust and drafts in the record. */
 export const localOperations = {
   get_initial_send({ record, input }) {
     return { result: { initial: ownEntry(record.initialSends, String(input.chatId)) ?? null } };
   },
 
-  /** The first message that was kept for a chat stays. */
+  /** The first message stored for a chat stays. */
   save_initial_send({ record, input }) {
     const chatId = String(input.chatId);
     const kept = ownEntry(record.initialSends, chatId);
@@ -52,8 +52,8 @@ export const localOperations = {
   },
 
   /**
-   * With `since`, a revision answered before or null, only the rows that have changed are given; with `last` only so
-   * many of the newest.
+   * With `since`, an earlier revision or null, only the changed rows are returned; with `last`, only that many of the
+   * newest.
    */
   get_history({ userId, record, input }) {
     const { previewChatIds, messageId, since, last } = input;
@@ -72,7 +72,7 @@ export const localOperations = {
     return { result: { saved: ownEntry(record.draftPayloads, String(input.chatId)) ?? null } };
   },
 
-  /** What the record still holds of an older form; the journal itself has a store of its own. */
+  /** What the record still contains in an older form; the journal itself has its own store. */
   get_draft_journal({ record }) {
     return { result: { journal: record.draftJournal ?? {} } };
   },
@@ -117,7 +117,7 @@ function createInitialSend(input: Record<string, unknown>): InitialSend {
   };
 }
 
-/** The same histories when every row of the chat has its sender. */
+/** The same histories if every row of the chat has its sender. */
 function bindOwners(
   histories: CryptoRecord['historyByChat'],
   chatId: string,

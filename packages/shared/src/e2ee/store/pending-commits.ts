@@ -15,7 +15,7 @@ export const pendingCommitOperations = {
   async prepare_commit({ record, input, callCore }) {
     const membershipAction = String(input.membershipAction);
     const { pendingSend, pendingCommit: earlier, deferredSend } = record;
-    // What is set aside is not encrypted yet, and may wait for this very change of its group.
+    // Messages set aside are not encrypted yet, and may be waiting for exactly this change of their group.
     const isWaitingElsewhere =
       deferredSend && deferredSend.chatId !== String(input.chatId) && membershipAction !== 'update';
     if (pendingSend || earlier || isWaitingElsewhere) throw new Error('Pending operation must be resolved');
@@ -70,7 +70,7 @@ export const pendingCommitOperations = {
     };
   },
 
-  /** The membership as the service has accepted it. */
+  /** The membership accepted by the service. */
   async get_committed_members({ record, input, callCore }) {
     const state = record.pendingCommit?.beforeState ?? record.pendingSend?.beforeState ?? record.state;
     const reply = await callCore({ ...input, op: 'members', state });

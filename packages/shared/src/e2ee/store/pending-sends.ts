@@ -14,7 +14,7 @@ export const pendingSendOperations = {
     const { userId, record, input } = call;
     const chatId = String(input.chatId);
     const payload = input.payload as ApplicationPayload;
-    // Tried on a copy: once it is posted, it must fit.
+    // Checked on a copy, because a posted event must be valid.
     recordContactApplication({ ...record }, userId, chatId, payload as unknown as ContactTrustApplication);
     if (record.cancelledSendIds?.includes(String(input.clientEventId))) throw new Error('SEND_CANCELLED');
     if (record.pendingSend || record.pendingCommit || record.deferredSend) {
@@ -114,7 +114,8 @@ export const pendingSendOperations = {
     const isPending = pendingSend?.clientEventId === clientEventId;
     const isDeferred =
       deferredSend?.chatId === chatId && deferredSend.payload.clientEventId === clientEventId;
-    // An upload keeps the event id that its message had before the service refused it and it was encrypted anew.
+    // An upload keeps its message's first event id, even if the service refused that event and the message was
+    // encrypted again.
     const removed = [isPending && pendingSend, isDeferred && deferredSend].filter((send) => !!send);
     const isUpload =
       (attachmentUpload?.chatId === chatId && attachmentUpload.clientEventId === clientEventId) ||
@@ -174,13 +175,13 @@ function requirePending(record: CryptoRecord, input: Record<string, unknown>): P
   return pendingSend;
 }
 
-/** Takes the encryption back, as if the message had never been prepared. */
+/** Undoes the encryption, as if the message had never been prepared. */
 function withoutPending(record: CryptoRecord): CryptoRecord {
   const state = record.pendingSend?.beforeState ?? record.state;
   return { ...record, state, pendingSend: undefined };
 }
 
-/** The service has given the own event that place in the chat. */
+/** The service has assigned that position in the chat to the own event. */
 export function checkpointRequest({ state }: CryptoRecord, input: Record<string, unknown>) {
   const { chatId, sequence, epoch } = input;
   return { op: 'checkpoint', state, chatId, sequence, expectedEpoch: epoch };

@@ -34,7 +34,7 @@ async function createInvitation({
   if (!isTrusted) throw new Error('SECURITY_QR_TRUST_REQUIRED');
 
   if (saved && saved.loginRequestId !== loginRequestId) throw new Error('SECURITY_QR_INVITATION_ACTIVE');
-  // A login may ask again for what it was given; a code that was scanned is never shown again.
+  // A sign-in may read its invitation again; a scanned code is never shown again.
   if (saved && (loginRequestId || !saved.requestId)) return { invitation: saved.invitation };
 
   const invitation: QrInvitation = {
@@ -51,7 +51,7 @@ async function createInvitation({
   return { invitation };
 }
 
-/** Tells whether the request was made by a device that has seen this device's invitation. */
+/** Whether the request was made by a device that has seen this device's invitation. */
 async function requireMatch(
   userId: string,
   record: CryptoRecord,
@@ -68,7 +68,7 @@ async function requireMatch(
   return saved;
 }
 
-/** A device's invitation takes the place of the codes that users else compare by hand. */
+/** A device's invitation replaces the codes that users would otherwise compare by hand. */
 export const qrInvitationOperations: HandoffFamily = {
   qr_invitation_create: createInvitation,
 

@@ -5,8 +5,8 @@ import type { StoreOutcome } from './store-operation';
 const MAX_EVENTS = 4;
 
 /**
- * Receives several events of one chat for a single write of the record: each on the record that the one before has left.
- * One that is refused refuses them all.
+ * Receives several events of one chat with a single write of the record. Each event is applied to the result of the one
+ * before, and if one is refused, all are.
  */
 export async function receiveBatch(call: RecordCall): Promise<StoreOutcome> {
   const { chatId, events } = call.input;

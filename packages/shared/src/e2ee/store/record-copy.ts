@@ -3,8 +3,8 @@ import type { CryptoRecord } from '../crypto-record';
 import { isHistoryField } from './record-text';
 
 /**
- * A copy for changing and writing back. Everything in it may be changed but the messages and events of the histories and
- * their lists: they are shared with the original, frozen, and can only be replaced.
+ * A copy that can be changed and stored. Only the messages and events of the histories and their lists must not be
+ * changed in place: they are frozen and shared with the original.
  */
 export function workingCopy(record: CryptoRecord): CryptoRecord {
   return Object.fromEntries(
@@ -15,7 +15,7 @@ export function workingCopy(record: CryptoRecord): CryptoRecord {
   ) as unknown as CryptoRecord;
 }
 
-/** What is frozen already is frozen throughout, so a written record costs only its new parts. */
+/** Frozen values are frozen throughout, so writing a record only costs its new parts. */
 export function freeze<T>(value: T): T {
   if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
   for (const member of Object.values(value)) freeze(member);

@@ -1,7 +1,7 @@
 import type { CryptoRecord } from '../crypto-record';
 import { handleHandoff } from './handoff-state';
 
-/** Keeps a record as the stores do: a failed operation leaves it as it was. */
+/** Stores a record as the real stores do: a failed operation doesn't change it. */
 export class TestRecord {
   constructor(
     readonly userId: string,

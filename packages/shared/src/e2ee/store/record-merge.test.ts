@@ -27,7 +27,7 @@ const row = (messageId: string, sequence: number, fields = {}): HistoryMessage =
   ...fields,
 });
 const texts = (record: CryptoRecord) => record.historyByChat?.[chatId]?.map(({ textSource }) => textSource);
-/** As it arrives: through JSON. */
+/** As received: converted through JSON. */
 const sent = (record: CryptoRecord) => JSON.parse(JSON.stringify(packageOf(userId, record)));
 
 test('two records with parts of one history both get all of it', () => {
@@ -58,7 +58,7 @@ test('what the record holds of a message stays, whatever another device was told
     );
   const [first, second] = [create(), create()];
   recordApplications(first, chatId, [told, react(4, told, '👍')]);
-  // For the other device the first event was another text, and the second one the message of that id.
+  // The other device got another text for the first event, and the second event with that message id.
   const retold = (original: ApplicationEvent, fields: object) =>
     event(original.sequence, { ...original.payload, ...fields });
   recordApplications(second, chatId, [
@@ -72,7 +72,7 @@ test('what the record holds of a message stays, whatever another device was told
   expect(first.historyByChat?.[chatId]?.[0]?.reactionUsers).toEqual({ '👍': [userId] });
   merge(userId, second, before);
   expect(texts(second)).toEqual(['Другое', 'Сообщение 2', 'Сообщение 3']);
-  // Nothing is left to tell.
+  // Nothing new to publish.
   const settled = JSON.stringify([first, second]);
   merge(userId, first, sent(second));
   merge(userId, second, sent(first));

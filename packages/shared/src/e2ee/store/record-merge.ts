@@ -16,7 +16,7 @@ import type { RosterCheckpoint } from '../roster-trust';
 const GROUP_POLICY_KEY = 'group-policy:';
 export const RESET_ADMISSION_KEY = 'reset-admission:';
 
-/** The membership policy that this account has seen last of a group; stands among the trusted rosters. */
+/** The last known membership policy of a group; stored among the trusted rosters. */
 export interface PinnedGroupPolicy {
   groupId: string;
   generation: number;
@@ -24,7 +24,7 @@ export interface PinnedGroupPolicy {
   membership?: MemberCheckpoint;
 }
 
-/** What another device or a backup gets of a record: readable content and trust, never a key of this device. */
+/** The part of a record that another device or a backup gets: readable content and trust, never this device's keys. */
 export interface ProtectedPackage {
   formatVersion: 1 | 2;
   userId: string;
@@ -59,8 +59,8 @@ export function packageOf(userId: string, record: CryptoRecord): ProtectedPackag
 }
 
 /**
- * Adds the package's content to the record. Where others can make two devices of an account see different things, what
- * the record has stays; every other contradiction fails, and the record is then to be dropped.
+ * Adds the package's content to the record. Where others can make two devices of an account see different things, the
+ * record's own data stays. Every other contradiction throws, and the record must then be discarded.
  */
 export function merge(userId: string, record: CryptoRecord, content: unknown): void {
   requirePackage(userId, content);
@@ -106,7 +106,7 @@ function mergeEvents(record: CryptoRecord, content: ProtectedPackage): void {
   record.historyByChat = withEntries(record.historyByChat, histories);
 }
 
-/** A record of the older form has only rows. They stay, as far as the package doesn't bring the same messages. */
+/** A record of the older form only has rows. They stay, unless the package contains the same messages. */
 function localBase(
   record: CryptoRecord,
   chatId: string,
@@ -135,8 +135,8 @@ function mergeBase(known: readonly HistoryMessage[], incoming: readonly HistoryM
 }
 
 /**
- * The author of a message makes the copies for devices that join later, and may tell each device something else. No
- * such contradiction may end the account's backups: what the record holds of an event or of a message stays.
+ * The author of a message makes the copies for devices that join later, and may send different texts. Such
+ * contradictions must not make the account's backups fail: what the record contains of an event or message stays.
  */
 function joinEvents(
   chatId: string,
@@ -158,7 +158,7 @@ function joinEvents(
   }
 }
 
-/** Events of different messages never contradict each other, so that only those of single messages are left out. */
+/** Events of different messages never contradict each other, so only those of single messages are left out. */
 function withoutContradictions(
   chatId: string,
   base: readonly HistoryMessage[],
@@ -180,7 +180,7 @@ function withoutContradictions(
   });
 }
 
-/** By the message that the events bring or change. */
+/** By the message that the events add or change. */
 function bySubject(events: readonly ApplicationEvent[]): Map<string, ApplicationEvent[]> {
   const groups = new Map<string, ApplicationEvent[]>();
   for (const event of events) {
@@ -249,7 +249,7 @@ function mergeDrafts(
   record.draftPayloads = withEntries(record.draftPayloads, newer);
 }
 
-/** An identity that the other device has seen and not accepted yet is news only where the same pin was set. */
+/** An identity that the other device has seen but not accepted is new only if the same pin was set. */
 function adoptCandidates(record: CryptoRecord, content: ProtectedPackage): void {
   const adopted = Object.entries(content.identityCandidates ?? {}).filter(([userId, candidate]) => {
     const pin = ownEntry(record.contactPins, userId);
@@ -313,7 +313,7 @@ function newerRoster(
 ): RosterCheckpoint | undefined {
   if (!known) return incoming;
   if (known.identityFingerprint !== incoming.identityFingerprint) {
-    // A contact's new identity that was accepted elsewhere: this device goes on asking for its user's own decision.
+    // A contact's new identity was accepted on another device: this device still asks its user to decide.
     if (!isOwn) return undefined;
     throw new Error('SECURITY_RECOVERY_ROSTER_FORK');
   }
@@ -323,7 +323,7 @@ function newerRoster(
   return known.version < incoming.version ? incoming : undefined;
 }
 
-/** Raises the floors below which no chat's history may roll back; none is ever lowered. */
+/** Raises the minimum versions below which no chat's history may be rolled back; none is ever lowered. */
 export function mergeCheckpoints(record: CryptoRecord, incoming: Record<string, unknown>): void {
   const raised = Object.entries(incoming).flatMap(([chatId, checkpoint]) => {
     if (!isLooseId(chatId) || !isChatCheckpoint(checkpoint)) throw new Error('SECURITY_RECOVERY_CHECKPOINT');
@@ -348,7 +348,7 @@ const isChatCheckpoint = (value: unknown): value is RecoveryChatCheckpoint =>
 
 const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
 
-/** The map with these entries set, whatever their keys; the same map when there are none. */
+/** The map with these entries set, for any keys; the same map if there are none. */
 function withEntries<T>(
   map: Record<string, T> | undefined,
   entries: readonly (readonly [string, T])[],

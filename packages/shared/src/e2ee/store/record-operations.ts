@@ -12,7 +12,7 @@ import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation'
 import type { StoreAnswer } from './store-operations';
 import { assertTransferReady } from './transfer-gate';
 
-/** Answered whatever else is pending. */
+/** Allowed while other changes are pending. */
 const urgentOperations = new Map<string, StoreOperation>(
   Object.entries({ ...resetIdentityOperations, prepare_reenrollment: reenroll }),
 );
@@ -31,7 +31,7 @@ const gatedOperations = new Map<string, StoreOperation>([
 const HANDOFF_OPS: ReadonlySet<string> = new Set(handoffOps.filter((op) => !urgentOperations.has(op)));
 const HANDOFF_READ_OPS: ReadonlySet<string> = new Set(handoffReadOps);
 
-/** Until the service knows the new credential, nothing may be made that others would check against it. */
+/** Until the service knows the new credential, nothing may be created that others would check against it. */
 const WAITING_FOR_ROTATION: ReadonlySet<string> = new Set([
   'prepare_send',
   'prepare_deferred_send',
@@ -39,7 +39,7 @@ const WAITING_FOR_ROTATION: ReadonlySet<string> = new Set([
   'recovery_prepare',
 ]);
 
-/** Every operation that `runRecordOperation` answers. */
+/** All operations that `runRecordOperation` handles. */
 export const recordOps: ReadonlySet<string> = new Set([
   ...urgentOperations.keys(),
   ...gatedOperations.keys(),
@@ -53,8 +53,8 @@ export interface RecordCall extends StoreCall {
 }
 
 /**
- * Runs one operation on an account's record. The caller stores the next record, if there is one, before it gives the
- * result.
+ * Runs one operation on an account's record. If it returns a new record, the caller must store that before returning
+ * the result.
  */
 export async function runRecordOperation(op: string, call: RecordCall): Promise<StoreOutcome> {
   const urgent = urgentOperations.get(op);

@@ -1,11 +1,11 @@
 import type { CryptoRecord } from '../crypto-record';
 import { utf8 } from '../encoding';
 
-/** Fields that grow with the whole history: lists by chat. */
+/** Fields that grow with the history: lists by chat. */
 export const HISTORY_FIELDS = ['applicationEventsByChat', 'historyBaseByChat', 'historyByChat'] as const;
 const ITEMS_PER_BLOCK = 128;
 
-/** A list of a history with what was made of each block of its items. */
+/** A list of a history, with the result for each block of its items. */
 export interface ListBlocks<Block> {
   list: readonly unknown[];
   blocks: Block[];
@@ -21,9 +21,9 @@ export const isHistoryField = (name: string): name is (typeof HISTORY_FIELDS)[nu
 export type HistoryTexts = ReadonlyMap<string, ListText>;
 
 /**
- * The record's JSON text in pieces of UTF-8, made one by one as they are asked for. Texts of the histories as they were
- * are used again, so that it costs only what has changed since; an item that is still the same object must still be the
- * same value. Returns the histories' texts at the end.
+ * The record's JSON text in pieces of UTF-8, generated on demand. Texts of unchanged histories are reused, so the cost
+ * depends only on what has changed. An item that is the same object must therefore have the same value. Returns the
+ * histories' texts at the end.
  */
 export function* recordText(
   record: CryptoRecord,
@@ -61,7 +61,7 @@ export function* recordText(
 const blockText = (items: readonly unknown[], start: number) =>
   utf8((start ? ',' : '') + JSON.stringify(items).slice(1, -1));
 
-/** Makes something of each block of items, or takes what was made of the same items before. */
+/** Converts each block of items, reusing the result if the items are the same as before. */
 export function* blocksOf<Block>(
   list: readonly unknown[],
   previous: ListBlocks<Block> | undefined,

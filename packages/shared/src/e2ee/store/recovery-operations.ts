@@ -57,7 +57,7 @@ async function prepareBackup({
   const recovery = requireRecovery(record);
   const recipientRosterVersion = Number(input.recipientRosterVersion);
   const { pending } = recovery;
-  // The first backup is bound to one version of the roster; once that has moved on, no service accepts it any more.
+  // The first backup is bound to one version of the roster. After the roster has changed, no service accepts it.
   const isOutdated = pending?.baseVersion === 0 && pending.recipientRosterVersion !== recipientRosterVersion;
   if (pending && !isOutdated) return { pending: withoutHash(pending) };
   delete recovery.pending;
@@ -100,7 +100,7 @@ async function prepareBackup({
   return { pending: upload };
 }
 
-/** Drafts that were cleared elsewhere must not come back from a backup. */
+/** Drafts that were cleared on other devices must not be restored from a backup. */
 function forgetClearedDrafts(record: CryptoRecord, rows: readonly ListedDraft[]): void {
   for (const { chatId, value } of rows) if (!value) delete record.draftPayloads?.[chatId];
 }
@@ -139,7 +139,7 @@ async function mergeBackup({
   return { merged: true, historyChanged: !isSameHistory(before, record.historyByChat) };
 }
 
-/** This device's own key if the backup was made for it, else the account's while it is still at hand. */
+/** This device's own key if the backup was made for it, otherwise the account's while it is still stored. */
 function readingKey(record: CryptoRecord, sealed: SealedSnapshot): [privateKey: string, recipient: string] {
   const device = record.recoveryDevice;
   if (!device) throw new Error('SECURITY_RECOVERY_DEVICE_KEY');
@@ -151,7 +151,7 @@ function readingKey(record: CryptoRecord, sealed: SealedSnapshot): [privateKey: 
 
 type Histories = CryptoRecord['historyByChat'];
 
-/** By content: what comes out of a backup has its members in another order. */
+/** Compared by content, because members read from a backup have another order. */
 function isSameHistory(before: Histories = {}, after: Histories = {}): boolean {
   const chatIds = Object.keys(after);
   return (
@@ -169,7 +169,7 @@ function areSameRows(before: HistoryMessage[] | undefined, after: HistoryMessage
   });
 }
 
-/** The account's encrypted backup on the service, which every trusted device keeps current. */
+/** The account's encrypted backup on the service. Every trusted device keeps it up to date. */
 export const recoveryOperations: HandoffFamily = {
   recovery_init: initialize,
 
@@ -178,7 +178,7 @@ export const recoveryOperations: HandoffFamily = {
     return { configured: true };
   },
 
-  /** The user has written the code down: from now on only that can open what is sealed for it. */
+  /** The user has written the code down. From now on only the code can decrypt what is encrypted for it. */
   recovery_confirm({ record }) {
     const recovery = requireRecovery(record);
     recovery.confirmed = true;
@@ -223,7 +223,7 @@ export const recoveryOperations: HandoffFamily = {
 
   recovery_prepare: prepareBackup,
 
-  /** Signatures once given stay: the upload may have reached the service with them. */
+  /** Signatures are reused, because the upload may have reached the service with them. */
   recovery_attest({ record, input }) {
     const { mutationId, snapshotSignature, authorizerDeviceId, bindSignature } =
       input as Partial<RecoverySnapshotUpload>;

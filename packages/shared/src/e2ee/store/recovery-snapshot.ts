@@ -30,7 +30,7 @@ export async function openSnapshot(
   return openChunkedRecovery(privateKey, recipient, userId, version, sealed, storage);
 }
 
-/** What every trusted device may hold of the keys. */
+/** The part of the recovery keys that every trusted device may store. */
 export const publicRecoveryKeys = (keys: RecoveryKeys): RecoveryKeys => ({
   verifier: keys.verifier,
   salt: keys.salt,
@@ -39,7 +39,7 @@ export const publicRecoveryKeys = (keys: RecoveryKeys): RecoveryKeys => ({
   identityFingerprint: keys.identityFingerprint,
 });
 
-/** The state of a device that got the account's keys from elsewhere and has made no backup itself. */
+/** The state of a device that got the account's keys from another one and has made no backup itself. */
 export const adoptedRecovery = (keys: RecoveryKeys, version: number): RecoveryState => ({
   keys: publicRecoveryKeys(keys),
   version,

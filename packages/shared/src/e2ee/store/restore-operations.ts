@@ -6,7 +6,7 @@ import { merge } from './record-merge';
 import { adoptedRecovery, openSnapshot, readSnapshot } from './recovery-snapshot';
 import type { ListedDraft, SnapshotInput, StoreAnswer } from './store-operations';
 
-/** Opens the backup and puts it aside: it counts only once the service has accepted the restore. */
+/** Opens the backup and sets it aside until the service has accepted the restore. */
 export async function stageRestore({
   userId,
   record,
@@ -50,7 +50,7 @@ function completeRestore({
   return { restored: true, chatIds: Object.keys(record.historyByChat ?? {}) };
 }
 
-/** Planned once, so that repeated writes of a draft are one write to the service. */
+/** Planned once, so that repeated writes of a draft become one write to the service. */
 function planDrafts({ record, input }: HandoffCall<'restore_draft_plan'>): StoreAnswer<'restore_draft_plan'> {
   const restore = record.restorePending;
   if (restore?.phase !== 'imported') throw new Error('SECURITY_RECOVERY_OPERATION');
@@ -60,7 +60,7 @@ function planDrafts({ record, input }: HandoffCall<'restore_draft_plan'>): Store
   return { plan: restore.draftPlan };
 }
 
-/** The way back for a user who has a recovery code and no trusted device. */
+/** Restores access for a user who has a recovery code but no trusted device. */
 export const restoreOperations: HandoffFamily = {
   recovery_decrypt: stageRestore,
 

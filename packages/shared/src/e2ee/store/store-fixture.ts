@@ -9,11 +9,11 @@ export const chatId = '00000000-0000-4000-8000-000000000002';
 
 type Fields = Record<string, unknown>;
 
-/** An account's record with a core that notes in its state what it did; messages are "encrypted" as JSON. */
+/** An account's record with a core that logs its calls in its state; messages are "encrypted" as JSON. */
 export class TestStore {
   record: CryptoRecord = { id: randomUUID(), publicKey: 'key', state: 'new' };
   readonly requests: CoreRequest[] = [];
-  /** What the core answers instead, by operation. */
+  /** Replaced results of the core, by operation. */
   replies: Record<string, CoreReply> = {};
   writes = 0;
 
@@ -52,7 +52,7 @@ export class TestStore {
 
 const missing = () => Promise.reject(new Error('No storage'));
 
-/** Whatever changes a stored record in place fails. */
+/** Changing a stored record in place throws. */
 function deepFreeze<T>(value: T): T {
   if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
   for (const member of Object.values(value)) deepFreeze(member);

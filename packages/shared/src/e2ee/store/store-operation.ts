@@ -17,7 +17,7 @@ export interface CoreReply {
 
 export type CallCore = (request: CoreRequest) => Promise<CoreReply>;
 
-/** Requests that leave the core's state as it is. */
+/** Requests that don't change the core's state. */
 export const coreReadOps: readonly string[] = [
   'sign',
   'members',
@@ -29,7 +29,7 @@ export const coreReadOps: readonly string[] = [
 /** One operation on an account's record that may need the MLS core. */
 export interface StoreCall<Op extends StoreOp = StoreOp> {
   readonly userId: string;
-  /** As it is stored. Never changed: a changed record is a new one. */
+  /** The stored record. Never change it in place: a changed record is a new object. */
   readonly record: CryptoRecord;
   readonly input: UncheckedInput<Op>;
   readonly callCore: CallCore;
@@ -37,7 +37,7 @@ export interface StoreCall<Op extends StoreOp = StoreOp> {
 
 export interface StoreOutcome<Result = object> {
   result: Result;
-  /** The record to store before the result is given; absent when nothing changed. */
+  /** The record to store before returning the result; absent if nothing has changed. */
   next?: CryptoRecord;
 }
 
@@ -50,7 +50,7 @@ export type StoreFamily = {
   ) => StoreOutcome<StoreAnswer<Op>> | Promise<StoreOutcome<StoreAnswer<Op>>>;
 };
 
-/** Runs a request that changes the core's state and must answer with the named texts, or fails with the given one. */
+/** Runs a request that changes the core's state and must return the named texts; otherwise throws the given error. */
 export async function changeCore<Field extends string = never>(
   callCore: CallCore,
   request: CoreRequest,
@@ -63,7 +63,7 @@ export async function changeCore<Field extends string = never>(
   return reply as CoreReply & Record<'state' | Field, string>;
 }
 
-/** The core's own refusals pass through; the page knows some of them. */
+/** The core's own errors are passed on, because the page handles some of them. */
 export function requireAccepted(reply: CoreReply): void {
   if (reply.error) throw new Error(`Crypto core: ${reply.error}`);
 }

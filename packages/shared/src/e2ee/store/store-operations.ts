@@ -30,17 +30,17 @@ import type { TransferOffer, TransferRequestFields } from '../transfer-package';
 import type { HistoryChanges } from './history-revisions';
 import type { PinnedGroupPolicy } from './record-merge';
 
-/** The credential keys that members of a group may carry, by device. */
+/** The credential keys that group members may have, by device. */
 export type AllowedDevices = Record<string, string[]>;
 
 /** The device's own position in a group. */
 export interface LocalCheckpoint {
-  /** Absent as long as the device is not in the chat's group. */
+  /** Absent while the device is not in the chat's group. */
   groupId?: string;
   sequence: number;
   epoch: number;
   rotationRequired?: boolean;
-  /** A commit that this device has applied has taken it out of the group. */
+  /** A commit that this device has applied has removed it from the group. */
   removed?: true;
 }
 
@@ -54,7 +54,7 @@ export interface LeafRefresh {
   expired: boolean;
 }
 
-/** An encrypted event with all that the service says of it, which must be what its author has encrypted. */
+/** An encrypted event with the service's description, which must agree with what its author has encrypted. */
 export interface ReceivedEvent {
   chatId: string;
   bytes: string;
@@ -66,7 +66,7 @@ export interface ReceivedEvent {
   senderUserId?: string;
   routing?: ApplicationRouting;
   expectedAttachmentObjectIds?: readonly string[];
-  /** An event that no history can take counts as read, with no payload, instead of being refused. */
+  /** An event that no history accepts counts as read, without a payload, instead of being refused. */
   skipInvalid?: boolean;
 }
 
@@ -77,7 +77,7 @@ export interface HeldSend {
   clientEventId: string;
 }
 
-/** An encrypted message that waits for the service to take it. */
+/** An encrypted message that waits to be accepted by the service. */
 export interface OfferedSend extends Omit<PendingSend, 'beforeState' | 'deferredEnvelopes' | 'firstEventId'> {
   draftVersion?: PendingAttachmentUpload['draftVersion'];
   attachmentObjectIds?: string[];
@@ -85,7 +85,7 @@ export interface OfferedSend extends Omit<PendingSend, 'beforeState' | 'deferred
 
 export type OfferedCommit = Omit<PendingCommit, 'beforeState'>;
 
-/** The place of the next event in a roster. */
+/** The position of the next event in a roster. */
 export interface RosterPlace {
   version: number;
   previousHash: string;
@@ -96,9 +96,9 @@ export type LocalTransferRequest = Omit<TransferPending, 'privateKey'>;
 
 export interface TransferState {
   pending: LocalTransferRequest | null;
-  /** The transfer whose history has been taken over though the service doesn't know yet. */
+  /** The transfer whose history has been imported, while the service still has to be informed. */
   restored: string | null;
-  /** Asked for with a scanned code: nothing is typed. */
+  /** Requested with a scanned code, so nothing has to be typed. */
   qr?: true;
 }
 
@@ -108,7 +108,7 @@ interface TransferBinding {
   ephemeralPublicKey: string;
 }
 
-/** A transfer request as the service lists it. */
+/** A transfer request as listed by the service. */
 export type ListedRequest = TransferRequestFields & { qrLoginRequestId?: string | null };
 
 export interface RecoveryStatus {
@@ -123,17 +123,17 @@ export interface RecoveryStatus {
   checkpoints: ByChat<RecoveryChatCheckpoint>;
 }
 
-/** A backup as the page hands it over, with the account's roster to judge it by. */
+/** A backup from the page, with the account's roster to verify it. */
 export type SnapshotInput = RecoverySnapshot & { roster: DeviceRoster };
 
-/** A draft as the service lists it. */
+/** A draft as listed by the service. */
 export interface ListedDraft {
   chatId: string;
   revision: number;
   value?: unknown;
 }
 
-/** What the service keeps of the group event that a copy accompanies. */
+/** The service's data about the group event that a copy belongs to. */
 export interface DeferredEvent extends ApplicationRouting {
   kind: string;
   sequence: number;
@@ -163,15 +163,16 @@ interface GroupPlace {
 }
 
 /**
- * Everything that the page may ask of an account's protected store: keys, messages, trust and all that is under way.
- * What was answered is stored. Operations of one account run one after another, and refuse by failing with a code.
+ * Everything that the page may request from an account's protected store: keys, messages, trust and all pending
+ * operations. Changes are stored before the result is returned. Operations of one account run one after another, and
+ * throw an error code when they refuse.
  */
 export interface StoreOperations {
   // This device
 
   /** The account's first request makes the device's identity. */
   identity(): Promise<DeviceIdentity>;
-  /** Signs a request to the service; the ids only tell the measurements what it is about. */
+  /** Signs a request to the service; the ids are only used for measurements. */
   device_proof(input: {
     bytes: string;
     expectedDeviceId?: string;
@@ -179,7 +180,7 @@ export interface StoreOperations {
     messageId?: string;
     clientEventId?: string;
   }): Promise<{ id: string; signature: string }>;
-  /** Takes and gives base64. */
+  /** Accepts and returns base64. */
   sign(input: { bytes: string }): Promise<{ signature: string }>;
   bootstrap_bind(input: OwnBootstrap): Promise<{ bound: true }>;
   bootstrap_status(): Promise<{ pending: OwnBootstrap | null }>;
@@ -255,7 +256,7 @@ export interface StoreOperations {
   }): Promise<object>;
   group_status(input: { chatId: string }): Promise<{ epoch: number; leafRefresh: LeafRefresh[] }>;
   members(input: { chatId: string }): Promise<{ members: GroupMemberKey[] }>;
-  /** The membership as the service has accepted it. */
+  /** The membership accepted by the service. */
   get_committed_members(input: { chatId: string }): Promise<{ members?: GroupMemberKey[] }>;
   prepare_commit(input: {
     chatId: string;
@@ -282,13 +283,13 @@ export interface StoreOperations {
   // Messages on their way in
 
   receive(input: ReceivedEvent): Promise<{ payload: ApplicationPayload | null; senderDeviceId: string }>;
-  /** Where each step writes the whole record: one write for several messages. */
+  /** For stores that write the whole record each time: one write for several messages. */
   receive_batch(input: {
     chatId: string;
     events: readonly ReceivedEvent[];
   }): Promise<{ payloads: (ApplicationPayload | null)[] }>;
   bind_history_owners(input: { chatId: string; owners: Record<string, string> }): Promise<{ bound: true }>;
-  /** The rows that have changed since a revision answered before; all of them for null. */
+  /** The rows that have changed since an earlier revision; all of them for null. */
   get_history(input: { chatId: string; since: string | null }): Promise<HistoryChanges>;
   get_history(input: {
     previewChatIds: readonly string[];
@@ -311,7 +312,7 @@ export interface StoreOperations {
 
   // Messages on their way out
 
-  /** Encrypts without keeping anything of it. */
+  /** Encrypts without storing anything. */
   send(input: {
     chatId: string;
     payload: ApplicationPayload;
@@ -332,9 +333,9 @@ export interface StoreOperations {
     sequence: number;
     createdAt?: string;
   }): Promise<{ sequence: number }>;
-  /** Sets the message aside, to be encrypted anew. */
+  /** Sets the message aside, to be encrypted again. */
   abort_send(input: { chatId: string; clientEventId: string }): Promise<{ deferred: true }>;
-  /** For drafts alone: nothing of it is kept. */
+  /** Only for drafts, which are not stored. */
   drop_send(input: { chatId: string; clientEventId: string }): Promise<{ dropped: true }>;
   deferred_send(): Promise<{ deferred: HeldSend | null }>;
   prepare_deferred_send(input: {
@@ -402,7 +403,7 @@ export interface StoreOperations {
 
   // Trust in others
 
-  /** What this device has accepted: of a user's devices, of a chat's group, and of who was taken back after a reset. */
+  /** What this device has accepted: a user's devices, a chat's group, and participants admitted again after a reset. */
   get_trust(input: {
     peerUserId: `group-policy:${string}`;
   }): Promise<{ checkpoint: PinnedGroupPolicy | null }>;
@@ -434,7 +435,7 @@ export interface StoreOperations {
 
   // Backups
 
-  /** The code is given as long as the user has not confirmed it. */
+  /** The code is returned until the user has confirmed it. */
   recovery_init(): Promise<{ created: boolean; code?: string; verifier?: string; salt?: string }>;
   recovery_public_setup(input: RecoveryPublicKeys): Promise<{ configured: true }>;
   recovery_confirm(): Promise<{ confirmed: true }>;
@@ -467,7 +468,7 @@ export interface StoreOperations {
   }): Promise<{ stored: true }>;
   archive_chunk_clear(input: { archiveId: string }): Promise<{ cleared: true }>;
 
-  // The way back with a code
+  // Access with a code
 
   recovery_decrypt(input: SnapshotInput & { code: string }): Promise<{ decrypted: true }>;
   recovery_sign(input: { message: string }): Promise<{ signature: string }>;
@@ -510,7 +511,7 @@ export interface StoreOperations {
   account_reset_finish(input: { operationId: string }): Promise<{ completed: true }>;
   account_reset_restart(input: { operationId: string; status: string }): Promise<{ cleared: true }>;
 
-  // The history's way to a new device
+  // Transfer of the history to a new device
 
   transfer_create(input: {
     deviceId: string;
@@ -552,13 +553,13 @@ export interface StoreOperations {
 
 export type StoreOp = keyof StoreOperations;
 
-/** What the operation answers; of several forms, the last one. */
+/** The result of the operation; of several overloads, the last one. */
 export type StoreAnswer<Op extends StoreOp> = Awaited<ReturnType<StoreOperations[Op]>>;
 
 type InputOf<Op extends StoreOp> = Parameters<StoreOperations[Op]> extends [infer Input] ? Input : object;
 type FieldsOf<Input> = Input extends unknown ? keyof Input : never;
 
-/** The input as the store gets it: the page may be wrong, so that every value is the handler's to check. */
+/** The input as the store receives it. The page may be wrong, so the handler has to check every value. */
 export type UncheckedInput<Op extends StoreOp = StoreOp> = StoreOp extends Op
   ? Readonly<Record<string, unknown>>
   : { readonly [Field in FieldsOf<InputOf<Op>>]?: unknown };

@@ -4,7 +4,7 @@ import { handoffOps } from './handoff-state';
 
 const HANDOFF_OPS: ReadonlySet<string> = new Set(handoffOps);
 
-/** What a device needs while it is still being admitted to its account. */
+/** Operations that a device needs while it is still being admitted to its account. */
 const ADMISSION_OPS: ReadonlySet<string> = new Set([
   'identity',
   'sign',
@@ -18,7 +18,7 @@ const ADMISSION_OPS: ReadonlySet<string> = new Set([
   'set_trust',
 ]);
 
-/** Handoff operations that only a fully admitted device may run, beside those on contacts. */
+/** Handoff operations that only a fully admitted device may run, in addition to those on contacts. */
 const ADMITTED_HANDOFF_OPS: ReadonlySet<string> = new Set([
   'deferred_import',
   'deferred_send_bind',
@@ -41,7 +41,9 @@ const SENDING_OPS: ReadonlySet<string> = new Set([
   'save_initial_send',
 ]);
 
-/** Refuses what has to wait until this device is admitted, its transfer opened or its account reset complete. */
+/**
+ * Refuses operations that must wait until this device is admitted, its transfer opened or its account reset complete.
+ */
 export function assertTransferReady(record: CryptoRecord, op: string, input: Record<string, unknown>): void {
   const isTransferUnopened = !!record.transferPending && !record.restoredTransfer;
   const isBootstrapping = !!record.ownBootstrap;

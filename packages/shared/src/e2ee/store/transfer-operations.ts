@@ -18,14 +18,14 @@ import { merge, packageOf } from './record-merge';
 import { adoptedRecovery, publicRecoveryKeys } from './recovery-snapshot';
 import type { StoreAnswer } from './store-operations';
 
-/** Half a minute less than the service allows, since clocks differ. */
+/** Half a minute less than the service allows, because clocks differ. */
 const REQUEST_LIFETIME_MS = 570_000;
 const NONCE_BYTES = 32;
 const BINDING_LINES = 8;
 
 const withoutPrivateKey = ({ privateKey: _, ...request }: TransferPending) => request;
 
-/** On the new device: asks once, until the request is discarded or completed. */
+/** On the new device: creates one request, which stays until it is discarded or completed. */
 async function createTransfer({
   userId,
   record,
@@ -60,7 +60,7 @@ async function createTransfer({
   return { pending: withoutPrivateKey(pending) };
 }
 
-/** The binding of the request that the input names; it must be the one of this very account, id and key. */
+/** The binding of the request in the input, which must belong to exactly this account, id and key. */
 function requireBinding({ userId, input }: HandoffCall<'transfer_approve'>): {
   id: string;
   binding: string;
@@ -80,7 +80,7 @@ function requireBinding({ userId, input }: HandoffCall<'transfer_approve'>): {
   return { id, binding, expiry: Date.parse(expiresAt ?? '') };
 }
 
-/** On the trusted device. An approval once given holds, also when it is repeated after the request's end. */
+/** On the trusted device. An approval stays valid and can be repeated, even after the request has ended. */
 export function approveTransfer(call: HandoffCall<'transfer_approve'>): StoreAnswer<'transfer_approve'> {
   const { record } = call;
   const { id, binding, expiry } = requireBinding(call);
@@ -100,7 +100,7 @@ function checkTransfer(call: HandoffCall<'transfer_check'>): StoreAnswer<'transf
   return ownEntry(record.transferQrApproved, id) ? { approved: true, qr: true } : { approved: true };
 }
 
-/** Sealed once for each request: the other device may have begun to download. */
+/** Encrypted once per request, because the other device may have started the download. */
 async function sealForDevice(call: HandoffCall<'transfer_seal'>): Promise<StoreAnswer<'transfer_seal'>> {
   checkTransfer(call);
   const { userId, record, input, storage } = call;
@@ -193,7 +193,7 @@ function completeTransfer({
   return { completed: true };
 }
 
-/** Forgets the offers whose requests the service no longer lists. */
+/** Removes offers whose requests the service no longer lists. */
 function cleanUpTransfers({
   record,
   input,
@@ -211,7 +211,7 @@ function cleanUpTransfers({
   return { removed };
 }
 
-/** How the protected history gets from a trusted device to a new one. */
+/** Transfers the protected history from a trusted device to a new one. */
 export const transferOperations: HandoffFamily = {
   transfer_create: createTransfer,
 
