@@ -81,7 +81,7 @@ export default defineConfig({
       {
         test: {
           name: 'running',
-          include: ['app/test/running-devices/*.e2e.test.ts'],
+          include: ['app/test/{running-devices,browser}/*.e2e.test.ts'],
           environment: 'node',
           setupFiles: [setup],
           ...longLimits,
@@ -91,7 +91,7 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
-          exclude: [...notHere, 'app/test/{protected-chats,running-devices}/**', 'app/src/e2ee/**'],
+          exclude: [...notHere, 'app/test/{protected-chats,running-devices,browser}/**', 'app/src/e2ee/**'],
           environment: 'node',
           setupFiles: [setup],
           ...longLimits,

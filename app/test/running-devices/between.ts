@@ -22,6 +22,8 @@ export interface Interest {
 /** What the test calls in the page, as `globalThis.protectedChats`. */
 export interface PageSide {
   call(type: string, userId: string, method: string, args: unknown): Promise<Outcome>;
+  /** Calls a member of the page's platform. */
+  platform(member: string, args: readonly unknown[]): unknown;
   /** The decrypted file of a message. */
   download(chatId: string, envelope: unknown): Promise<Outcome>;
 }

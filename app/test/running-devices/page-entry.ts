@@ -84,6 +84,8 @@ const page: PageSide = {
       const called = transport[method as keyof typeof transport] as (...given: unknown[]) => unknown;
       return called.apply(transport, unpack(args) as unknown[]);
     }),
+  platform: (member, args) =>
+    (platformAdapter as unknown as Record<string, (...given: unknown[]) => unknown>)[member]!(...args),
   download: (chatId, envelope) =>
     outcomeOf(async () => {
       const { url, originalName, mimeType } = registerEncryptedAttachment(

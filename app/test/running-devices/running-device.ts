@@ -1,24 +1,8 @@
 import { join } from 'node:path';
-import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
-import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { readSessionClaims } from '../../renderer/core/access-token';
-import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
-import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
-import type { ServiceAnswer } from '../../renderer/e2ee/transport-services';
-import { type Device, type Remote, type StepWatcher, textsOf } from '../protected-chats/device';
-import { Installation, logIn, type RunningApplication, workspaceMenu } from '../support/application';
-import { type Interest, type Outcome, type PageSide, pack, type TestSide, unpack } from './between';
-
-declare const protectedChats: PageSide;
-
-const goOn: StepWatcher = () => 'go on';
-const believe: Device['falsify'] = (_, answer) => answer;
-const never = () => new Promise<never>(() => {});
-
-/** Taken for offline, the page leaves its account's protected chats to the test's own calls. */
-const KEEP_PAGE_QUIET = "Object.defineProperty(navigator, 'onLine', { value: false });";
+import { Installation, type RunningApplication } from '../support/application';
+import { PageDevice } from './page-device';
 
 let bundle: Promise<string> | undefined;
 
@@ -34,202 +18,43 @@ async function bundlePageEntry(): Promise<string> {
   return outputFiles[0]!.text;
 }
 
-/** From one start of the application to its end. */
-interface Life {
-  readonly application: RunningApplication;
-  readonly death: Promise<void>;
-  isOver: boolean;
-  end(): void;
-}
-
-/**
- * The application itself, started for real. The transports run in its page, with its bridge, its requests and its
- * session; the test calls them from outside.
- */
-export class RunningDevice implements Device {
-  watch = goOn;
-  /** From the next start on; otherwise the page works for its account as it does for users. */
-  isPageQuiet = true;
-  falsify = believe;
-  readonly transport: Remote<CryptoTransport>;
-  readonly selfGroup: Remote<SelfGroupTransport>;
-  /** Acts in the application's own session. */
-  readonly client: TestClient;
+/** An installed application. */
+export class RunningDevice extends PageDevice<RunningApplication> {
   readonly #installation = new Installation();
-  readonly #prepared = new WeakSet<Page>();
-  #life!: Life;
 
   private constructor(
-    private readonly origin: string,
+    origin: string,
     private readonly environment: Record<string, string>,
   ) {
-    this.client = new TestClient(origin);
-    this.transport = this.open(CryptoTransport);
-    this.selfGroup = this.open(SelfGroupTransport);
+    super(origin);
   }
 
   /** A new installation where nobody is signed in. */
   static async start(origin: string, environment: Record<string, string>): Promise<RunningDevice> {
     const device = new RunningDevice(origin, environment);
-    await device.#launch();
+    await device.launch();
     return device;
   }
 
-  get userId(): string {
-    return this.client.id;
-  }
-
   get application(): RunningApplication {
-    return this.#life.application;
+    return this.host;
   }
 
-  get death(): Promise<void> {
-    return this.#life.death;
-  }
-
-  async signIn(email: string): Promise<void> {
-    const { page } = this.application;
-    await logIn(page, email, PASSWORD);
-    await this.awaitSession();
-  }
-
-  /** Waits until the application shows the account's workspace, however it got there. */
-  async awaitSession(): Promise<void> {
-    await workspaceMenu(this.application.page).waitFor();
-    await this.shareSession();
-  }
-
-  /** Kills the application, unless a step has done that, and starts it again on the same data. */
-  async restart(): Promise<void> {
-    const { application } = this.#life;
-    this.#life.end();
-    await application.ended;
-    await this.#launch();
-    // Signed in as before, or not any more.
-    const started = { name: /^(?:Открыть меню|Войти в) Nadri$/, includeHidden: true };
-    await this.application.page.getByRole('button', started).waitFor();
-    await this.shareSession();
-  }
-
-  async calm(): Promise<void> {
-    this.watch = goOn;
-    // It may have died in something that the work did not wait for.
-    if (this.#life.isOver) await this.restart();
-  }
-
-  async close(): Promise<void> {
-    this.client.disconnect();
-    this.#life.isOver = true;
-    await this.#installation.remove();
-  }
-
-  open<T>(type: new (...args: never[]) => T): Remote<T> {
-    return new Proxy({} as Remote<T>, {
-      get: (_, method) =>
-        // Whoever awaits the object asks for this.
-        method === 'then' || typeof method === 'symbol'
-          ? undefined
-          : (...args: unknown[]) => this.#ask('call', type.name, this.userId, method, args),
-    });
-  }
-
-  run(op: string, input: ServiceAnswer = {}): Promise<ServiceAnswer> {
-    return this.application.api('invokeCrypto', this.userId, op, input) as Promise<ServiceAnswer>;
-  }
-
-  /** Texts of the chat as this device has them, after catching up. */
-  async read(chatId: string): Promise<string[]> {
-    return textsOf(await this.transport.history(chatId));
-  }
-
-  /** A message's file, fetched and decrypted by the page. */
-  download(chatId: string, envelope: AttachmentEnvelope): Promise<File> {
-    return this.#ask('download', chatId, envelope) as Promise<File>;
-  }
-
-  /** Lets the test act in the session that the application has by now. */
-  async shareSession(): Promise<void> {
-    const session = await this.application.api('getSession');
-    const claims = readSessionClaims(session?.accessToken);
-    if (claims) Object.assign(this.client, session, { id: claims.userId });
-  }
-
-  async #launch(): Promise<void> {
+  protected override start(pageScript: string): Promise<RunningApplication> {
     const environment = {
       ...this.environment,
       NADRI_API_ORIGIN: this.origin,
-      NADRI_TEST_PAGE_SCRIPT: this.isPageQuiet ? KEEP_PAGE_QUIET : '',
+      NADRI_TEST_PAGE_SCRIPT: pageScript,
     };
-    const application = await this.#installation.start({ environment });
-    let resolveDeath = () => {};
-    const death = new Promise<void>((resolve) => {
-      resolveDeath = resolve;
-    });
-    const life: Life = {
-      application,
-      death,
-      isOver: false,
-      end: () => {
-        life.isOver = true;
-        application.kill();
-        resolveDeath();
-      },
-    };
-    this.watch = goOn;
-    this.#life = life;
+    return this.#installation.start({ environment });
   }
 
-  async #ask<Member extends keyof PageSide>(member: Member, ...args: Parameters<PageSide[Member]>) {
-    const life = this.#life;
-    let outcome: Outcome;
-    try {
-      const { page } = life.application;
-      await this.#prepare(page, life);
-      outcome = await page.evaluate(
-        ([name, given]) =>
-          (protectedChats[name as keyof PageSide] as (...all: unknown[]) => Promise<Outcome>)(...given),
-        [member, (await pack(args)) as unknown[]] as const,
-      );
-    } catch (error) {
-      if (life.isOver) return never();
-      throw error;
-    }
-    if (life.isOver) return never();
-    if ('failure' in outcome) throw Object.assign(new Error(outcome.failure.message), outcome.failure);
-    return unpack(outcome.result);
-  }
-
-  /** Every load of the page needs its own transports. */
-  async #prepare(page: Page, life: Life): Promise<void> {
-    if (!this.#prepared.has(page)) {
-      this.#prepared.add(page);
-      await page.exposeFunction('askTest', (question: keyof TestSide, ...args: never[]) =>
-        (this.#testSide(life)[question] as (...given: never[]) => unknown)(...args),
-      );
-    }
-    const interest: Interest = { steps: this.watch !== goOn, answers: this.falsify !== believe };
-    const isReady = await page.evaluate((testInterest) => {
-      Object.assign(globalThis, { testInterest });
-      return 'protectedChats' in globalThis;
-    }, interest);
-    if (isReady) return;
+  protected override async loadEntry(page: Page): Promise<void> {
     bundle ??= bundlePageEntry();
     await page.evaluate(await bundle);
   }
 
-  #testSide(life: Life): TestSide {
-    const die = () => {
-      life.end();
-      return never();
-    };
-    return {
-      begin: async (step) => {
-        if (life.isOver) return never();
-        const fate = this.watch(step);
-        return fate === 'die before' ? die() : fate;
-      },
-      die,
-      falsify: (path, answer) => this.falsify(path, answer),
-    };
+  protected override remove(): Promise<void> {
+    return this.#installation.remove();
   }
 }
