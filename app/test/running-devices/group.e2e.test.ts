@@ -1,35 +1,35 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import { compose, patiently } from '../protected-chats/patience';
-import type { RunningDevice } from './running-device';
+import type { PageDevice } from './page-device';
 import { RunningWorld } from './running-world';
 
 /** How often an application looks after its chats when nothing is announced. */
 const MAINTENANCE_MS = 15_000;
 
-type Pair = [RunningDevice, RunningDevice];
+type Pair = [PageDevice, PageDevice];
 
 let world: RunningWorld;
-/** Two devices of Anna, Boris and Clara each. */
+/** Two devices of Anna, Boris and Clara each, of which Clara's second and Eva's only one are browsers. */
 let anna: Pair;
 let boris: Pair;
 let clara: Pair;
-let dima: RunningDevice;
-let eva: RunningDevice;
+let dima: PageDevice;
+let eva: PageDevice;
 let chatId: string;
 
 beforeAll(async () => {
-  world = await RunningWorld.start();
-  const withSibling = async (name: string): Promise<Pair> => {
+  world = await RunningWorld.start({ withBrowsers: true });
+  const withSibling = async (name: string, install?: () => Promise<PageDevice>): Promise<Pair> => {
     const first = await world.register(name);
-    return [first, await world.addDevice(first)];
+    return [first, await world.addDevice(first, install)];
   };
   [anna, boris, clara, dima, eva] = await Promise.all([
     withSibling('Анна'),
     withSibling('Борис'),
-    withSibling('Клара'),
+    withSibling('Клара', world.openBrowser),
     world.register('Дима'),
-    world.register('Ева'),
+    world.register('Ева', world.openBrowser),
   ]);
   chatId = await world.createGroup([anna[0], boris[0], clara[0]]);
 });
@@ -45,7 +45,7 @@ function disturb(): void {
 }
 
 /** Says the texts one after another while the application dies after each kind of step that fits. */
-async function chatter(device: RunningDevice, steps: RegExp, texts: readonly string[]): Promise<void> {
+async function chatter(device: PageDevice, steps: RegExp, texts: readonly string[]): Promise<void> {
   const messages = texts.map((text) => compose(device, chatId, text));
   const { deaths } = await surviveDeaths(device, steps, async () => {
     for (let message = messages[0]; message; message = messages[0]) {
@@ -58,7 +58,7 @@ async function chatter(device: RunningDevice, steps: RegExp, texts: readonly str
 }
 
 /** What an application does in the background, whenever something is announced and now and then by itself. */
-async function attend({ client, transport }: RunningDevice, until: Promise<unknown>): Promise<void> {
+async function attend({ client, transport }: PageDevice, until: Promise<unknown>): Promise<void> {
   let isOver = false;
   const end = until.finally(() => {
     isOver = true;
@@ -72,7 +72,7 @@ async function attend({ client, transport }: RunningDevice, until: Promise<unkno
   }
 }
 
-async function invite({ userId }: RunningDevice): Promise<void> {
+async function invite({ userId }: PageDevice): Promise<void> {
   const answer = await anna[0].client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
   expect(answer.status).toBe(200);
 }
@@ -101,7 +101,7 @@ test('members come and go while messages flow, answers get lost and applications
     dima: ['Дима здесь'],
     eva: ['Ева тоже', 'Ева осталась'],
   };
-  const ends = new Map<RunningDevice, number>();
+  const ends = new Map<PageDevice, number>();
   const flow = Promise.all([
     chatter(anna[0], sending, said.anna),
     surviveDeaths(anna[1], committing, () => patiently(() => anna[1].transport.updateLeaf(chatId))).then(
