@@ -4,7 +4,7 @@ import { type CryptoTimingIds, withCryptoTiming } from '@nadri/shared/e2ee/crypt
 import { deviceRequestText } from '@nadri/shared/e2ee/device-trust-texts';
 import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import type { ReceivedEvent, StoreAnswer, StoreOp } from '@nadri/shared/e2ee/store/store-operations';
+import type { ReceivedEvent, StoreOp, StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
 import {
   type CryptoCoordination,
@@ -112,11 +112,11 @@ export class DeviceLink {
     return withCryptoTiming(`core.${op}`, ids, async () => {
       const answer = await this.#invokeStore(op, input);
       if (op === 'contact_observe') {
-        const { targetUserId, currentFingerprint, status, revision } = answer as StoreAnswer<typeof op>;
+        const { targetUserId, currentFingerprint, status, revision } = answer as StoreResult<typeof op>;
         this.#mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
       }
       if (op === 'contact_pins') {
-        this.#mark('pins', contactPinSnapshot((answer as StoreAnswer<typeof op>).pins));
+        this.#mark('pins', contactPinSnapshot((answer as StoreResult<typeof op>).pins));
       }
       return answer;
     });

@@ -3,7 +3,7 @@ import { outboxOps } from '@nadri/shared/chat/outbox-state';
 import { archiveOperation, archiveOps } from '@nadri/shared/e2ee/archive-storage';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
-import { CoreAnswers } from '@nadri/shared/e2ee/store/core-answers';
+import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
@@ -31,7 +31,7 @@ const FIRST_OPS: ReadonlySet<string> = new Set(['identity', 'device_proof']);
 export class DesktopCryptoStore implements CryptoStoreService {
   readonly #queues = new UserQueues();
   readonly #records: ProtectedRecordStore;
-  readonly #answers: CoreAnswers;
+  readonly #coreCache: CoreCache;
   readonly #outbox: DesktopOutboxStore;
   readonly #journal: DesktopEncryptedJsonStore<unknown>;
 
@@ -42,7 +42,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     private readonly cipher: SecretCipher,
   ) {
     this.#records = new ProtectedRecordStore(root, cipher);
-    this.#answers = new CoreAnswers(this.core.invokeBinary);
+    this.#coreCache = new CoreCache(this.core.invokeBinary);
     this.#outbox = new DesktopOutboxStore(root, cipher);
     this.#journal = new DesktopEncryptedJsonStore<unknown>(root, cipher, draftJournalCodec);
   }
@@ -79,7 +79,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
       record,
       input,
       storage,
-      callCore: this.#answers.ask,
+      callCore: this.#coreCache.call,
       openRecord: async () => (await this.#records.open(userId)) ?? record,
     });
     if (op === 'get_draft_journal') {

@@ -4,7 +4,7 @@ import { outboxCodec, outboxOps } from '@nadri/shared/chat/outbox-state';
 import { archiveOperation, archiveOps, referencedArchives } from '@nadri/shared/e2ee/archive-storage';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
-import { CoreAnswers } from '@nadri/shared/e2ee/store/core-answers';
+import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { callInProcess } from '@nadri/shared/e2ee/store/core-call';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
 import { receiveBatch } from '@nadri/shared/e2ee/store/receive-batch';
@@ -40,7 +40,7 @@ export class BrowserCryptoStore {
   readonly #queues = new Map<string, Job[]>();
   readonly #records = new BrowserRecords();
   readonly #callCore = callInProcess(invokeCore);
-  readonly #answers = new CoreAnswers(this.#callCore);
+  readonly #coreCache = new CoreCache(this.#callCore);
   /** By account: when its archives are looked through again. */
   readonly #nextSweeps = new Map<string, number>();
 
@@ -109,7 +109,7 @@ export class BrowserCryptoStore {
       record,
       input,
       storage,
-      callCore: this.#answers.ask,
+      callCore: this.#coreCache.call,
       openRecord: () => workingCopy(record),
     };
     const outcome = await (op === 'receive_batch' ? receiveBatch(call) : runRecordOperation(op, call));

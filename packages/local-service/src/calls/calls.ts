@@ -2,7 +2,7 @@ import { isUuid } from '../core/fields';
 import type { Connection } from '../core/realtime';
 import type { Family } from '../service';
 import { callSchema } from './call-store';
-import { type StartAnswer, Switchboard } from './switchboard';
+import { type StartResult, Switchboard } from './switchboard';
 
 const LONGEST_SIGNAL = 256 * 1024;
 
@@ -25,7 +25,7 @@ export const calls: Family = {
         return connection.emit('call:failed', { requestId, reason: 'invalid_request' });
       }
       let isNew = false;
-      const answer = answered.once<StartAnswer>(`call:start:${connection.userId}`, requestId, () => {
+      const answer = answered.once<StartResult>(`call:start:${connection.userId}`, requestId, () => {
         isNew = true;
         return switchboard.start(connection, chatId, targetUserId, trace);
       });

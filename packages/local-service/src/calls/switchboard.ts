@@ -35,7 +35,7 @@ interface RunningCall {
   deadline?: NodeJS.Timeout;
 }
 
-export type StartAnswer = { callId: string } | { reason: string };
+export type StartResult = { callId: string } | { reason: string };
 
 /** All running calls. */
 export class Switchboard {
@@ -43,7 +43,7 @@ export class Switchboard {
 
   constructor(private readonly service: Service) {}
 
-  start(caller: Connection, chatId: string, calleeId: string, trace: unknown): StartAnswer {
+  start(caller: Connection, chatId: string, calleeId: string, trace: unknown): StartResult {
     const { chats, people, realtime } = this.service;
     if (calleeId === caller.userId) return { reason: 'self_call' };
     const callee = people.find(calleeId);

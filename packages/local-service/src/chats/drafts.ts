@@ -30,7 +30,7 @@ export interface DraftChange {
   value: Record<string, unknown> | null;
 }
 
-export interface DraftAnswer {
+export interface DraftResult {
   accepted: boolean;
   state: DraftState;
 }
@@ -40,7 +40,7 @@ export type ProtectedDraftWriter = (
   request: FastifyRequest,
   chat: ChatRow,
   change: DraftChange,
-) => DraftAnswer;
+) => DraftResult;
 
 /** One draft for each user and chat, shared by all their devices; the later writer must know the earlier draft. */
 export class Drafts {
@@ -63,7 +63,7 @@ export class Drafts {
   }
 
   /** `alongside` runs in the same transaction, only when the draft is really stored. */
-  save(userId: string, chatId: string, change: DraftChange, alongside?: () => void): DraftAnswer {
+  save(userId: string, chatId: string, change: DraftChange, alongside?: () => void): DraftResult {
     return this.database.write(() => {
       const state = this.read(userId, chatId);
       const isRepeat = state.revision > 0 && state.mutationId === change.mutationId;

@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { ChatRow } from '../chats/chat-directory';
-import type { DraftAnswer, DraftChange, Drafts } from '../chats/drafts';
+import type { DraftChange, DraftResult, Drafts } from '../chats/drafts';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, HttpError } from '../core/http-error';
@@ -68,7 +68,7 @@ export function registerSelfGroup(
   );
 
   /** The draft and its event in the log of the own devices are stored together or not at all. */
-  drafts.protectedWriter = (request: FastifyRequest, chat: ChatRow, change: DraftChange): DraftAnswer => {
+  drafts.protectedWriter = (request: FastifyRequest, chat: ChatRow, change: DraftChange): DraftResult => {
     const body = new Fields(request.body);
     const value = new Fields(change.value);
     // Checked before the proof: clients that write plain drafts don't send one, and would treat its refusal as the end

@@ -2,7 +2,7 @@ import { observeContact } from '../contact-trust';
 import type { AccountResetState, CryptoRecord } from '../crypto-record';
 import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
-import type { StoreAnswer } from './store-operations';
+import type { StoreResult } from './store-operations';
 
 /** What the account loses together with its old identity. */
 const OLD_IDENTITY_FIELDS = [
@@ -48,7 +48,7 @@ async function acknowledgeReset({
   userId,
   record,
   input,
-}: HandoffCall<'account_reset_ack'>): Promise<StoreAnswer<'account_reset_ack'>> {
+}: HandoffCall<'account_reset_ack'>): Promise<StoreResult<'account_reset_ack'>> {
   const reset = record.accountReset;
   const receipt = input.receipt as Record<string, unknown> | undefined;
   const roster = input.roster as DeviceRoster | undefined;

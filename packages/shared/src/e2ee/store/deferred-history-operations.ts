@@ -18,7 +18,7 @@ import { type ApplicationPayload, assertApplicationBinding, recordApplication } 
 import { verifyRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { PinnedGroupPolicy } from './record-merge';
-import type { DeferredImport, StoreAnswer } from './store-operations';
+import type { DeferredImport, StoreResult } from './store-operations';
 
 const isPosition = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
 
@@ -138,7 +138,7 @@ function requirePayload({ chatId, context, event }: DeferredImport, payload: App
 }
 
 /** Adds one copy to the local history, as if the device had been in the group then. */
-async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreAnswer<'deferred_import'>> {
+async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreResult<'deferred_import'>> {
   const { userId, record, input } = call;
   const copy = await requireContext(call);
   const { chatId, context, envelope, event } = copy;

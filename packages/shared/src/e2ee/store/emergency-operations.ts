@@ -2,13 +2,13 @@ import type { CryptoRecord, EmergencyCodesState } from '../crypto-record';
 import { createEmergencyCodes, type EmergencyCodeSet, openEmergencyCode } from '../emergency-codes';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { stageRestore } from './restore-operations';
-import type { StoreAnswer } from './store-operations';
+import type { StoreResult } from './store-operations';
 
 async function prepareCodes({
   userId,
   record,
   input,
-}: HandoffCall<'emergency_prepare'>): Promise<StoreAnswer<'emergency_prepare'>> {
+}: HandoffCall<'emergency_prepare'>): Promise<StoreResult<'emergency_prepare'>> {
   const { recovery, emergencyCodes: known } = record;
   if (!recovery?.confirmed || record.transferPending || record.ownBootstrap) {
     throw new Error('SECURITY_EMERGENCY_TRUST_REQUIRED');

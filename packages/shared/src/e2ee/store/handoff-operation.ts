@@ -1,6 +1,6 @@
 import type { ArchiveStorage } from '../archive-storage';
 import type { CryptoRecord } from '../crypto-record';
-import type { StoreAnswer, StoreOp, UncheckedInput } from './store-operations';
+import type { StoreOp, StoreResult, UncheckedInput } from './store-operations';
 
 /** One operation on an account's record, as passed to its handler. */
 export interface HandoffCall<Op extends StoreOp = StoreOp> {
@@ -18,5 +18,5 @@ export interface HandoffCall<Op extends StoreOp = StoreOp> {
 
 /** Some of the operations, by name; `handoff-state.ts` collects them. Each throws an error code when it refuses. */
 export type HandoffFamily = {
-  readonly [Op in StoreOp]?: (call: HandoffCall<Op>) => StoreAnswer<Op> | Promise<StoreAnswer<Op>>;
+  readonly [Op in StoreOp]?: (call: HandoffCall<Op>) => StoreResult<Op> | Promise<StoreResult<Op>>;
 };

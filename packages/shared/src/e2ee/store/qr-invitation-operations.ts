@@ -5,7 +5,7 @@ import { type QrInvitation, verifyQrRequest } from '../recovery-qr';
 import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import { transferText } from '../transfer-package';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
-import type { ListedRequest, StoreAnswer } from './store-operations';
+import type { ListedRequest, StoreResult } from './store-operations';
 import { approveTransfer } from './transfer-operations';
 
 const INVITATION_LIFETIME_MS = 540_000;
@@ -18,7 +18,7 @@ async function createInvitation({
   userId,
   record,
   input,
-}: HandoffCall<'qr_invitation_create'>): Promise<StoreAnswer<'qr_invitation_create'>> {
+}: HandoffCall<'qr_invitation_create'>): Promise<StoreResult<'qr_invitation_create'>> {
   const loginRequestId = input.loginRequestId == null ? undefined : String(input.loginRequestId);
   const saved = isActive(record.qrInvitation) ? record.qrInvitation : undefined;
   if (record.transferPending || record.ownBootstrap || !record.recovery?.confirmed) {

@@ -9,7 +9,7 @@ import { localOperations } from './local-operations';
 import { pendingCommitOperations } from './pending-commits';
 import { pendingSendOperations } from './pending-sends';
 import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation';
-import type { StoreAnswer } from './store-operations';
+import type { StoreResult } from './store-operations';
 import { assertTransferReady } from './transfer-gate';
 
 /** Allowed while other changes are pending. */
@@ -75,13 +75,13 @@ async function handOff(op: string, call: RecordCall): Promise<StoreOutcome> {
   const next = await call.openRecord();
   const result = await handleHandoff(userId, next, op, input, storage);
   if (op === 'account_reset_ack') {
-    const { identity } = result as StoreAnswer<'account_reset_ack'>;
+    const { identity } = result as StoreResult<'account_reset_ack'>;
     Object.assign(next, identity);
   }
   const isUnchanged =
     HANDOFF_READ_OPS.has(op) ||
     op === 'attachment_upload_get' ||
     (op === 'contact_observe' && observedContactState(next) === observedContactState(record)) ||
-    (op === 'transfer_cleanup' && !(result as StoreAnswer<'transfer_cleanup'>).removed.length);
+    (op === 'transfer_cleanup' && !(result as StoreResult<'transfer_cleanup'>).removed.length);
   return isUnchanged ? { result } : { result, next };
 }

@@ -18,7 +18,7 @@ import {
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge, mergeCheckpoints, packageOf } from './record-merge';
 import { adoptedRecovery, openSnapshot, readSnapshot, type SealedSnapshot } from './recovery-snapshot';
-import type { ListedDraft, SnapshotInput, StoreAnswer } from './store-operations';
+import type { ListedDraft, SnapshotInput, StoreResult } from './store-operations';
 
 type PendingUpload = NonNullable<RecoveryState['pending']>;
 
@@ -32,7 +32,7 @@ const withoutHash = ({ contentHash: _, ...upload }: PendingUpload): RecoverySnap
 async function initialize({
   userId,
   record,
-}: HandoffCall<'recovery_init'>): Promise<StoreAnswer<'recovery_init'>> {
+}: HandoffCall<'recovery_init'>): Promise<StoreResult<'recovery_init'>> {
   const { recovery } = record;
   if (recovery?.confirmed) return { created: false };
   if (recovery) return { created: true, code: recovery.onboardingCode };
@@ -53,7 +53,7 @@ async function prepareBackup({
   record,
   input,
   storage,
-}: HandoffCall<'recovery_prepare'>): Promise<StoreAnswer<'recovery_prepare'>> {
+}: HandoffCall<'recovery_prepare'>): Promise<StoreResult<'recovery_prepare'>> {
   const recovery = requireRecovery(record);
   const recipientRosterVersion = Number(input.recipientRosterVersion);
   const { pending } = recovery;
@@ -116,7 +116,7 @@ async function mergeBackup({
   record,
   input,
   storage,
-}: HandoffCall<'recovery_merge'>): Promise<StoreAnswer<'recovery_merge'>> {
+}: HandoffCall<'recovery_merge'>): Promise<StoreResult<'recovery_merge'>> {
   const snapshot = input as unknown as SnapshotInput;
   const { recovery } = record;
   if (!recovery || !(snapshot.version >= recovery.version)) throw new Error('SECURITY_RECOVERY_ROLLBACK');

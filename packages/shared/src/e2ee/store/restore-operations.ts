@@ -4,7 +4,7 @@ import { RECOVERY_RECIPIENT, recoveryKeys, recoverySign, verifyRecoverySnapshot 
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge } from './record-merge';
 import { adoptedRecovery, openSnapshot, readSnapshot } from './recovery-snapshot';
-import type { ListedDraft, SnapshotInput, StoreAnswer } from './store-operations';
+import type { ListedDraft, SnapshotInput, StoreResult } from './store-operations';
 
 /** Opens the backup and sets it aside until the service has accepted the restore. */
 export async function stageRestore({
@@ -12,7 +12,7 @@ export async function stageRestore({
   record,
   input,
   storage,
-}: HandoffCall<'recovery_decrypt'>): Promise<StoreAnswer<'recovery_decrypt'>> {
+}: HandoffCall<'recovery_decrypt'>): Promise<StoreResult<'recovery_decrypt'>> {
   const snapshot = input as unknown as SnapshotInput;
   const keys = await recoveryKeys(String(input.code), snapshot.salt, userId);
   if (keys.verifier !== snapshot.verifier || keys.encryptionPublicKey !== snapshot.encryptionPublicKey) {
@@ -37,7 +37,7 @@ function completeRestore({
   userId,
   record,
   input,
-}: HandoffCall<'restore_complete'>): StoreAnswer<'restore_complete'> {
+}: HandoffCall<'restore_complete'>): StoreResult<'restore_complete'> {
   const restore = requireRestore(record, input.operationId);
   if (restore.phase === 'imported') return { restored: true };
   merge(userId, record, restore.content);
@@ -51,7 +51,7 @@ function completeRestore({
 }
 
 /** Planned once, so that repeated writes of a draft become one write to the service. */
-function planDrafts({ record, input }: HandoffCall<'restore_draft_plan'>): StoreAnswer<'restore_draft_plan'> {
+function planDrafts({ record, input }: HandoffCall<'restore_draft_plan'>): StoreResult<'restore_draft_plan'> {
   const restore = record.restorePending;
   if (restore?.phase !== 'imported') throw new Error('SECURITY_RECOVERY_OPERATION');
   restore.draftPlan ??= (input.rows as ListedDraft[])

@@ -1,5 +1,5 @@
 import type { CryptoRecord } from '../crypto-record';
-import type { StoreAnswer, StoreOp, UncheckedInput } from './store-operations';
+import type { StoreOp, StoreResult, UncheckedInput } from './store-operations';
 
 /** One request to the MLS core; `state` is the device's opaque state. */
 export interface CoreRequest {
@@ -47,7 +47,7 @@ export type StoreOperation = (call: StoreCall) => StoreOutcome | Promise<StoreOu
 export type StoreFamily = {
   readonly [Op in StoreOp]?: (
     call: StoreCall<Op>,
-  ) => StoreOutcome<StoreAnswer<Op>> | Promise<StoreOutcome<StoreAnswer<Op>>>;
+  ) => StoreOutcome<StoreResult<Op>> | Promise<StoreOutcome<StoreResult<Op>>>;
 };
 
 /** Runs a request that changes the core's state and must return the named texts; otherwise throws the given error. */

@@ -554,7 +554,7 @@ export interface StoreOperations {
 export type StoreOp = keyof StoreOperations;
 
 /** The result of the operation; of several overloads, the last one. */
-export type StoreAnswer<Op extends StoreOp> = Awaited<ReturnType<StoreOperations[Op]>>;
+export type StoreResult<Op extends StoreOp> = Awaited<ReturnType<StoreOperations[Op]>>;
 
 type InputOf<Op extends StoreOp> = Parameters<StoreOperations[Op]> extends [infer Input] ? Input : object;
 type FieldsOf<Input> = Input extends unknown ? keyof Input : never;

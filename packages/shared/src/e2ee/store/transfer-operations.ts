@@ -16,7 +16,7 @@ import {
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge, packageOf } from './record-merge';
 import { adoptedRecovery, publicRecoveryKeys } from './recovery-snapshot';
-import type { StoreAnswer } from './store-operations';
+import type { StoreResult } from './store-operations';
 
 /** Half a minute less than the service allows, because clocks differ. */
 const REQUEST_LIFETIME_MS = 570_000;
@@ -30,7 +30,7 @@ async function createTransfer({
   userId,
   record,
   input,
-}: HandoffCall<'transfer_create'>): Promise<StoreAnswer<'transfer_create'>> {
+}: HandoffCall<'transfer_create'>): Promise<StoreResult<'transfer_create'>> {
   const invitation = input.qrInvitation ? parseRecoveryInvitation(input.qrInvitation, userId) : undefined;
   if (record.transferPending) {
     if (invitation && JSON.stringify(invitation) !== JSON.stringify(record.transferQr?.invitation)) {
@@ -81,7 +81,7 @@ function requireBinding({ userId, input }: HandoffCall<'transfer_approve'>): {
 }
 
 /** On the trusted device. An approval stays valid and can be repeated, even after the request has ended. */
-export function approveTransfer(call: HandoffCall<'transfer_approve'>): StoreAnswer<'transfer_approve'> {
+export function approveTransfer(call: HandoffCall<'transfer_approve'>): StoreResult<'transfer_approve'> {
   const { record } = call;
   const { id, binding, expiry } = requireBinding(call);
   const approved = ownEntry(record.transferApproved, id);
@@ -91,7 +91,7 @@ export function approveTransfer(call: HandoffCall<'transfer_approve'>): StoreAns
   return { approved: true };
 }
 
-function checkTransfer(call: HandoffCall<'transfer_check'>): StoreAnswer<'transfer_check'> {
+function checkTransfer(call: HandoffCall<'transfer_check'>): StoreResult<'transfer_check'> {
   const { record } = call;
   const { id, binding } = requireBinding(call);
   if (ownEntry(record.transferApproved, id) !== binding) {
@@ -101,7 +101,7 @@ function checkTransfer(call: HandoffCall<'transfer_check'>): StoreAnswer<'transf
 }
 
 /** Encrypted once per request, because the other device may have started the download. */
-async function sealForDevice(call: HandoffCall<'transfer_seal'>): Promise<StoreAnswer<'transfer_seal'>> {
+async function sealForDevice(call: HandoffCall<'transfer_seal'>): Promise<StoreResult<'transfer_seal'>> {
   checkTransfer(call);
   const { userId, record, input, storage } = call;
   const id = String(input.id);
@@ -122,7 +122,7 @@ async function sealForDevice(call: HandoffCall<'transfer_seal'>): Promise<StoreA
 async function verifyQrOffer({
   record,
   input,
-}: HandoffCall<'qr_offer_verify'>): Promise<StoreAnswer<'qr_offer_verify'>> {
+}: HandoffCall<'qr_offer_verify'>): Promise<StoreResult<'qr_offer_verify'>> {
   const { transferQr, transferPending } = record;
   if (!transferQr || transferPending?.id !== input.id) throw new Error('SECURITY_QR_TRANSFER');
   const binding = transferQr.requestBinding;
@@ -146,7 +146,7 @@ async function openOffer({
   record,
   input,
   storage,
-}: HandoffCall<'transfer_open'>): Promise<StoreAnswer<'transfer_open'>> {
+}: HandoffCall<'transfer_open'>): Promise<StoreResult<'transfer_open'>> {
   const id = String(input.id);
   if (record.restoredTransfer === id) return { restored: true };
   const { transferPending, transferQr } = record;
@@ -180,7 +180,7 @@ function adoptRecovery(
 function completeTransfer({
   record,
   input,
-}: HandoffCall<'transfer_complete'>): StoreAnswer<'transfer_complete'> {
+}: HandoffCall<'transfer_complete'>): StoreResult<'transfer_complete'> {
   const id = String(input.id);
   if (record.restoredTransfer === id) {
     delete record.transferPending;
@@ -197,7 +197,7 @@ function completeTransfer({
 function cleanUpTransfers({
   record,
   input,
-}: HandoffCall<'transfer_cleanup'>): StoreAnswer<'transfer_cleanup'> {
+}: HandoffCall<'transfer_cleanup'>): StoreResult<'transfer_cleanup'> {
   const { activeIds } = input;
   if (!Array.isArray(activeIds) || !activeIds.every(isLooseId)) {
     throw new Error('SECURITY_TRANSFER_OPERATION');

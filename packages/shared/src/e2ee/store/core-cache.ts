@@ -13,51 +13,51 @@ const LIFETIMES = new Map([
 ]);
 /** The current states of two accounts, each with the state before a pending change. */
 const MAX_STATES = 4;
-const MAX_ANSWERS = 64;
+const MAX_RESULTS = 64;
 
-interface Answer {
+interface CachedResult {
   reply: CoreReply;
   time: number;
 }
 
 /** A cache for the core's results, by state and request. */
-export class CoreAnswers {
+export class CoreCache {
   /** The most recently used state is the last one. */
-  #states: { state: string; answers: Map<string, Answer> }[] = [];
+  #states: { state: string; results: Map<string, CachedResult> }[] = [];
 
   constructor(
     private readonly callCore: CallCore,
     private readonly now: () => number = Date.now,
   ) {}
 
-  ask: CallCore = async (request) => {
+  call: CallCore = async (request) => {
     const { state, ...question } = request;
     const lifetime = LIFETIMES.get(request.op);
     if (!lifetime || state === undefined) return this.callCore(request);
 
-    const answers = this.#answersFor(state);
+    const results = this.#resultsFor(state);
     const key = textOf(question);
-    const known = answers.get(key);
+    const known = results.get(key);
     const age = known ? this.now() - known.time : 0;
     // If the clock was set back, the age is unknown.
     if (known && age >= 0 && age < lifetime) return copyJson(known.reply);
 
     const time = this.now();
     const { state: _, ...reply } = await this.callCore(request);
-    answers.delete(key);
+    results.delete(key);
     if (reply.error) return reply;
-    answers.set(key, { reply: copyJson(reply), time });
-    for (const oldest of answers.keys()) {
-      if (answers.size <= MAX_ANSWERS) break;
-      answers.delete(oldest);
+    results.set(key, { reply: copyJson(reply), time });
+    for (const oldest of results.keys()) {
+      if (results.size <= MAX_RESULTS) break;
+      results.delete(oldest);
     }
     return reply;
   };
 
-  #answersFor(state: string): Map<string, Answer> {
-    const known = this.#states.find((entry) => entry.state === state) ?? { state, answers: new Map() };
+  #resultsFor(state: string): Map<string, CachedResult> {
+    const known = this.#states.find((entry) => entry.state === state) ?? { state, results: new Map() };
     this.#states = [...this.#states.filter((entry) => entry !== known), known].slice(-MAX_STATES);
-    return known.answers;
+    return known.results;
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CoreAnswers } from './core-answers';
+import { CoreCache } from './core-cache';
 import type { CoreRequest } from './store-operation';
 
 function openCore() {
@@ -10,13 +10,13 @@ function openCore() {
     if (chatId === 'refused') return { error: 'unknown' };
     return { members: [{ deviceId: `${op} ${state} ${chatId}` }] };
   };
-  const { ask } = new CoreAnswers(core, () => clock.now);
+  const { call } = new CoreCache(core, () => clock.now);
   const answer = async (op: string, state: string, chatId = 'chat') =>
-    ((await ask({ op, state, chatId })).members as { deviceId: string }[])[0];
-  return { ask, answer, requests, clock };
+    ((await call({ op, state, chatId })).members as { deviceId: string }[])[0];
+  return { call, answer, requests, clock };
 }
 
-test('a changed state never gets the answer of another one', async () => {
+test('a changed state never gets the result of another one', async () => {
   const { answer, requests } = openCore();
   const ops = ['members', 'get_checkpoint', 'key_package_refs', 'group_status'];
   // Switching back and forth, as when a prepared message is undone.
@@ -31,7 +31,7 @@ test('a changed state never gets the answer of another one', async () => {
   expect(requests.length).toBe(7 * ops.length * 2);
 });
 
-test('what a caller does to an answer stays with that caller', async () => {
+test('what a caller does to a result stays with that caller', async () => {
   const { answer, requests } = openCore();
   for (let time = 0; time < 3; time++) {
     const member = await answer('members', 'state');
@@ -41,21 +41,21 @@ test('what a caller does to an answer stays with that caller', async () => {
   expect(requests.length).toBe(1);
 });
 
-test('signatures, changes and refusals are never kept', async () => {
-  const { ask, requests } = openCore();
+test('signatures, changes and refusals are never cached', async () => {
+  const { call, requests } = openCore();
   for (const request of [
     { op: 'sign', state: 'state', bytes: 'same' },
     { op: 'send', state: 'state' },
     { op: 'members', state: 'state', chatId: 'refused' },
   ]) {
     requests.length = 0;
-    await ask(request);
-    await ask(request);
+    await call(request);
+    await call(request);
     expect(requests.length).toBe(2);
   }
 });
 
-test('only a status that is still young is given again', async () => {
+test('only a status that is recent is used again', async () => {
   const { answer, requests, clock } = openCore();
   await answer('group_status', 'state');
   clock.now += 59_000;
