@@ -143,7 +143,7 @@ test('a thousand events of a protected chat cost a few readings', async () => {
     listed('a', 'e2ee_required'),
     listed('b', 'e2ee_required'),
   );
-  const unsubscribe = conversations.get('a').state.subscribe(() => {});
+  const hide = conversations.get('a').show();
   await conversations.get('a').load();
   service.chatsApi.getChats.mockClear();
   for (let sequence = 1; sequence <= 1000; sequence++) {
@@ -155,7 +155,7 @@ test('a thousand events of a protected chat cost a few readings', async () => {
   expect(service.protectedChats.incrementalHistory.mock.calls.length).toBeLessThanOrEqual(3);
   expect(service.chatsApi.getChats.mock.calls.length).toBeLessThanOrEqual(3);
   expect(service.protectedChats.notification.mock.calls.length).toBeLessThanOrEqual(20);
-  unsubscribe();
+  hide();
 });
 
 test('only the newest answer about reactions counts', async () => {

@@ -85,8 +85,7 @@ export class ChatWindow {
   /** As the user does it: the messages are shown from now on. */
   open(chatId: string) {
     const conversation = this.chats.conversation(chatId);
-    conversation.state.subscribe(() => {});
-    void conversation.load();
+    conversation.show();
     this.chats.setVisibleChat(chatId);
     return conversation;
   }

@@ -103,7 +103,7 @@ export abstract class ConversationHistory {
   private readonly missedByPages = new Set<((message: Message) => Message)[]>();
   private areCallsRead = false;
   private readonly callHistory: CallHistoryStore;
-  private followers = 0;
+  private views = 0;
   private isAsked = false;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -116,25 +116,20 @@ export abstract class ConversationHistory {
     this.protectedMessages = new ProtectedMessages({ chatId, baseUrl, user });
     this.protectedMessages.readByOther(services.readPositions.get(chatId));
     const cryptoMode = list.state.getState().chatCryptoModes[chatId] ?? null;
-    const state = createStore<ConversationState>(() => ({ ...emptyConversation, cryptoMode }));
-    const subscribe = state.subscribe;
-    state.subscribe = (listener) => {
-      const unsubscribe = subscribe(listener);
-      this.followers += 1;
-      let isSubscribed = true;
-      return () => {
-        unsubscribe();
-        if (isSubscribed) this.followers -= 1;
-        isSubscribed = false;
-      };
-    };
-    this.state = state;
+    this.state = createStore<ConversationState>(() => ({ ...emptyConversation, cryptoMode }));
     this.publish();
   }
 
-  /** Somebody shows the conversation. */
+  show(): () => void {
+    this.views += 1;
+    void (this.state.getState().loaded ? this.refresh() : this.load());
+    return () => {
+      this.views -= 1;
+    };
+  }
+
   get isShown(): boolean {
-    return this.followers > 0;
+    return this.views > 0;
   }
 
   protected get isPlain(): boolean {

@@ -129,6 +129,20 @@ test('an older page that comes after the chat was left and cut leaves no hole', 
   expect(ids(conversation)).toEqual(minutes(191, 300));
 });
 
+test('only a conversation that is shown loads by itself and stays whole', async () => {
+  const { service, conversation } = await openPlain(60);
+  conversation.state.subscribe(() => {});
+  await conversation.refresh();
+  expect(service.messagesApi.getMessages).not.toHaveBeenCalled();
+  const hide = conversation.show();
+  await vi.waitFor(() => expect(ids(conversation)).toHaveLength(50));
+  conversation.trim(10);
+  expect(ids(conversation)).toHaveLength(50);
+  hide();
+  conversation.trim(10);
+  expect(ids(conversation)).toHaveLength(10);
+});
+
 test('refreshes asked for while one runs share the next', async () => {
   const { service, conversation } = await openPlain(3);
   await conversation.load();

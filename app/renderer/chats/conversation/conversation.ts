@@ -73,7 +73,9 @@ export interface Conversation {
   readonly chatId: string;
   readonly state: StoreApi<ConversationState>;
 
-  /** Loads and shows the newest messages. */
+  /** Loads the messages and keeps them up to date until the returned function is called. */
+  show(): () => void;
+  /** Loads the newest messages. */
   load(): Promise<void>;
   /** Brings what is shown up to date; refreshes asked for meanwhile share the next run. */
   refresh(): Promise<void>;

@@ -81,9 +81,7 @@ export function ConversationView({
   const chats = useStore(list.state, (current) => current.chats);
   const isProtected = cryptoMode !== null && cryptoMode !== 'legacy_plain';
 
-  useEffect(() => {
-    void (state.getState().loaded ? conversation.refresh() : conversation.load());
-  }, [conversation, state]);
+  useEffect(() => conversation.show(), [conversation]);
 
   const [reactingTo, setReactingTo] = useState<string | null>(null);
   const [authors, setAuthors] = useState<{ messageId: string; reaction: Reaction } | null>(null);

@@ -22,6 +22,7 @@ export function fakeConversation(
     asked,
     chatId: 'chat',
     state: store,
+    show: () => () => {},
     load: note('load', undefined),
     refresh: note('refresh', undefined),
     loadOlder: note('loadOlder', undefined),
