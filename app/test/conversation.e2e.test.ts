@@ -68,7 +68,9 @@ it('stays at the newest message, or where the user reads while older and newer o
 
   // The first page holds 50 messages; the next one is held back until the user reads in peace.
   const older = deferred();
+  let isAskedFor = false;
   await page.route(/messages\?.*before=/, async (route) => {
+    isAskedFor = true;
     await older.promise;
     await route.continue();
   });
@@ -76,7 +78,7 @@ it('stays at the newest message, or where the user reads while older and newer o
   const row = viewport(page).getByText('Строка 75.');
   await waitUntil('the first page is being read', async () => {
     await page.mouse.wheel(0, -300);
-    return row.isVisible();
+    return isAskedFor && row.isVisible();
   });
   const placeOfRow = async () => Math.round((await row.boundingBox())?.y ?? 0);
   const place = await waitUntil('the list stands still', async () => {
@@ -90,5 +92,6 @@ it('stays at the newest message, or where the user reads while older and newer o
   await waitUntil('older messages are there', () =>
     viewport(page).evaluate((list, known) => list.scrollHeight > known + 2000, height),
   );
-  expect(await placeOfRow()).toBe(place);
+  // Half a pixel may be rounded either way.
+  expect(Math.abs((await placeOfRow()) - place)).toBeLessThanOrEqual(1);
 });

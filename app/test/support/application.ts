@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core';
 import type { DesktopApi } from '../../src/bridge/desktop-api';
 import type { DeveloperCommand, HeadlessReport } from '../../src/developer-commands';
 
@@ -91,6 +91,8 @@ export class RunningApplication {
   log = '';
   #browser: Browser | undefined;
   #page: Page | undefined;
+  /** Its emulation lasts as long as it does. */
+  #focus: CDPSession | undefined;
   #address = '';
   readonly #ended: Promise<number | null>;
 
@@ -106,8 +108,16 @@ export class RunningApplication {
   async connect(address: string, patienceMs = PATIENCE_MS): Promise<void> {
     this.#address = address;
     const { browser, page } = await connectToMainPage(address, patienceMs);
+    this.#focus = undefined;
     this.#browser = browser;
     this.#page = page;
+    await this.setFocus(true);
+  }
+
+  /** A page without a screen has no focus by itself, and what comes into its chats stays unread. */
+  async setFocus(enabled: boolean): Promise<void> {
+    this.#focus ??= await this.page.context().newCDPSession(this.page);
+    await this.#focus.send('Emulation.setFocusEmulationEnabled', { enabled });
   }
 
   get page(): Page {
