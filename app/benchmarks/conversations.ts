@@ -9,7 +9,7 @@ import type { Chat, MessageRecord } from '@nadri/api-client';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { recordApplications } from '@nadri/shared/e2ee/message-actions';
 import { AccountConversation } from '../renderer/chats/conversation/account-conversation';
-import type { ConversationServices } from '../renderer/chats/conversation/conversation-history';
+import type { ConversationServices } from '../renderer/chats/conversation/conversation-services';
 import { AccountChatList } from '../renderer/chats/list/account-chat-list';
 import { CryptoTransport } from '../renderer/e2ee/crypto-transport';
 import { pageServices } from '../renderer/e2ee/transport-services';
@@ -141,14 +141,14 @@ const { list, store, open } = await openChats(folder);
 const cached = open('plain0');
 await cached.load();
 for (let number = 1; number <= CACHED_MESSAGES; number++) {
-  cached.receive({ ...record(number), contentFormat: 'plain' } as never);
+  cached.plain!.receive({ ...record(number), contentFormat: 'plain' } as never);
 }
 await print(`opening a cached chat of ${CACHED_MESSAGES} messages`, () => cached.load(), 21);
 await print(
   `one incoming message with ${LISTED_CHATS} chats`,
   (number) => {
     list.noteLatest('plain0', { preview: 'Привет', at: timeOf(MESSAGES + number), isUnread: true });
-    cached.receive({ ...record(MESSAGES + number), contentFormat: 'plain' } as never);
+    cached.plain!.receive({ ...record(MESSAGES + number), contentFormat: 'plain' } as never);
   },
   201,
 );

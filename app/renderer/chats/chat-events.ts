@@ -82,15 +82,18 @@ export class ChatEvents implements AccountPart {
       'message:new': plain((event) => this.newMessage(event)),
       'message:updated': plain((event) => this.updated(event)),
       'message:deleted': plain(({ chatId, messageId }) => {
-        conversations.peek(chatId)?.deleted(messageId);
+        conversations.peek(chatId)?.plain?.deleted(messageId);
         this.services.messageDeleted(chatId, messageId);
         void list.refresh();
       }),
       'reaction:added': refreshReactions,
       'reaction:removed': refreshReactions,
-      'message:pinned': plain(({ chatId }) => conversations.peek(chatId)?.pinned()),
-      'message:unpinned': plain(({ chatId, messageId }) => conversations.peek(chatId)?.unpinned(messageId)),
-      'message:delivered': ({ chatId, messageIds }) => conversations.peek(chatId)?.delivered(messageIds),
+      'message:pinned': plain(({ chatId }) => void conversations.peek(chatId)?.readPins()),
+      'message:unpinned': plain(({ chatId, messageId }) =>
+        conversations.peek(chatId)?.plain?.unpinned(messageId),
+      ),
+      'message:delivered': ({ chatId, messageIds }) =>
+        conversations.peek(chatId)?.plain?.delivered(messageIds),
       'chat:read': ({ chatId, userId, lastReadAt }) => {
         if (userId === this.services.userId) {
           list.setRead(chatId);
@@ -98,7 +101,7 @@ export class ChatEvents implements AccountPart {
         }
         if (list.state.getState().chatCryptoModes[chatId] !== 'legacy_plain')
           this.services.readPositions.raise(chatId, lastReadAt);
-        conversations.peek(chatId)?.readByOther(lastReadAt);
+        conversations.peek(chatId)?.history.readByOther(lastReadAt);
       },
       'call:history_updated': (event) => this.call(event),
       'mention:new': (event) => this.mention(event),
@@ -118,7 +121,7 @@ export class ChatEvents implements AccountPart {
         }
       },
       disconnect: () => {
-        for (const conversation of conversations.values()) conversation.connectionLost();
+        for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
       'realtime:ready': () => this.connected(),
     });
@@ -128,7 +131,7 @@ export class ChatEvents implements AccountPart {
       unsubscribe();
       stopJoining();
       notifier.clear();
-      for (const conversation of conversations.values()) conversation.connectionLost();
+      for (const conversation of conversations.values()) conversation.history.connectionLost();
     };
   }
 
@@ -188,7 +191,7 @@ export class ChatEvents implements AccountPart {
     const conversation = conversations.peek(chatId);
     if (!message || !this.seenMessages.add(messageId)) return;
     const wasShown = !!conversation?.find(messageId);
-    conversation?.receive(message);
+    conversation?.plain?.receive(message);
     // A page that was read since has it, and so has the list's count.
     if (wasShown && message.senderId !== userId) return;
 
@@ -214,7 +217,7 @@ export class ChatEvents implements AccountPart {
       mentions: readMentions(event.mentions),
       isEdited: true,
     };
-    conversations.peek(chatId)?.edited(messageId, fields);
+    conversations.peek(chatId)?.plain?.edited(messageId, fields);
     void list.refresh();
   }
 
@@ -227,7 +230,8 @@ export class ChatEvents implements AccountPart {
     const answer = await chatsApi.getReactions(chatId, messageId).catch(() => null);
     if (this.reactionRequests.get(messageId) !== request) return;
     this.reactionRequests.delete(messageId);
-    if (answer) conversations.peek(chatId)?.setReactions(messageId, readReactions(answer.reactions));
+    if (answer)
+      conversations.peek(chatId)?.plain?.edited(messageId, { reactions: readReactions(answer.reactions) });
   }
 
   private mention(event: MentionEvent): void {
@@ -247,7 +251,7 @@ export class ChatEvents implements AccountPart {
     const call = readCall(event);
     if (!call) return;
     const { id, chatId, startedAt, endedAt, ...rest } = call;
-    if (endedAt) conversations.peek(chatId)?.receiveCall(callMessage(call));
+    if (endedAt) conversations.peek(chatId)?.history.receiveCall(callMessage(call));
     if (!this.seenCalls.add(id)) return;
     const record = { id, chatId, startedAt, ...rest, ...(endedAt && { endedAt }) };
     const isUnread = isMissedIncomingCall(record, userId) && !isVisible(chatId);

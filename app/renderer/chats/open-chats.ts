@@ -15,7 +15,7 @@ import type { AttachmentUploads } from './composer/attachment-batch';
 import { mergeOutboxIntoMessages } from './composer/merge-outbox';
 import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
-import type { ConversationServices } from './conversation/conversation-history';
+import type { ConversationServices } from './conversation/conversation-services';
 import { IdleRefresh } from './idle-refresh';
 import { LegacyHistory } from './legacy-history';
 import { guardedLocalStorage } from './legacy-history-purge';

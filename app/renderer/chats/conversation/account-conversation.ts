@@ -11,12 +11,14 @@ import {
 } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import type { Conversation } from './conversation';
-import { asDeleted, ConversationHistory } from './conversation-history';
+import { asDeleted } from './plain-history';
+import { ProtectedHistory } from './protected-history';
+import { ShownConversation } from './shown-conversation';
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
 /** One chat of the account, with what the user does to its messages. */
-export class AccountConversation extends ConversationHistory implements Conversation {
+export class AccountConversation extends ShownConversation implements Conversation {
   /** Changes of the chat's messages go out in the order in which they were made. */
   private lastAction: Promise<unknown> = Promise.resolve();
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
@@ -32,7 +34,9 @@ export class AccountConversation extends ConversationHistory implements Conversa
   private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
     await this.services.protectedChats.action(this.chatId, kind, messageId, fields);
     // The store has the action now, whatever the connection does.
-    await this.readLocal().catch(() => this.refresh());
+    if (this.history instanceof ProtectedHistory) {
+      await this.history.readLocal().catch(() => this.refresh());
+    }
   }
 
   private async isPlainNow(): Promise<boolean> {
@@ -112,7 +116,7 @@ export class AccountConversation extends ConversationHistory implements Conversa
         const { reactions } = await (isRemoved
           ? chatsApi.removeReaction(this.chatId, id, emoji)
           : chatsApi.addReaction(this.chatId, id, emoji));
-        this.setReactions(id, readReactions(reactions));
+        this.plain?.edited(id, { reactions: readReactions(reactions) });
       });
     } catch (error) {
       this.fail(error);
@@ -133,11 +137,10 @@ export class AccountConversation extends ConversationHistory implements Conversa
       if (!(await this.isPlainNow())) await this.act(isPinned ? 'unpin' : 'pin', id);
       else if (isPinned) {
         await chatsApi.unpinMessage(this.chatId, id);
-        this.unpinned(id);
+        this.plain?.unpinned(id);
       } else {
         const { pinnedMessage } = await chatsApi.pinMessage(this.chatId, id);
-        this.unpinned(id);
-        this.state.setState((state) => ({ pinnedMessages: [pinnedMessage, ...state.pinnedMessages] }));
+        this.plain?.pinned(pinnedMessage);
       }
     } catch (error) {
       this.state.setState({ pinsError: userErrorMessage(error) });
@@ -175,7 +178,7 @@ export class AccountConversation extends ConversationHistory implements Conversa
   private async deleteOne(id: string): Promise<void> {
     if (!(await this.isPlainNow())) return this.act('delete', id);
     await this.services.chatsApi.deleteMessage(this.chatId, id);
-    this.deleted(id);
+    this.plain?.deleted(id);
   }
 
   // Forwarding
@@ -209,7 +212,7 @@ export class AccountConversation extends ConversationHistory implements Conversa
     senderName: string,
   ): Promise<void> {
     const { list, chatsApi, protectedChats, legacyHistory } = this.services;
-    const wasPlain = this.isPlain;
+    const wasPlain = !!this.plain;
     const [source, target] = await Promise.all([list.cryptoMode(this.chatId), list.cryptoMode(targetChatId)]);
     if (wasPlain && (legacyHistory.purged || source !== 'legacy_plain')) throw new Error(historyGoneText);
     if (source === 'legacy_plain' && target === 'legacy_plain') {

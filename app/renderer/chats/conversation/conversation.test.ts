@@ -11,7 +11,7 @@ beforeEach(() => {
 const ids = (conversation: AccountConversation) =>
   conversation.state.getState().messages.map(({ id }) => Number(id.slice(1)));
 const arrive = (conversation: AccountConversation, minute: number) =>
-  conversation.receive(readPlainMessage(record(minute))!);
+  conversation.plain?.receive(readPlainMessage(record(minute))!);
 
 async function openPlain(count: number) {
   const service = new PlayedService(listed('chat', 'legacy_plain'));
@@ -41,8 +41,8 @@ test.each([false, true])(
     const release = service.hold();
     const loading = conversation.load();
     await vi.waitFor(() => expect(service.messagesApi.getMessages).toHaveBeenCalled());
-    conversation.deleted('m1');
-    conversation.readByOther(timeOf(2));
+    conversation.plain!.deleted('m1');
+    conversation.history.readByOther(timeOf(2));
     release();
     await loading;
     expect(conversation.find('m1')).toMatchObject({ text: null, isDeleted: true });
@@ -54,7 +54,7 @@ test('an own message is one message, whether it is told by the upload, an event 
   const { service, conversation } = await openPlain(1);
   await conversation.load();
   const own = { senderId: userId, clientMessageId: 'c1' };
-  conversation.receive(readPlainMessage(record(2, { ...own, id: 'local' }))!);
+  conversation.plain!.receive(readPlainMessage(record(2, { ...own, id: 'local' }))!);
   service.records.push(record(2, own));
   await conversation.refresh();
   arrive(conversation, 2);
@@ -79,7 +79,7 @@ test('whoever reads far back keeps the place when the newest page is read again'
 test('what was missed without a connection is a gap until it is filled', async () => {
   const { service, conversation } = await openPlain(20);
   await conversation.load();
-  conversation.connectionLost();
+  conversation.history.connectionLost();
   service.records.push(...minutes(21, 140).map((minute) => record(minute)));
   // The first message after the connection is back comes before the page does.
   arrive(conversation, 140);
@@ -255,7 +255,7 @@ test('a reaction shows at once; a failed one is taken back, and what came meanwh
   );
   const reacting = conversation.toggleReaction('m1', '🔥');
   expect(conversation.find('m1')?.reactions).toMatchObject([{ emoji: '🔥', count: 1, me: true }]);
-  conversation.edited('m1', { text: 'edited' });
+  conversation.plain!.edited('m1', { text: 'edited' });
   await vi.waitFor(() => expect(service.chatsApi.addReaction).toHaveBeenCalled());
   fail(new Error('refused'));
   await reacting;
@@ -305,7 +305,7 @@ test('a deleted message leaves the selection, and its quotes tell nothing of it'
   service.records.push(record(2, { senderId: userId, replyQuote }));
   await conversation.load();
   conversation.toggleSelection('m1');
-  conversation.deleted('m1');
+  conversation.plain!.deleted('m1');
   expect(conversation.state.getState().selectedMessageIds).toEqual([]);
   expect(conversation.find('m2')?.replyQuote).toMatchObject({ text: null, isDeleted: true });
 });

@@ -3,7 +3,7 @@ import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { vi } from 'vitest';
 import type { ChatHistory } from '../../e2ee/history';
 import { AccountConversation } from '../conversation/account-conversation';
-import type { ConversationServices } from '../conversation/conversation-history';
+import type { ConversationServices } from '../conversation/conversation-services';
 import { AccountChatList } from '../list/account-chat-list';
 import { ReadPositions } from '../read-positions';
 

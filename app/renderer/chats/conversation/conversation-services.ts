@@ -1,0 +1,62 @@
+import type { ChatsClient, MessagesClient } from '@nadri/api-client';
+import type { Message } from '../../content/message';
+import type { CancelOutcome } from '../../e2ee/actions';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { AccountChatList } from '../list/account-chat-list';
+import type { ReadPositions } from '../read-positions';
+
+/** The account's messages on their way out, as its conversations show them. */
+export interface UnsentMessages {
+  /** Adds those of the chat that its history does not show yet; without such the same list. */
+  merge(chatId: string, messages: readonly Message[]): readonly Message[];
+  /** See `Outbox`: whatever had arrived before a load began is in its answer, or older. */
+  beginHistoryLoad(chatId: string): () => void;
+  /** The history shows these messages of the user. */
+  observeAccepted(chatId: string, messages: readonly Message[]): Promise<void>;
+  retry(id: string): Promise<void>;
+  discard(chatId: string, id: string): Promise<CancelOutcome>;
+  cancelPending(chatId: string): Promise<CancelOutcome>;
+}
+
+export interface ConversationServices {
+  readonly user: { readonly id: string; readonly displayName: string; readonly avatarUrl?: string | null };
+  readonly baseUrl: string;
+  readonly chatsApi: Pick<
+    ChatsClient,
+    | 'getPinnedMessages'
+    | 'addReaction'
+    | 'removeReaction'
+    | 'getReactions'
+    | 'deleteMessage'
+    | 'pinMessage'
+    | 'unpinMessage'
+    | 'forwardMessage'
+  >;
+  readonly messagesApi: Pick<MessagesClient, 'getMessages' | 'getCalls'>;
+  readonly protectedChats: Pick<
+    ProtectedChats,
+    | 'resumeEnrollment'
+    | 'history'
+    | 'incrementalHistory'
+    | 'localHistory'
+    | 'recentHistory'
+    | 'action'
+    | 'forward'
+    | 'send'
+    | 'pendingStatus'
+  >;
+  readonly list: Pick<
+    AccountChatList,
+    'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'noteCall' | 'refresh'
+  >;
+  readonly legacyHistory: { readonly purged: boolean };
+  readonly readPositions: Pick<ReadPositions, 'get'>;
+  readonly unsent: UnsentMessages;
+  /** Tells the others what the user has seen last: a message or a call. */
+  markRead(chatId: string, id: string, isCall: boolean): Promise<void>;
+  /** Whether events of the service arrive without a break. */
+  isConnected(): boolean;
+  isOnline(): boolean;
+  /** Brings another chat of the account up to date, if it is shown or remembered. */
+  refreshChat(chatId: string): void;
+}

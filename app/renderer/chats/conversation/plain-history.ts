@@ -1,0 +1,213 @@
+import type { MessagesClient, PinnedMessage } from '@nadri/api-client';
+import type { Message } from '../../content/message';
+import { readMessagePage } from '../../content/plain-messages';
+import type { HistoryGap } from './conversation';
+import { History } from './history';
+import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';
+
+const PAGE_SIZE = 50;
+
+/** Messages that the service can read: loaded page by page, and kept up to date by events. */
+export class PlainHistory extends History {
+  /** Up to this time nothing is missing but what the gaps name. */
+  private completeUntil: string | null = null;
+  /** Every new message has come as an event since then. */
+  private isFollowing = false;
+  /** For each page on its way, the changes made since it was requested. */
+  private readonly missedByPages = new Set<((message: Message) => Message)[]>();
+
+  /** What events have changed while a page was on its way is newer than the page. */
+  private async readPage(options?: Parameters<MessagesClient['getMessages']>[1]) {
+    const missed: ((message: Message) => Message)[] = [];
+    this.missedByPages.add(missed);
+    try {
+      const { messages, ...answer } = await this.services.messagesApi.getMessages(this.chatId, options);
+      const page = readMessagePage(messages).map((message) =>
+        missed.reduce((changed, change) => change(changed), message),
+      );
+      return { ...answer, page };
+    } finally {
+      this.missedByPages.delete(missed);
+    }
+  }
+
+  /** Puts the newest page under what is on screen: a user who reads far back keeps the place. */
+  async read(): Promise<void> {
+    const { completeUntil } = this;
+    this.isFollowing = this.services.isConnected();
+    const { page, hasMore, nextCursor } = await this.readPage();
+    const range = rangeOf(page);
+    const { loaded, historyGaps } = this.state;
+    const changes: Partial<History['state']> = { loaded: true };
+    let { messages } = this;
+    if (!loaded) {
+      // What events have brought meanwhile is newer than the page.
+      const newer = messages.filter(({ createdAt }) => !range || createdAt >= range.oldest);
+      messages = mergeMessages(page, newer);
+      Object.assign(changes, { historyCursor: nextCursor, hasMoreHistory: hasMore });
+    } else if (range) {
+      messages = mergeMessages(messages, page);
+      const isMissing = hasMore && completeUntil !== null && range.oldest > completeUntil;
+      const left = closeGaps(historyGaps, range);
+      const hole = { before: range.oldest, until: completeUntil ?? '' };
+      Object.assign(changes, { historyGaps: isMissing ? [...left, hole] : left });
+    }
+    if (range) {
+      const newest = rangeOf(messages)?.newest ?? range.newest;
+      this.completeUntil = this.isFollowing ? newest : range.newest;
+    }
+    this.update(changes, messages);
+  }
+
+  /** Rejects when the service does. */
+  async readPins(): Promise<void> {
+    const { pinnedMessages } = await this.services.chatsApi.getPinnedMessages(this.chatId);
+    this.update({ pinnedMessages });
+  }
+
+  // Events
+
+  private changeMatching(
+    matches: (message: Message) => boolean,
+    change: (message: Message) => Message,
+  ): void {
+    const changeOne = (message: Message) => (matches(message) ? change(message) : message);
+    for (const missed of this.missedByPages) missed.push(changeOne);
+    const messages = this.messages.map(changeOne);
+    if (messages.some((message, index) => message !== this.messages[index])) this.update({}, messages);
+  }
+
+  edited(messageId: string, fields: Partial<Message>): void {
+    this.changeMatching(
+      ({ id, serverId }) => id === messageId || serverId === messageId,
+      (message) => ({ ...message, ...fields }),
+    );
+  }
+
+  receive(message: Message): void {
+    const isNext = this.completeUntil !== null && message.createdAt > this.completeUntil;
+    if (this.isFollowing && isNext) this.completeUntil = message.createdAt;
+    this.update({}, mergeMessages(this.messages, [message]));
+  }
+
+  receiveCall(call: Message): void {
+    this.receive(call);
+  }
+
+  connectionLost(): void {
+    this.isFollowing = false;
+  }
+
+  /** The message stays as a deleted one, also where others quote it. */
+  deleted(messageId: string): void {
+    this.unpinned(messageId);
+    this.changeMatching(
+      ({ id, serverId, replyQuote }) =>
+        id === messageId || serverId === messageId || replyQuote?.id === messageId,
+      (message) => {
+        const { replyQuote } = message;
+        if (replyQuote?.id !== messageId) return asDeleted(message);
+        const { id, senderId } = replyQuote;
+        return { ...message, replyQuote: { id, senderId, text: null, isDeleted: true } };
+      },
+    );
+  }
+
+  delivered(messageIds: readonly string[]): void {
+    const ids = new Set(messageIds);
+    this.changeMatching(
+      ({ id, serverId, senderId, status }) =>
+        senderId === this.services.user.id &&
+        status === 'sent' &&
+        (ids.has(id) || (serverId !== undefined && ids.has(serverId))),
+      (message) => ({ ...message, status: 'delivered' }),
+    );
+  }
+
+  readByOther(lastReadAt: string): void {
+    const time = Date.parse(lastReadAt);
+    this.changeMatching(
+      ({ senderId, createdAt, status }) =>
+        senderId === this.services.user.id && status !== 'read' && Date.parse(createdAt) <= time,
+      (message) => ({ ...message, status: 'read' }),
+    );
+  }
+
+  pinned(pin: PinnedMessage): void {
+    const others = this.state.pinnedMessages.filter(({ messageId }) => messageId !== pin.messageId);
+    this.update({ pinnedMessages: [pin, ...others] });
+  }
+
+  unpinned(messageId: string): void {
+    const { pinnedMessages } = this.state;
+    const left = pinnedMessages.filter((pin) => pin.messageId !== messageId);
+    if (left.length < pinnedMessages.length) this.update({ pinnedMessages: left });
+  }
+
+  // Farther back
+
+  async loadOlder(): Promise<void> {
+    const { historyCursor, hasMoreHistory, loadingOlderHistory } = this.state;
+    if (!historyCursor || !hasMoreHistory || loadingOlderHistory) return;
+    this.update({ loadingOlderHistory: true });
+    try {
+      const { page, nextCursor, hasMore } = await this.readPage({ before: historyCursor, limit: PAGE_SIZE });
+      // Since a jump farther back, or after the list was cut, the page no longer touches its oldest message.
+      if (this.state.historyCursor === historyCursor) {
+        const messages = mergeMessages(this.messages, page);
+        this.update({ historyCursor: nextCursor, hasMoreHistory: hasMore }, messages);
+      }
+    } catch (error) {
+      console.error('[App] failed to load history:', error);
+    } finally {
+      this.update({ loadingOlderHistory: false });
+    }
+  }
+
+  /** Rejects when the service does. */
+  async fillGap({ before, until }: HistoryGap): Promise<void> {
+    const { page, hasMore } = await this.readPage({ before, limit: PAGE_SIZE });
+    const { historyGaps } = this.state;
+    const others = historyGaps.filter((one) => one.before !== before || one.until !== until);
+    // Closed meanwhile, or cut off together with what lay behind it.
+    if (others.length === historyGaps.length) return;
+    const range = rangeOf(page);
+    const isHoleLeft = hasMore && range !== null && range.oldest > until;
+    this.update(
+      { historyGaps: isHoleLeft ? [...others, { before: range.oldest, until }] : others },
+      mergeMessages(this.messages, page),
+    );
+  }
+
+  /** Loads a message that may lie far back, with those around it. Rejects when the service does. */
+  async loadAround(messageId: string): Promise<void> {
+    const { page, nextCursor, hasMore } = await this.readPage({ around: messageId, limit: PAGE_SIZE });
+    if (!page.some(({ id }) => id === messageId)) return;
+    const oldest = rangeOf(this.messages)?.oldest;
+    const isOldest = !oldest || (rangeOf(page)?.oldest ?? oldest) < oldest;
+    const merged = mergeMessagePage({ messages: this.messages, gaps: this.state.historyGaps }, page);
+    this.update(
+      {
+        historyGaps: merged.gaps,
+        ...(isOldest && { historyCursor: nextCursor, hasMoreHistory: hasMore }),
+      },
+      merged.messages,
+    );
+  }
+
+  /** Keeps the newest messages only. */
+  trim(count: number): void {
+    const messages = this.messages.slice(-count);
+    const oldest = messages[0]!.createdAt;
+    const historyGaps = this.state.historyGaps.filter(({ until }) => until >= oldest);
+    this.update({ historyCursor: oldest, hasMoreHistory: true, historyGaps }, messages);
+  }
+}
+
+export const asDeleted = (message: Message): Message => ({
+  ...message,
+  text: null,
+  isDeleted: true,
+  reactions: [],
+  attachments: [],
+});

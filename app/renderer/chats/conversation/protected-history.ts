@@ -1,0 +1,152 @@
+import { callHistoryLabel } from '@nadri/shared/calls/call-record';
+import type { Message } from '../../content/message';
+import { messagePreviewText } from '../../content/message-preview';
+import { ProtectedMessages } from '../../content/protected-messages';
+import type { ChatHistory, KnownHistory } from '../../e2ee/history';
+import { CallHistoryStore } from './call-history-store';
+import type { ConversationServices } from './conversation-services';
+import { History } from './history';
+import { mergeMessages } from './message-pages';
+import { mergeCalls } from './shown-messages';
+
+/** More than a window shows. */
+const RECENT_MESSAGES = 100;
+
+/** Messages that only the members' devices can read: all of them come from this device's own store. */
+export class ProtectedHistory extends History {
+  private readonly reader: ProtectedMessages;
+  private known: KnownHistory = { revision: null, rows: [] };
+  /** What the messages are made of. */
+  private rows: ChatHistory = [];
+  private written: readonly Message[] = [];
+  /** They are no part of the protected history: the service has them. */
+  private calls: readonly Message[] = [];
+  private areCallsRead = false;
+  private readonly callHistory: CallHistoryStore;
+
+  constructor(chatId: string, services: ConversationServices, changed: () => void) {
+    super(chatId, services, changed);
+    const { user, baseUrl, messagesApi, readPositions } = services;
+    this.callHistory = new CallHistoryStore(chatId, messagesApi);
+    this.reader = new ProtectedMessages({ chatId, baseUrl, user });
+    this.reader.readByOther(readPositions.get(chatId));
+  }
+
+  async read(): Promise<unknown> {
+    const { protectedChats, isOnline } = this.services;
+    const { chatId } = this;
+    const isFirst = !this.state.loaded;
+    if (isFirst) await this.readRecent().catch(() => {});
+    // A first message that still waits must not keep the others from being read.
+    let failure: unknown;
+    if (isFirst && isOnline()) {
+      await protectedChats.resumeEnrollment(chatId, true).catch((error) => {
+        failure = error;
+      });
+    }
+    const rows = await (isFirst
+      ? protectedChats.history(chatId, undefined, this.known)
+      : protectedChats.incrementalHistory(chatId, this.known));
+    this.take(rows);
+    return failure ?? rows.failure;
+  }
+
+  /** What the user wants to see first is on this device already. */
+  private async readRecent(): Promise<void> {
+    const recent = await this.services.protectedChats.recentHistory(this.chatId, RECENT_MESSAGES);
+    if (recent.length === 0) return;
+    this.take(recent);
+    await this.readLocal();
+  }
+
+  /** Shows what this device has, without asking the service. */
+  async readLocal(): Promise<void> {
+    const rows = await this.services.protectedChats.localHistory(this.chatId, this.known);
+    if (rows.length > 0 || this.state.loaded) this.take(rows);
+  }
+
+  private isTaken(rows: ChatHistory): boolean {
+    const { rows: taken, state } = this;
+    return (
+      state.loaded &&
+      rows.pendingMaterial === taken.pendingMaterial &&
+      rows.length === taken.length &&
+      rows.every((row, index) => row === taken[index])
+    );
+  }
+
+  private take(rows: ChatHistory): void {
+    if (this.isTaken(rows)) return;
+    this.rows = rows;
+    const written = this.reader.read(rows);
+    const isSame =
+      written.length === this.written.length &&
+      written.every((message, index) => message === this.written[index]);
+    const last = written.findLast(({ isDeleted }) => !isDeleted);
+    const localHistoryState = last ? 'ready' : rows.pendingMaterial ? 'locked' : 'empty';
+    // No part of the messages, which may be the same as before.
+    const pins = this.reader.pins(rows, written);
+    const arePinsSame = JSON.stringify(pins) === JSON.stringify(this.state.pinnedMessages);
+    if (!isSame) this.written = written;
+    this.update(
+      { loaded: true, localHistoryState, ...(!arePinsSame && { pinnedMessages: pins }) },
+      isSame ? this.messages : mergeCalls(written, this.calls),
+    );
+    const preview = last && {
+      lastMessagePreview: messagePreviewText(last.text, last.attachments),
+      lastMessageAt: last.createdAt,
+    };
+    const isUnknown = !last && rows.pendingMaterial;
+    this.services.list.setLocalHistory(
+      this.chatId,
+      localHistoryState,
+      isUnknown ? undefined : (preview ?? null),
+    );
+  }
+
+  readByOther(lastReadAt: string): void {
+    this.reader.readByOther(lastReadAt);
+    const { rows } = this;
+    this.rows = [];
+    if (rows.length > 0) this.take(rows);
+  }
+
+  connectionLost(): void {
+    this.areCallsRead = false;
+  }
+
+  // Calls
+
+  /** Reads the calls that are missing. Rejects when the service does. */
+  async readCalls(): Promise<void> {
+    const { list, isOnline } = this.services;
+    if (this.areCallsRead || list.find(this.chatId)?.type !== 'direct' || !isOnline()) return;
+    this.areCallsRead = true;
+    try {
+      await this.callHistory.load().finally(() => this.addCalls(this.callHistory.list()));
+    } catch (error) {
+      // The chat itself is gone.
+      if ((error as { status?: number }).status === 404) return;
+      this.areCallsRead = false;
+      throw error;
+    }
+  }
+
+  receiveCall(call: Message): void {
+    this.addCalls([call]);
+  }
+
+  private addCalls(calls: readonly Message[]): void {
+    const merged = mergeMessages(this.calls, calls);
+    if (merged === this.calls) return;
+    this.calls = merged;
+    this.update({}, mergeCalls(this.written, merged));
+    const last = merged.at(-1);
+    if (!last?.call) return;
+    const { list, user } = this.services;
+    list.noteCall(this.chatId, {
+      lastMessagePreview: callHistoryLabel(last.call, user.id),
+      lastMessageAt: last.createdAt,
+    });
+  }
+}
