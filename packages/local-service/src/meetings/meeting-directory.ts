@@ -54,6 +54,11 @@ export class MeetingDirectory {
     const { database, media, objects, clock } = this.service;
     database.write(() => {
       database.run('UPDATE meetings SET endedAt = ? WHERE link = ? AND endedAt IS NULL', clock(), link);
+      database.run(
+        'UPDATE meetingParticipants SET leftAt = ? WHERE link = ? AND leftAt IS NULL',
+        clock(),
+        link,
+      );
       const images = database.all<{ imageName: string }>(
         'SELECT imageName FROM meetingMessages WHERE link = ? AND imageName IS NOT NULL',
         link,

@@ -125,6 +125,9 @@ it('lets the organizer mute, remove and end for all', async () => {
   const back = await Guest.join('Глеб');
   await back.post(`${path}/chat`, message('Я снова тут'));
   expect((await boris.post(`${path}/end`)).status).toBe(200);
+  // Media tokens outlive the meeting.
+  media.connect(JSON.stringify(back.grant));
+  expect(media.participants(back.grant.room)).toEqual([]);
   for (const route of ['', '/participants', '/chat?after=0']) {
     expect((await back.get(path + route)).status).toBe(410);
   }
