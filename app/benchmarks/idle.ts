@@ -13,6 +13,7 @@ const MINUTE = 60_000;
 const TICKS = 100;
 const SETTLING_MS = 90_000;
 
+process.env['NODE_ENV'] = 'test';
 const counts = process.argv.slice(2).map(Number);
 
 /** Processor time of the application with all its processes, in seconds. The service runs in this one. */
@@ -42,7 +43,9 @@ async function measure(chatCount: number): Promise<void> {
   const boris = await world.register('Борис');
   const anna = await TestClient.register(world.service.origin, 'Анна');
   const installation = new Installation();
-  const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: world.service.origin } });
+  // Users have a process for each request to the core.
+  const environment = { NADRI_API_ORIGIN: world.service.origin, NADRI_TEST_CORE_MODULE: '' };
+  const { page } = await installation.start({ environment });
   await logIn(page, anna.email, PASSWORD);
   await keepRecoverySet(page);
 
@@ -67,11 +70,15 @@ async function measure(chatCount: number): Promise<void> {
   await devTools.send('Network.enable');
   const requests = new Map<string, number>();
   let preflights = 0;
-  devTools.on('Network.requestWillBeSent', ({ request, type }) => {
-    if (type === 'Preflight') preflights++;
-    const path = new URL(request.url).pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, ':id');
-    const name = `${request.method} ${path}`;
-    if (type !== 'Preflight') requests.set(name, (requests.get(name) ?? 0) + 1);
+  devTools.on('Network.requestWillBeSent', ({ request }) => {
+    const { origin, pathname } = new URL(request.url);
+    if (origin !== world.service.origin) return;
+    if (request.method === 'OPTIONS') {
+      preflights++;
+      return;
+    }
+    const name = `${request.method} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, ':id')}`;
+    requests.set(name, (requests.get(name) ?? 0) + 1);
   });
   const before = processorTime();
   await page.waitForTimeout(MINUTE);

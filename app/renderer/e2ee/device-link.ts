@@ -38,6 +38,8 @@ export interface DeviceIdentity {
 }
 
 const REQUEST_TIMEOUT_MS = 15_000;
+/** A step may wait for its user, who changes things meanwhile. */
+const LONGEST_SNAPSHOT_MS = 10_000;
 const PENDING_OPERATION = 'Pending operation must be resolved';
 const PENDING_RETRIES = 40;
 const PENDING_RETRY_MS = 50;
@@ -59,6 +61,9 @@ const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
 const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
 const LABELLED_ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/gi;
 const CACHED_PATH = /^\/crypto\/chats\/[^/?]+\/(?:rosters|state)$/;
+/** Of the account itself. */
+const ACCOUNT_PATH =
+  /^\/crypto\/(?:devices|transfers|welcomes|key-packages\/available|recovery(?:\/chats|\/device-keys)?|self\/(?:state|drafts|welcomes))$/;
 const GROUP_STATE_PATH = /^\/crypto\/chats\/([^/?]+)\/state$/;
 const UPLOAD_PATH = /^\/crypto\/chats\/([^/]+)\/(?:events|attachments)$/;
 
@@ -80,6 +85,7 @@ const idsOf = (body: RequestBody | undefined) => {
 export class DeviceLink {
   #metadataOperations = 0;
   operationMetadata: Map<string, Promise<unknown>> | undefined;
+  #accountSnapshot: { answers: Map<string, Promise<unknown>>; takenAt: number } | undefined;
   /** Fails unless the state continues what this device knows of the chat's group. No other state is ever given out. */
   checkGroupState?: (chatId: string, state: ChatCryptoState) => Promise<void>;
   /** The account's protected store. */
@@ -172,6 +178,31 @@ export class DeviceLink {
     }
   }
 
+  /** Within the step, what the service knows of the account is asked for once, until this object changes something. */
+  async withAccountSnapshot<T>(step: () => Promise<T>): Promise<T> {
+    this.#accountSnapshot = { answers: new Map(), takenAt: performance.now() };
+    try {
+      return await step();
+    } finally {
+      this.#accountSnapshot = undefined;
+    }
+  }
+
+  /** What was read may be out of date: it is asked for again. */
+  forgetAnswers(): void {
+    this.operationMetadata?.clear();
+    this.#accountSnapshot?.answers.clear();
+  }
+
+  get #accountAnswers(): Map<string, Promise<unknown>> | undefined {
+    const snapshot = this.#accountSnapshot;
+    if (snapshot && performance.now() - snapshot.takenAt > LONGEST_SNAPSHOT_MS) {
+      snapshot.answers.clear();
+      snapshot.takenAt = performance.now();
+    }
+    return snapshot?.answers;
+  }
+
   async request<Answer = ServiceAnswer>(
     method: RequestMethod,
     path: string,
@@ -179,9 +210,13 @@ export class DeviceLink {
     proof = false,
     expectedIdentity?: DeviceIdentity,
   ): Promise<Answer> {
-    const cache = this.operationMetadata;
-    if (method !== 'GET') cache?.clear();
-    if (method !== 'GET' || !cache || !CACHED_PATH.test(path)) {
+    if (method !== 'GET') this.forgetAnswers();
+    const cache = CACHED_PATH.test(path)
+      ? this.operationMetadata
+      : ACCOUNT_PATH.test(path)
+        ? this.#accountAnswers
+        : undefined;
+    if (method !== 'GET' || !cache) {
       return this.requestUncached<Answer>(method, path, body, proof, expectedIdentity);
     }
     let pending = cache.get(path);

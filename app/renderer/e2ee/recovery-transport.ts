@@ -40,6 +40,8 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
 
   readonly identity = method(this.parts.link, 'identity');
   readonly initialize = method(this.parts.start, 'initialize');
+  readonly withAccountSnapshot = method(this.parts.link, 'withAccountSnapshot');
+  readonly accountSigns = method(this.parts.upkeep, 'accountSigns');
   readonly maintainGroups = method(this.parts.upkeep, 'maintainGroups');
   readonly ensureKeyPackage = method(this.parts.log.keyPackages, 'ensureKeyPackage');
   readonly joinAvailableWelcomes = method(this.parts.log.welcomes, 'joinAvailableWelcomes');

@@ -3,12 +3,12 @@ import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
 import { Field } from '../ui/field';
 import { Spinner } from '../ui/spinner';
-import { type DeviceTrustState, isRequestActive } from './device-trust';
 import { ActionError, ComparedCode, Disclosure, StatusLine, useLastShown } from './dialog-parts';
 import { HistoryQrPanel } from './qr-login-panel';
 import { RecoveryMethod } from './recovery-method';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
+import { type DeviceTrustState, isRequestActive } from './trust-state';
 
 type View =
   'approval' | 'transfer-code' | 'connection-code' | 'declined' | 'expired' | 'recovery' | 'codes' | 'qr';

@@ -34,6 +34,8 @@ function quietServices() {
     ensureKeyPackage: vi.fn(async () => ({})),
     pending: vi.fn(async (): Promise<TransferRequest[]> => []),
     matchesQr: vi.fn(async () => false),
+    withAccountSnapshot: (step: () => unknown) => step(),
+    accountSigns: vi.fn(async () => 'signs'),
     maintainGroups: vi.fn(async () => ({ waiting: [] })),
     joinAvailableWelcomes: vi.fn(async () => ({ joined: [], waiting: [] })),
     finishAccepted: vi.fn(async () => ({ confirmationCode: 'transfer code', waiting: [] })),
@@ -64,6 +66,8 @@ function quietServices() {
 let services: ReturnType<typeof quietServices>;
 let trust: DeviceTrust;
 let stop: () => void;
+const listeners = new Map<string, () => void>();
+const emit = (event: string) => listeners.get(event)?.();
 let historyChanged: () => void;
 
 beforeEach(() => {
@@ -75,9 +79,13 @@ beforeEach(() => {
   trust = new DeviceTrust({
     createTransport: () => services.transport,
     store: services.store,
-    realtime: { on: () => {}, off: () => {} },
+    realtime: {
+      connected: true,
+      on: (event: string, listener: () => void) => listeners.set(event, listener),
+      off: () => {},
+    },
     platform: { copyText: vi.fn(), showNotification: vi.fn(), onCloseRequested: () => () => {} },
-    isOnline: () => true,
+    signals: { isOnline: () => true, isHidden: () => false },
     quiet: async () => {},
     historyChanged,
   } as unknown as DeviceTrustServices);
@@ -102,6 +110,23 @@ function askFor(own: TransferRequest, isActive: boolean) {
   services.transport.consumeTransfer.mockResolvedValue(own);
   services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive });
 }
+
+it('while nothing changes, a pass looks only whether something does, and once a minute after everything', async () => {
+  const { transport } = services;
+  await start();
+  expect(transport.flush).toHaveBeenCalledTimes(1);
+  await nextPass();
+  await nextPass();
+  expect(transport.pending).toHaveBeenCalledTimes(1);
+  transport.accountSigns.mockResolvedValue('a new device of a contact');
+  await nextPass();
+  expect(transport.maintainGroups).toHaveBeenCalledTimes(2);
+  for (let pass = 0; pass < 4; pass++) await nextPass();
+  expect(transport.flush).toHaveBeenCalledTimes(3);
+  emit('crypto:device-transfer');
+  await vi.advanceTimersByTimeAsync(10);
+  expect(transport.pending).toHaveBeenCalledTimes(4);
+});
 
 it('a device that has its history cannot shut itself out by asking for it', async () => {
   await start();
@@ -140,7 +165,8 @@ it('an accepted request does not come back from a list that was read before', as
   await start();
   let answer = (_: TransferRequest[]) => {};
   services.transport.pending.mockResolvedValueOnce([request({})]);
-  await nextPass();
+  emit('crypto:device-transfer');
+  await vi.advanceTimersByTimeAsync(10);
   expect(state()).toMatchObject({ incomingRequest: { id: 'request' }, incomingCode: 'code of request' });
 
   services.transport.pending.mockReturnValueOnce(

@@ -1,7 +1,7 @@
 import { createContext, useContext, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { isPageOnline } from '../core/page-environment';
+import { pageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeContactMarkers } from '../e2ee/coordination';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
@@ -10,7 +10,8 @@ import { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { storeClient } from '../e2ee/store-client';
 import type { CryptoRuntime, TransportServices } from '../e2ee/transport-services';
 import type { PlatformAdapter } from '../platform/platform';
-import { DeviceTrust, type DeviceTrustState } from './device-trust';
+import { DeviceTrust } from './device-trust';
+import type { DeviceTrustState } from './trust-state';
 
 interface SecuritySurroundings {
   readonly userId: string;
@@ -49,7 +50,7 @@ export function openSecurity(surroundings: SecuritySurroundings): Security {
     store: storeClient((operation, input) => runtime.invokeCrypto(userId, operation, { ...input })),
     realtime,
     platform,
-    isOnline: isPageOnline,
+    signals: pageSignals,
     quiet,
     historyChanged: surroundings.historyChanged,
   });

@@ -6,7 +6,7 @@ import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
 const CHATS = 12;
-const MOST_REQUESTS = 60;
+const MOST_REQUESTS = 40;
 
 let world: World;
 let anna: Installation;

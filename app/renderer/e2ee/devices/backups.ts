@@ -42,6 +42,8 @@ export interface RecoveryChat {
   sequence: number;
   /** Device ids by leaf. */
   members: Record<string, string>;
+  /** Another one as soon as the group's members may have something to do there. */
+  upkeepMark?: string;
 }
 
 export interface BackupRecipients {

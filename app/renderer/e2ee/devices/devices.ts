@@ -1,4 +1,3 @@
-import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
 import { isDigest, isVersion } from '@nadri/shared/e2ee/identifiers';
 import {
   type DeviceRoster,
@@ -146,11 +145,9 @@ export class Devices {
   }
 
   /** Publishes the key that backups and earlier history are sealed for on this device. */
-  async ensureRecoveryKey(): Promise<unknown> {
-    const { id } = await this.link.identity();
-    const { publicKey } = await this.link.store.recovery_device_key({ deviceId: id });
-    const signature = await this.link.sign(recoveryDeviceCertificateText(this.link.userId, id, publicKey));
-    return this.link.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
+  async ensureRecoveryKey(): Promise<void> {
+    const me = await this.link.identity();
+    await this.log.rosters.publishHistoryKey(me, activeDevice(await this.log.rosters.ownRoster(), me.id));
   }
 
   /** The user has written the recovery code down; it is never shown again. */

@@ -10,8 +10,8 @@ export interface RecoveryFlights {
 }
 
 export interface OrderlyGroup {
-  /** What the service told of the group then. */
-  signs: string;
+  /** What the list of chats said of the group then. */
+  line: string;
   /** On the monotonic clock. */
   seenAt: number;
 }

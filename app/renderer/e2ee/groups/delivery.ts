@@ -278,7 +278,7 @@ export class Delivery {
       } catch (error) {
         if (!isConflict(error)) throw error;
         if (attempt === MAX_CONFLICTS) return;
-        this.link.operationMetadata?.clear();
+        this.link.forgetAnswers();
         await pauseAfterConflict(attempt);
       }
     }

@@ -3,7 +3,6 @@ import type { DeviceLink } from '../device-link';
 import type { Backups, RecoveryChat } from '../devices/backups';
 import { recoveryFlights } from '../devices/recovery-flights';
 import { errorText } from '../transport-errors';
-import { activeDevices } from './chat-records';
 import type { Enrollment } from './enrollment';
 import type { GroupLog } from './group-log';
 import type { SelfGroup } from './self-group';
@@ -13,11 +12,13 @@ export interface MaintenanceNotice {
   message: string;
 }
 
-/** Beginnings of the texts that tell the user what a group waits for. */
-const TELLING_TEXTS = ['Группа ждёт', 'Одно из доверенных устройств'];
+/** Beginnings of the texts that say what a group waits for. */
+const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенных устройств'];
 
 /** Keys run out by the clock alone. */
 const LONGEST_TRUST_MS = 10 * 60_000;
+/** A service that gives no marks doesn't say who waits to be let in. */
+const LONGEST_TRUST_WITHOUT_MARK_MS = 50_000;
 
 /** Keeps the groups of all chats fresh while the user does something else. */
 export class GroupUpkeep {
@@ -29,6 +30,15 @@ export class GroupUpkeep {
     private readonly attachments: Attachments,
     private readonly backups: Backups,
   ) {}
+
+  /** Differs as soon as the service has news of the account's devices or of one of its protected chats. */
+  async accountSigns(): Promise<string> {
+    const [{ version }, chats] = await Promise.all([
+      this.log.rosters.ownRoster(),
+      this.backups.recoveryChats(),
+    ]);
+    return JSON.stringify([version, chats]);
+  }
 
   /** Keeps the keys of all groups fresh. `pause` lets the user's own work go first. */
   async maintainGroups(
@@ -46,14 +56,16 @@ export class GroupUpkeep {
           'Ожидаем обновления ключей ваших устройств. Откройте Nadri на другом доверенном устройстве; попытка повторится автоматически.',
       });
     }
+    const { deferred } = await this.link.store.deferred_send();
     for (const chat of chats) {
       const { chatId } = chat;
+      if (deferred?.chatId !== chatId && this.#isUnchanged(chat)) continue;
       await pause();
       try {
         await this.link.withMetadataSnapshot(() => this.#maintainGroup(chat));
       } catch (error) {
         const text = errorText(error);
-        const message = TELLING_TEXTS.some((beginning) => text.startsWith(beginning))
+        const message = WAITING_TEXTS.some((beginning) => text.startsWith(beginning))
           ? text
           : 'Подготовка защищённой группы будет повторена при подключении.';
         waiting.push({ chatId, message });
@@ -63,50 +75,27 @@ export class GroupUpkeep {
   }
 
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
+  #isUnchanged(chat: RecoveryChat): boolean {
+    const known = this.#orderlyGroups.get(this.#keyOf(chat));
+    const longestTrust = chat.upkeepMark ? LONGEST_TRUST_MS : LONGEST_TRUST_WITHOUT_MARK_MS;
+    return known?.line === JSON.stringify(chat) && performance.now() - known.seenAt < longestTrust;
+  }
+
   async #maintainGroup(chat: RecoveryChat): Promise<void> {
     const { chatId, groupId } = chat;
-    const { orderlyGroups } = recoveryFlights(this.link.services.scope);
-    const key = `${this.link.userId}:${chatId}`;
-    const signs = await this.#groupSigns(chat);
-    const known = orderlyGroups.get(key);
-    const isFresh = known?.signs === signs && performance.now() - known.seenAt < LONGEST_TRUST_MS;
-    if (isFresh && !(await this.#hasWork(chatId))) return;
-
-    orderlyGroups.delete(key);
+    const key = this.#keyOf(chat);
+    this.#orderlyGroups.delete(key);
     const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
     if (isInside) await this.log.membership.maintainGroupMaterial(chatId);
     await this.enrollment.resumeEnrollment(chatId);
     if (isInside && (await this.enrollment.isProtected(chatId))) {
-      orderlyGroups.set(key, { signs, seenAt: performance.now() });
+      this.#orderlyGroups.set(key, { line: JSON.stringify(chat), seenAt: performance.now() });
     }
   }
 
-  /** Differ as soon as a device has to be let in or taken out, or has written something. */
-  async #groupSigns({ chatId, groupId, generation, sequence, members }: RecoveryChat): Promise<string> {
-    const rosters = await this.log.rosters.chatRosters(chatId);
-    const inside = new Set(Object.values(members));
-    const outside = rosters
-      .filter(({ canRead }) => canRead)
-      .flatMap((roster) => activeDevices(roster).map(({ id }) => id))
-      .filter((id) => !inside.has(id));
-    // They can be added once they have published keys, which no roster tells.
-    const joinable = outside.length ? (await this.log.groups.chatState(chatId))?.joinableDeviceIds : [];
-    return JSON.stringify([
-      groupId,
-      generation,
-      sequence,
-      members,
-      rosters.map(({ userId, version, canRead }) => [userId, version, canRead]),
-      outside.filter((id) => joinable?.includes(id)),
-    ]);
+  get #orderlyGroups() {
+    return recoveryFlights(this.link.services.scope).orderlyGroups;
   }
 
-  /** Things that a group waits for although it looks the same. */
-  async #hasWork(chatId: string): Promise<boolean> {
-    const { initial } = await this.link.store.get_initial_send({ chatId });
-    const { deferred } = await this.link.store.deferred_send();
-    return (
-      !!initial || deferred?.chatId === chatId || (await this.log.groups.welcomeRefreshes(chatId)).length > 0
-    );
-  }
+  #keyOf = ({ chatId }: RecoveryChat) => `${this.link.userId}:${chatId}`;
 }

@@ -156,7 +156,7 @@ export class Membership {
     }
     for (let poll = 0; poll < KEY_PACKAGE_POLLS; poll++) {
       await pause(KEY_PACKAGE_POLL_MS);
-      this.link.operationMetadata?.clear();
+      this.link.forgetAnswers();
       if (memberDevices(await this.groups.chatState(chatId)).has(deviceId)) {
         await this.follower.catchUp(chatId);
         return undefined;

@@ -92,7 +92,7 @@ export class Receiving {
         ({ kind, senderDeviceId }) => kind === 'commit' || !Object.hasOwn(devices.allowed, senderDeviceId),
       );
       if (isNews) {
-        this.link.operationMetadata?.clear();
+        this.link.forgetAnswers();
         devices = await this.#chatDevices(chatId);
       }
       for (const batch of this.#batches(page)) {

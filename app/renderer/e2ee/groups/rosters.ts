@@ -1,9 +1,12 @@
 import type { ContactView, SafetyNumber } from '@nadri/shared/e2ee/contact-trust';
+import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
 import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
+import { unb64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { type GroupMember, mergeMemberCheckpoint } from '@nadri/shared/e2ee/group-member-checkpoint';
 import {
   type DeviceRoster,
+  type RosterDevice,
   rosterEventHash,
   rosterEventText,
   rosterLeafCredentials,
@@ -71,16 +74,24 @@ export class Rosters {
     }
     await this.checkRoster({ ...roster, userId: this.link.userId });
     if (bootstrap) await this.link.store.bootstrap_confirm({ eventHash: bootstrap.eventHash });
-
-    const { publicKey } = await this.link.store.recovery_device_key({ deviceId: identity.id });
-    const signature = await this.link.sign(
-      recoveryDeviceCertificateText(this.link.userId, identity.id, publicKey),
-    );
-    const published = own.deferredHistoryKey;
-    if (published?.publicKey !== publicKey || published?.signature !== signature) {
-      await this.link.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
-    }
+    await this.publishHistoryKey(identity, own);
     return identity;
+  }
+
+  /** Lets others seal backups and earlier history for this device, unless its entry in the roster does so already. */
+  async publishHistoryKey(
+    { id, publicKey: credential }: DeviceIdentity,
+    listed: RosterDevice | undefined,
+  ): Promise<void> {
+    const { publicKey } = await this.link.store.recovery_device_key({ deviceId: id });
+    const text = recoveryDeviceCertificateText(this.link.userId, id, publicKey);
+    const published = listed?.deferredHistoryKey;
+    const isCurrent =
+      published?.publicKey === publicKey &&
+      (await verify25519(unb64(credential), unb64(published.signature), utf8(text)));
+    if (isCurrent) return;
+    const signature = await this.link.sign(text);
+    await this.link.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
   }
 
   async #postGenesis({ id, publicKey }: DeviceIdentity): Promise<void> {
@@ -152,7 +163,7 @@ export class Rosters {
         return await step();
       } catch (error) {
         if (!errorText(error).includes('SECURITY_ROSTER_ROLLBACK') || attempt === ROSTER_READS) throw error;
-        this.link.operationMetadata?.clear();
+        this.link.forgetAnswers();
       }
     }
   }

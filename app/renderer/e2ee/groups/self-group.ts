@@ -381,25 +381,36 @@ export class SelfGroup implements GroupFollower {
     );
   }
 
+  /** Catches up with the group only for a draft that this device has not received yet. */
   async read(chatId: string, pause: Pause = noPause): Promise<{ state: DraftRow; value: DraftValue | null }> {
+    const known = await this.#draftRow(chatId);
+    if (!known.value) return { state: known, value: null };
+    const received = await this.#receivedDraft(chatId, known);
+    if (received) return { state: known, value: received.value };
     await this.syncSelf(pause);
     await pause();
     const state = await this.#draftRow(chatId);
     if (!state.value) return { state, value: null };
+    const draft = await this.#receivedDraft(chatId, state);
+    if (!draft) throw new Error('Черновик пока недоступен на этом устройстве.');
+    return { state, value: draft.value };
+  }
+
+  async #receivedDraft(
+    chatId: string,
+    { value, revision, mutationId }: DraftRow,
+  ): Promise<{ value: DraftValue | null } | undefined> {
     const { saved } = await this.link.store.get_draft_payload({ chatId });
     const payload = saved?.payload;
-    const { clientEventId } = state.value;
-    if (
-      saved?.clientEventId !== clientEventId ||
-      payload?.kind !== 'draft' ||
-      payload['userId'] !== this.link.userId ||
-      payload.chatId !== chatId ||
-      payload['baseRevision'] !== state.revision - 1 ||
-      payload['mutationId'] !== state.mutationId ||
-      payload.clientEventId !== clientEventId
-    ) {
-      throw new Error('Черновик пока недоступен на этом устройстве.');
-    }
-    return { state, value: payload['value'] as DraftValue | null };
+    const clientEventId = value?.clientEventId;
+    const isThis =
+      saved?.clientEventId === clientEventId &&
+      payload?.kind === 'draft' &&
+      payload['userId'] === this.link.userId &&
+      payload.chatId === chatId &&
+      payload['baseRevision'] === revision - 1 &&
+      payload['mutationId'] === mutationId &&
+      payload.clientEventId === clientEventId;
+    return isThis ? { value: payload['value'] as DraftValue | null } : undefined;
   }
 }

@@ -11,6 +11,7 @@ import type { Groups } from './groups';
 import { type Rosters, rosterChanged } from './rosters';
 import { readBytes, readKey, readSignature } from './signatures';
 import type { Transfers } from './transfers';
+import type { UpkeepMarks } from './upkeep-mark';
 
 const MIB = 1024 * 1024;
 export const RECORD_BODY_LIMIT = 16 * MIB;
@@ -58,6 +59,7 @@ export function registerBackupRoutes(
   backups: Backups,
   archives: Archives,
   transfers: Transfers,
+  upkeepMarks: UpkeepMarks,
 ): void {
   http.get('/crypto/recovery', async (request) => {
     const backup = backups.find(callerOf(request).userId);
@@ -149,13 +151,14 @@ export function registerBackupRoutes(
   });
 
   http.get('/crypto/recovery/chats', async (request) => {
-    const { userId } = proofs.require(request);
-    return groups.ofReader(userId).map(({ key, groupId, generation, sequence }) => ({
+    const device = proofs.require(request);
+    return groups.ofReader(device.userId).map(({ key, groupId, generation, sequence }) => ({
       chatId: key,
       groupId,
       generation,
       sequence,
       members: membersByLeaf(groups.members(key)),
+      upkeepMark: upkeepMarks.of(key, device),
     }));
   });
 }

@@ -24,6 +24,7 @@ import { registerRestoreRoutes, restoreSchema } from './restore-routes';
 import { Rosters, rosterSchema } from './rosters';
 import { registerSelfGroup } from './self-group';
 import { registerTransferRoutes, Transfers, transferSchema } from './transfers';
+import { UpkeepMarks } from './upkeep-mark';
 import { Welcomes, welcomeSchema } from './welcomes';
 
 /** The service's part of end-to-end encryption. It orders events and checks signatures, but can't read any content. */
@@ -70,6 +71,7 @@ export const crypto: Family = {
       encrypted,
       deferred,
     );
+    const upkeepMarks = new UpkeepMarks(groups, states, admissions, welcomes);
     const archives = new Archives(database, clock);
     const backups = new Backups(database);
     const transfers = new Transfers(database, clock);
@@ -85,7 +87,7 @@ export const crypto: Family = {
     registerDeferredHistoryRoutes(http, access, deferred);
     registerResetAdmissionRoutes(http, database, chats, access, rosters, groups, admissions);
     registerSelfGroup(http, database, drafts, proofs, groups, events);
-    registerBackupRoutes(http, database, proofs, rosters, groups, backups, archives, transfers);
+    registerBackupRoutes(http, database, proofs, rosters, groups, backups, archives, transfers, upkeepMarks);
     registerRestoreRoutes(http, database, clock, proofs, rosters, backups, renewal);
     registerGroupRecovery(http, database, access, groups, welcomes);
     registerTransferRoutes(http, database, clock, realtime, proofs, rosters, archives, transfers, qrLogins);

@@ -1,0 +1,339 @@
+import type { StoreOperations } from '@nadri/shared/e2ee/store/store-operations';
+import type { StoreApi } from 'zustand/vanilla';
+import type { TransferRequest } from '../e2ee/devices/transfer-request';
+import type { QrLoginTransport } from '../e2ee/qr-login-transport';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
+import { connected, type DeviceTrustState, resetOver, restoreOver } from './trust-state';
+
+/** What no event announces is found within this time. */
+const LONGEST_REST_MS = 55_000;
+
+const HANDOVER_PARTIAL =
+  'Подготовлена доступная сохранённая история. Подключение отдельных защищённых групп продолжится после обновления их ключей.';
+const HANDOVER_STOPPED =
+  'Перенос остановлен проверкой безопасности. Проверьте защитные номера участников в соответствующих чатах. Прежняя история сохранена.';
+const HANDOVER_LATER =
+  'Перенос истории ещё не готов. Откройте Nadri на остальных доверенных устройствах и проверьте подключение: подготовка повторится автоматически. Если срок запроса истечёт, начните новый перенос на новом устройстве.';
+
+export type PassTransport = Pick<
+  QrLoginTransport,
+  | 'identity'
+  | 'initialize'
+  | 'restore'
+  | 'ownPlace'
+  | 'nameCurrentDevice'
+  | 'consumeTransfer'
+  | 'fingerprint'
+  | 'ensureRecoveryKey'
+  | 'ensureKeyPackage'
+  | 'pending'
+  | 'matchesQr'
+  | 'accountSigns'
+  | 'maintainGroups'
+  | 'joinAvailableWelcomes'
+  | 'finishAccepted'
+  | 'flush'
+  | 'historyRevision'
+>;
+
+export interface PassServices {
+  readonly store: Pick<
+    StoreOperations,
+    'account_reset_status' | 'restore_pending' | 'transfer_pending' | 'transfer_discard' | 'recovery_status'
+  >;
+  /** Resolves when the user's own work in protected chats rests, or when it is over. */
+  quiet(isOver: () => boolean): Promise<void>;
+  /** More of the protected history may have become readable. */
+  historyChanged(): void;
+}
+
+/** From a start of `DeviceTrust` to its stop: what one pass leaves for the next. */
+export class TrustRun {
+  isOver = false;
+  isInitialized = false;
+  isDeviceNamed = false;
+  isResetOffered = false;
+  /** The connection opens with the request that was under way before, once it has been read. */
+  opensOwnRequest = false;
+  lastIncomingId = '';
+  /** The ended request that the user has turned away from. */
+  dismissedRequestId = '';
+  /** After a pass that has left nothing to do: what the service said of the account then. */
+  settled: { signs: string; at: number } | undefined;
+}
+
+const isRequestOver = ({ status }: TransferRequest) => status === 'declined' || status === 'expired';
+
+/** Looks through everything once that this device's place in the account needs: trust, keys, groups and backup. */
+export class TrustPass {
+  private isSuperseded = false;
+
+  constructor(
+    private readonly services: PassServices,
+    private readonly transport: PassTransport,
+    private readonly state: StoreApi<DeviceTrustState>,
+    private readonly run: TrustRun,
+    /** False once the user has done something that the pass may not have seen. */
+    private readonly isLatest: () => boolean,
+  ) {}
+
+  get isOver(): boolean {
+    return this.run.isOver;
+  }
+
+  /** Whether what the pass has read still counts. */
+  get isCurrent(): boolean {
+    return !this.isOver && !this.isSuperseded && this.isLatest();
+  }
+
+  change(change: Partial<DeviceTrustState>): void {
+    if (this.isCurrent) this.state.setState(change);
+  }
+
+  private quiet = () => this.services.quiet(() => this.isOver);
+
+  async perform(): Promise<void> {
+    await new Promise((resolve) => setTimeout(resolve));
+    await this.quiet();
+    if (this.isOver) return;
+    // On a fresh installation this makes the store of the account, which answers nothing before.
+    await this.transport.identity();
+    await this.followReset();
+    if (this.isOver || (!this.run.isInitialized && !(await this.initialize()))) return;
+    await this.followRestore();
+    if (this.isOver) return;
+    const deviceId = await this.findPlace();
+    if (!deviceId || this.isOver) return;
+
+    const signs = await this.transport.accountSigns();
+    const { settled } = this.run;
+    if (settled?.signs === signs && performance.now() - settled.at < LONGEST_REST_MS) return;
+    this.run.settled = undefined;
+    const isSettled = await this.lookAfterAccount(deviceId);
+    if (isSettled && this.isCurrent) this.run.settled = { signs, at: performance.now() };
+  }
+
+  private async followReset(): Promise<void> {
+    const { pending: reset } = await this.services.store.account_reset_status();
+    if (this.isOver) return;
+    if (reset?.body) {
+      const place = await this.initialize();
+      if (!place || this.isOver) return;
+      if (place === 'trusted') {
+        this.change({ connectOpen: false, needsTrust: false, ...resetOver });
+        this.services.historyChanged();
+      } else {
+        // It was confirmed too late: the password is asked for again.
+        this.change({ resetChallengeReady: false, resetProofExpired: false });
+      }
+    } else if (reset?.challenge && !this.run.isResetOffered) {
+      this.run.isResetOffered = true;
+      this.change({ resetChallengeReady: true, accountResetOpen: true });
+    }
+  }
+
+  /** Undefined when the answer came too late to count; the next pass asks again. */
+  private async initialize(): Promise<'trusted' | 'outside' | undefined> {
+    let place: 'trusted' | 'outside' = 'trusted';
+    try {
+      const { created, code, transferPending } = await this.transport.initialize();
+      if (!this.isCurrent) return undefined;
+      if (created) this.change({ recoverySet: String(code) });
+      if (transferPending) {
+        place = 'outside';
+        this.run.opensOwnRequest = true;
+        this.change({ needsTrust: true });
+      }
+    } catch (error) {
+      if (!errorText(error).includes('Trusted device approval required')) throw error;
+      if (!this.isCurrent) return undefined;
+      place = 'outside';
+      this.change({ connectOpen: true, needsTrust: true });
+    }
+    this.run.isInitialized = true;
+    return place;
+  }
+
+  private async followRestore(): Promise<void> {
+    const { pending: restore } = await this.services.store.restore_pending();
+    if (this.isOver || !restore?.operationId) return;
+    try {
+      await this.transport.restore();
+    } catch (error) {
+      if (isCryptoNetworkError(error)) throw error;
+      // It can't be resumed: the user may type the code again, and everything else goes on.
+      return;
+    }
+    if (this.isOver) return;
+    this.change({ ...connected, ...restoreOver });
+    this.services.historyChanged();
+  }
+
+  /** Returns this device's id when it may go on with what only trusted ones do. */
+  private async findPlace(): Promise<string | undefined> {
+    const { id, isActive: deviceTrusted } = await this.transport.ownPlace();
+    if (this.isOver) return undefined;
+    const transfer = await this.services.store.transfer_pending();
+    if (this.isOver) return undefined;
+    const requestId = transfer.pending?.id ?? transfer.restored;
+    this.change({ deviceTrusted, needsTrust: !deviceTrusted || !!requestId });
+    // The answer to the revocation got lost.
+    if (!deviceTrusted && this.state.getState().revokeOpen)
+      this.change({ revokeOpen: false, actionError: '' });
+    if (deviceTrusted && !this.run.isDeviceNamed) {
+      this.run.isDeviceNamed = await this.transport.nameCurrentDevice().then(
+        () => true,
+        () => false,
+      );
+      if (this.isOver) return undefined;
+    }
+    if (requestId) {
+      this.change({ outgoingViaQr: !!transfer.qr });
+      const goesOn = await this.followOwnRequest(requestId, deviceTrusted);
+      if (!goesOn && this.run.opensOwnRequest) this.change({ connectOpen: true });
+      this.run.opensOwnRequest = false;
+      if (!goesOn) return undefined;
+    } else {
+      this.change({ outgoingRequest: null });
+    }
+    if (deviceTrusted) return id;
+    this.change({ incomingRequest: null, transferCode: '', transferPreparing: false, transferNote: '' });
+    return undefined;
+  }
+
+  /** Returns whether this device may go on with what only trusted ones do. */
+  private async followOwnRequest(id: string, deviceTrusted: boolean): Promise<boolean> {
+    const { services, transport, run } = this;
+    const request = await this.readOwnRequest(id);
+    if (request === 'completed') {
+      if (this.isOver) return false;
+      // The account's recovery keys are still to be taken over.
+      run.isInitialized = false;
+      this.change(connected);
+      this.isSuperseded = true;
+      services.historyChanged();
+      return false;
+    }
+    if (!request || isRequestOver(request)) {
+      const { configured, confirmed } = await services.store.recovery_status();
+      if (!this.isCurrent || this.state.getState().busy) return false;
+      if (deviceTrusted && configured && confirmed) {
+        // This device has its history: the request would only keep it from its own chats.
+        await services.store.transfer_discard({ id });
+        if (this.isOver) return false;
+        run.isInitialized = false;
+        this.change({ outgoingRequest: null, needsTrust: false });
+        return true;
+      }
+    }
+    if (request && run.dismissedRequestId !== request.id) {
+      const outgoingCode = await transport.fingerprint(request);
+      // One that was not known here has arrived, and only the answer got lost.
+      const isNew = !isRequestOver(request) && this.state.getState().outgoingRequest?.id !== request.id;
+      this.change({ outgoingRequest: request, outgoingCode, ...(isNew && { actionError: '' }) });
+    }
+    if (deviceTrusted) {
+      // The device that hands the history over seals it for this key.
+      await transport.ensureRecoveryKey();
+      await transport.ensureKeyPackage();
+    }
+    return false;
+  }
+
+  /** Undefined for a request that has never reached the service. */
+  private async readOwnRequest(id: string): Promise<TransferRequest | 'completed' | undefined> {
+    try {
+      const answer = await this.transport.consumeTransfer();
+      return 'completed' in answer ? 'completed' : answer;
+    } catch (error) {
+      if (apiFailureStatus(error) !== 404) throw error;
+      const { outgoingRequest } = this.state.getState();
+      return outgoingRequest?.id === id ? { ...outgoingRequest, status: 'expired' } : undefined;
+    }
+  }
+
+  /** What trusted devices do for their account. Returns whether nothing is left to be followed closely. */
+  private async lookAfterAccount(deviceId: string): Promise<boolean> {
+    const { transport, services } = this;
+    await transport.ensureRecoveryKey();
+    await transport.ensureKeyPackage();
+    const requests = await transport.pending();
+    if (this.isOver) return false;
+    const accepted = requests.find(
+      ({ status, authorizerDeviceId }) => status === 'accepted' && authorizerDeviceId === deviceId,
+    );
+    const { incomingRequest, incomingViaQr } = this.state.getState();
+    if (accepted && accepted.id === incomingRequest?.id) {
+      // The user has let it in, and only the answer got lost.
+      this.change({ enteredRequestCode: '', transferPreparing: !incomingViaQr, actionError: '' });
+    }
+    await this.showIncoming(requests.find(({ status }) => status === 'pending'));
+
+    await this.quiet();
+    if (this.isOver) return false;
+    // New chats first: the keys of the others may take long.
+    const { joined, waiting } = await transport.joinAvailableWelcomes();
+    if (this.isOver) return false;
+    if (joined.length) services.historyChanged();
+    const groups = await transport.maintainGroups(this.quiet);
+    if (this.isOver) return false;
+    this.showWaiting([...groups.waiting, ...waiting].map(({ message }) => message));
+
+    await this.handOver(accepted);
+    return (await this.backUp()) && requests.length === 0;
+  }
+
+  private async showIncoming(request: TransferRequest | undefined): Promise<void> {
+    if (!request) {
+      this.change({ incomingRequest: null });
+      return;
+    }
+    const incomingViaQr = await this.transport.matchesQr(request);
+    const incomingCode = await this.transport.fingerprint(request);
+    if (!this.isCurrent) return;
+    if (request.id !== this.run.lastIncomingId) {
+      this.run.lastIncomingId = request.id;
+      this.change({ enteredRequestCode: '', codeMismatch: false, actionError: '' });
+    }
+    this.change({ incomingRequest: request, incomingViaQr, incomingCode });
+  }
+
+  private showWaiting(messages: readonly string[]): void {
+    const waitingMessages = [...new Set(messages)];
+    const { waitingMessages: shown } = this.state.getState();
+    if (waitingMessages.join('\n') !== shown.join('\n')) this.state.setState({ waitingMessages });
+  }
+
+  /** Lays the history ready for a device that this one has let in. */
+  private async handOver(request: TransferRequest | undefined): Promise<void> {
+    if (!request) {
+      this.change({ transferCode: '', transferNote: '', transferPreparing: false });
+      return;
+    }
+    try {
+      const { confirmationCode, waiting, qr } = await this.transport.finishAccepted(request);
+      this.change({
+        transferCode: qr ? '' : confirmationCode,
+        transferNote: waiting.length ? HANDOVER_PARTIAL : '',
+      });
+    } catch (error) {
+      if (errorText(error).includes('SECURITY_')) this.change({ transferNote: HANDOVER_STOPPED });
+      // What is laid ready stays so.
+      else if (!this.state.getState().transferCode) this.change({ transferNote: HANDOVER_LATER });
+    }
+  }
+
+  private async backUp(): Promise<boolean> {
+    await this.quiet();
+    if (this.isOver) return false;
+    const { historyRevision } = this.transport;
+    const backupWarning = await this.transport.flush().then(
+      () => false,
+      () => true,
+    );
+    if (this.isOver) return false;
+    this.state.setState({ backupWarning });
+    if (this.transport.historyRevision !== historyRevision) this.services.historyChanged();
+    return !backupWarning;
+  }
+}

@@ -1,0 +1,98 @@
+import type { TransferRequest } from '../e2ee/devices/transfer-request';
+
+export interface DeviceTrustState {
+  /** A new recovery set, until the user has confirmed that it is saved. */
+  readonly recoverySet: string;
+  /** This device must be confirmed before it can read protected chats. */
+  readonly needsTrust: boolean;
+  /** The account's roster lists this device as active. */
+  readonly deviceTrusted: boolean;
+  readonly connectOpen: boolean;
+  readonly connectMethod: 'qr' | 'codes' | 'recovery';
+  readonly revokeOpen: boolean;
+  readonly saveConfirmOpen: boolean;
+
+  readonly recoveryInput: string;
+  readonly restoreConfirmOpen: boolean;
+  readonly accountResetAvailable: boolean;
+  readonly accountResetOpen: boolean;
+  /** The service has accepted the password; the loss of the history is still to be confirmed. */
+  readonly resetChallengeReady: boolean;
+  readonly resetProofExpired: boolean;
+
+  /** This device's own request. */
+  readonly outgoingRequest: TransferRequest | null;
+  readonly outgoingViaQr: boolean;
+  /** What the outgoing request's code is compared with. */
+  readonly outgoingCode: string;
+  /** Another device's request that waits for this user. */
+  readonly incomingRequest: TransferRequest | null;
+  readonly incomingViaQr: boolean;
+  readonly incomingCode: string;
+  readonly enteredRequestCode: string;
+  readonly codeMismatch: boolean;
+  readonly transferPreparing: boolean;
+  readonly transferCode: string;
+  readonly transferNote: string;
+
+  readonly busy: boolean;
+  readonly actionError: string;
+  readonly statusNote: string;
+  readonly waitingMessages: readonly string[];
+  readonly backupWarning: boolean;
+}
+
+export const initialState: DeviceTrustState = {
+  recoverySet: '',
+  needsTrust: false,
+  deviceTrusted: false,
+  connectOpen: false,
+  connectMethod: 'qr',
+  revokeOpen: false,
+  saveConfirmOpen: false,
+  recoveryInput: '',
+  restoreConfirmOpen: false,
+  accountResetAvailable: false,
+  accountResetOpen: false,
+  resetChallengeReady: false,
+  resetProofExpired: false,
+  outgoingRequest: null,
+  outgoingViaQr: false,
+  outgoingCode: '',
+  incomingRequest: null,
+  incomingViaQr: false,
+  incomingCode: '',
+  enteredRequestCode: '',
+  codeMismatch: false,
+  transferPreparing: false,
+  transferCode: '',
+  transferNote: '',
+  busy: false,
+  actionError: '',
+  statusNote: '',
+  waitingMessages: [],
+  backupWarning: false,
+};
+
+/** What closes once this device can read the account's history. */
+export const connected: Partial<DeviceTrustState> = {
+  connectOpen: false,
+  needsTrust: false,
+  outgoingRequest: null,
+  statusNote: '',
+};
+
+export const restoreOver: Partial<DeviceTrustState> = {
+  recoveryInput: '',
+  restoreConfirmOpen: false,
+  actionError: '',
+};
+
+export const resetOver: Partial<DeviceTrustState> = {
+  accountResetOpen: false,
+  resetChallengeReady: false,
+  actionError: '',
+};
+
+export const isRequestActive = (request: TransferRequest | null): boolean =>
+  request?.status === 'pending' || request?.status === 'accepted';
