@@ -92,6 +92,16 @@ it('finds its chat again after a visit to the community workspace', () => {
   expect(visible).toBe('group');
 });
 
+it('reads the channel on the screen, not the one left before', () => {
+  navigation.state.subscribe(({ requestedChannel }, before) => {
+    if (requestedChannel !== before.requestedChannel)
+      navigation.showChannelChat(`chat of ${requestedChannel?.channelId}`, true);
+  });
+  navigation.openChannel('community', 'a');
+  navigation.openChannel('community', 'b');
+  expect(visible).toBe('chat of b');
+});
+
 it('leaves a chat that is gone, and only then', () => {
   setChats(anna, group);
   navigation.openChat('new');

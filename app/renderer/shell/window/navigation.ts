@@ -96,7 +96,8 @@ export class Navigation implements AccountPart {
     const state = { ...this.state.getState(), ...change };
     const selectedChatId = state.selectedChatId ?? this.firstChatFor(state);
     this.state.setState({ ...change, selectedChatId });
-    this.services.chats.setVisibleChat(this.visibleIn({ ...state, selectedChatId }));
+    // A listener may have moved on from there already.
+    this.services.chats.setVisibleChat(this.visibleIn(this.state.getState()));
   }
 
   /** Opens by itself, but not over the list that somebody reads in a narrow window. */
