@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
 import type { RealtimeEventName } from '../core/realtime-events';
 import { People } from './people';
 
@@ -11,13 +12,14 @@ function connection(listed: Promise<{ onlineUserIds: string[] }>) {
     off: (event: RealtimeEventName) => void listeners.delete(event),
   };
   const fire = (event: RealtimeEventName, payload?: object) => listeners.get(event)?.(payload as never);
-  return { realtime, fire, listeners };
+  const list = createStore<{ chats: { directUserId?: string }[] }>(() => ({ chats: [] }));
+  const people = new People({ userId: 'me', realtime, list });
+  return { people, realtime, list, fire, listeners };
 }
 
 test('who comes or goes while the list is on its way is newer than the list', async () => {
   let answer: (list: { onlineUserIds: string[] }) => void = () => {};
-  const { realtime, fire, listeners } = connection(new Promise((resolve) => (answer = resolve)));
-  const people = new People({ userId: 'me', realtime });
+  const { people, fire, listeners } = connection(new Promise((resolve) => (answer = resolve)));
   const stop = people.start();
   fire('presence:user_offline', { userId: 'anna' });
   fire('presence:user_online', { userId: 'boris' });
@@ -28,9 +30,19 @@ test('who comes or goes while the list is on its way is newer than the list', as
   expect(people.state.getState().onlineUserIds.size).toBe(0);
 });
 
+test('somebody who begins a conversation is shown as present', async () => {
+  const listed = { onlineUserIds: [] as string[] };
+  const { people, list } = connection(Promise.resolve(listed));
+  const { onlineUserIds: before } = people.state.getState();
+  people.start();
+  await vi.waitFor(() => expect(people.state.getState().onlineUserIds).not.toBe(before));
+  listed.onlineUserIds = ['anna'];
+  list.setState({ chats: [{ directUserId: 'anna' }] });
+  await vi.waitFor(() => expect([...people.state.getState().onlineUserIds]).toEqual(['anna']));
+});
+
 test('typing ends with a stop, with going offline, and with the connection', () => {
-  const { realtime, fire } = connection(Promise.reject(new Error('down')));
-  const people = new People({ userId: 'me', realtime });
+  const { people, fire } = connection(Promise.reject(new Error('down')));
   people.start();
   const typing = () => people.state.getState().typingUsers;
   for (const userId of ['me', 'anna', 'anna', 'boris']) fire('typing:start', { chatId: 'c', userId });

@@ -1,4 +1,4 @@
-import { createStore } from 'zustand/vanilla';
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
@@ -14,6 +14,11 @@ const NOBODY: PeopleState = { onlineUserIds: new Set(), typingUsers: {} };
 export interface PeopleServices {
   readonly userId: string;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'presenceList' | 'connected'>;
+  /** The service tells only about people whom the user has a chat with. */
+  readonly list: Pick<
+    StoreApi<{ readonly chats: readonly { readonly directUserId?: string }[] }>,
+    'subscribe'
+  >;
 }
 
 /** Who is there and who is typing, for as long as the connection tells. */
@@ -25,7 +30,7 @@ export class People implements AccountPart {
   constructor(private readonly services: PeopleServices) {}
 
   start(): () => void {
-    const { realtime, userId } = this.services;
+    const { realtime, userId, list } = this.services;
     const clear = () => {
       this.changedWhileListing = null;
       this.state.setState(NOBODY);
@@ -49,9 +54,15 @@ export class People implements AccountPart {
       disconnect: clear,
       'realtime:ready': ready,
     });
+    const unsubscribeList = list.subscribe(({ chats }, { chats: before }) => {
+      if (chats === before || !realtime.connected) return;
+      const known = new Set(before.map(({ directUserId }) => directUserId));
+      if (chats.some(({ directUserId }) => !known.has(directUserId))) void this.readPresence();
+    });
     if (realtime.connected) ready();
     return () => {
       unsubscribe();
+      unsubscribeList();
       clear();
     };
   }

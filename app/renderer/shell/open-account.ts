@@ -59,7 +59,6 @@ export function openAccount(
   const protectedChats = createProtectedChats(
     () => new CryptoTransport(runtime, userId, baseUrl, transportServices),
   );
-  const people = new People({ userId, realtime });
   const attachments = new AccountAttachments({
     services,
     platform,
@@ -80,6 +79,7 @@ export function openAccount(
     uploadPart: uploadPartThroughPlatform,
     plainHistoryPurged: () => attachments.forgetPlainHistory(),
   });
+  const people = new People({ userId, realtime, list: chats.list.state });
   attachments.uploads.onCompleted(({ job }) => chats.conversation(job.chatId).refresh());
   const security = openSecurity({
     userId,

@@ -25,6 +25,7 @@ function openList(chats: Chat[]) {
     getChats: vi.fn(async () => ({ chats: service.chats, legacyHistoryPurged: service.purged })),
     getChat: vi.fn(async (id: string) => ({ chat: service.chats.find((one) => one.id === id)! })),
     pinChat: vi.fn(async () => ({ pinnedAt: 'service' })),
+    unpinChat: vi.fn(async () => ({ pinnedAt: null })),
     deleteChat: vi.fn(async () => ({})),
   };
   const protectedChats = {
@@ -144,6 +145,22 @@ test('a failed pin takes back the pin and nothing else', async () => {
   expect(list.state.getState().chatListMutationError).toBeTruthy();
   await list.togglePinned('a');
   expect(shown()[0]?.pinnedAt).toBe('service');
+});
+
+test('a chat that is pinned and at once unpinned stays unpinned, however slow the first request is', async () => {
+  const { list, chatsApi, shown } = openList([chat('a')]);
+  await list.refresh();
+  const answer = holdAnswer(chatsApi.pinChat, { pinnedAt: 'service' });
+  const pinning = list.togglePinned('a');
+  const unpinning = list.togglePinned('a');
+  await vi.waitFor(() => expect(chatsApi.pinChat).toHaveBeenCalled());
+  expect(chatsApi.unpinChat).not.toHaveBeenCalled();
+  answer();
+  await pinning;
+  expect(shown()[0]?.pinnedAt).toBeNull();
+  await unpinning;
+  expect(chatsApi.unpinChat).toHaveBeenCalled();
+  expect(shown()[0]?.pinnedAt).toBeNull();
 });
 
 test('an old call does not stand for newer messages that this device cannot read', async () => {

@@ -60,6 +60,9 @@ export class AccountChatList implements ChatList {
   private readonly removedWhileLoading = new Set<string>();
   private readonly raisedWhileLoading = new Set<string>();
   private readonly runningActions = new Map<string, number>();
+  private readonly lastActions = new Map<string, Promise<unknown>>();
+  /** By chat and changed fields: the result of an older change is not shown any more. */
+  private readonly newestActions = new Map<string, Partial<Chat>>();
   private readonly plainChecks = new Map<string, Promise<boolean>>();
   private readonly removalListeners = new Set<(chatId: string) => void>();
 
@@ -355,7 +358,7 @@ export class AccountChatList implements ChatList {
     return true;
   }
 
-  /** Shows the change at once, then what the service made of it; a failure takes back these fields alone. */
+  /** One after another for each chat. Shows the change at once, then what the service made of it; a failure takes back these fields alone. */
   private async act(
     chatId: string,
     fields: Partial<Chat>,
@@ -370,11 +373,20 @@ export class AccountChatList implements ChatList {
 
     this.state.setState({ chatListMutationError: null });
     this.runningActions.set(chatId, (this.runningActions.get(chatId) ?? 0) + 1);
+    const kind = `${chatId}:${Object.keys(fields)}`;
+    this.newestActions.set(kind, fields);
+    const isNewest = () => this.newestActions.get(kind) === fields;
     apply(fields);
+    const run = (this.lastActions.get(chatId) ?? Promise.resolve()).then(() => call(this.services.chatsApi));
+    this.lastActions.set(
+      chatId,
+      run.catch(() => {}),
+    );
     try {
-      apply(only({ ...fields, ...(await call(this.services.chatsApi)) }));
+      const made = await run;
+      if (isNewest()) apply(only({ ...fields, ...made }));
     } catch (error) {
-      apply(only(before));
+      if (isNewest()) apply(only(before));
       this.state.setState({ chatListMutationError: userErrorMessage(error) });
       void this.refresh();
     } finally {
