@@ -1,6 +1,7 @@
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { attachmentRegistry, isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { File as FileIcon, Image as ImageIcon } from 'lucide-react';
+import { useState } from 'react';
 import { absoluteApiUrl } from '../core/service-url';
 import styles from './attachment-thumbnail.module.css';
 import { useAuthorizedBlobUrl } from './blobs/use-authorized-blob-url';
@@ -24,10 +25,15 @@ interface AttachmentThumbnailProps {
 export function AttachmentThumbnail({ url, isPicture, className }: AttachmentThumbnailProps) {
   const address = absoluteApiUrl(url);
   const { blobUrl } = useAuthorizedBlobUrl(address && isKnownAddress(address) ? address : null);
+  const [brokenUrl, setBrokenUrl] = useState<string | null>(null);
   const Icon = isPicture ? ImageIcon : FileIcon;
   return (
     <span className={[styles.thumbnail, className].filter(Boolean).join(' ')} aria-hidden="true">
-      {blobUrl ? <img src={blobUrl} alt="" draggable={false} /> : <Icon size={18} />}
+      {blobUrl && blobUrl !== brokenUrl ? (
+        <img src={blobUrl} alt="" draggable={false} onError={() => setBrokenUrl(blobUrl)} />
+      ) : (
+        <Icon size={18} />
+      )}
     </span>
   );
 }

@@ -188,10 +188,20 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
         chatsApi,
         protectedChats,
         cryptoMode: (id) => list.cryptoMode(id),
-        onMessages: (id, listener) =>
-          conversations.get(id).state.subscribe(({ messages }, before) => {
-            if (messages !== before.messages) listener();
-          }),
+        onChange(id, listener) {
+          const unsubscribes = [
+            conversations.get(id).state.subscribe(({ messages }, before) => {
+              if (messages !== before.messages) listener();
+            }),
+            // Also noted when the connection is back.
+            list.state.subscribe(({ changes }, before) => {
+              if (changes[id] !== before.changes[id]) listener();
+            }),
+          ];
+          return () => {
+            for (const unsubscribe of unsubscribes) unsubscribe();
+          };
+        },
       }),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,

@@ -44,7 +44,7 @@ test.each<[string, Partial<Message>, Partial<MessageView>, string]>([
   [
     'a foreign one in a channel that only others may write to',
     {},
-    { canSend: false, canManage: false },
+    { canSend: false, canPin: false, canModerate: false },
     'Выделить Копировать Переслать',
   ],
   [

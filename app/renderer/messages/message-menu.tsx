@@ -105,7 +105,7 @@ function Items({
   quickReactions,
   forwardTargets,
 }: ItemsProps) {
-  const { currentUser, canSend, canManage, actions } = useMessageView();
+  const { currentUser, canSend, canPin, canModerate, actions } = useMessageView();
   const { id, text } = message;
   const own = message.senderId === currentUser.id;
   // The service doesn't know it yet.
@@ -151,7 +151,7 @@ function Items({
       </MenuItem>
       <MenuItem
         icon={pinned ? <PinOff /> : <Pin />}
-        disabled={isUnsent || pinBusyMessageId === id || !canManage}
+        disabled={isUnsent || pinBusyMessageId === id || !canPin}
         onClick={() => actions.togglePin(id)}
       >
         {pinned ? 'Открепить' : 'Закрепить'}
@@ -168,7 +168,7 @@ function Items({
       <MenuItem
         danger
         icon={<Trash2 />}
-        disabled={isUnsent ? message.outbox?.state !== 'error' : !(own || canManage)}
+        disabled={isUnsent ? message.outbox?.state !== 'error' : !(own || canModerate)}
         onClick={() => (isUnsent ? actions.discard(message) : actions.askToDelete([id]))}
       >
         Удалить

@@ -37,8 +37,9 @@ export interface MessageView {
   /** Nobody outside the chat may learn what its messages hold. */
   readonly isProtected: boolean;
   readonly canSend: boolean;
-  /** May pin, and delete what others wrote. */
-  readonly canManage: boolean;
+  readonly canPin: boolean;
+  /** May also delete what others wrote. */
+  readonly canModerate: boolean;
   /** Current names by user id. */
   readonly displayNames: ReadonlyMap<string, string>;
   /** Puts the newest name and picture on the author of a reaction. */

@@ -3,17 +3,12 @@ import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { readReactions } from '../../content/plain-messages';
-import {
-  alreadySentText,
-  historyGoneText,
-  protectedTargetText,
-  userErrorMessage,
-} from '../../core/user-error-message';
+import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import type { Conversation } from './conversation';
 import { asDeleted } from './plain-history';
 import { ProtectedHistory } from './protected-history';
-import { ShownConversation } from './shown-conversation';
+import { PINS_FAILED_TEXT, ShownConversation } from './shown-conversation';
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
@@ -41,18 +36,6 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   private async isPlainNow(): Promise<boolean> {
     return (await this.services.list.cryptoMode(this.chatId)) === 'legacy_plain';
-  }
-
-  private fail(error: unknown): void {
-    this.state.setState({ actionError: userErrorMessage(error) });
-  }
-
-  showActionError(actionError: string): void {
-    this.state.setState({ actionError });
-  }
-
-  clearActionError(): void {
-    this.state.setState({ actionError: null });
   }
 
   /** Shows changed fields at once; the returned function takes them back. Without the message it does nothing. */
@@ -119,7 +102,7 @@ export class AccountConversation extends ShownConversation implements Conversati
         this.plain?.edited(id, { reactions: readReactions(reactions) });
       });
     } catch (error) {
-      this.fail(error);
+      this.showActionError('Не удалось изменить реакцию', error);
     } finally {
       takeBack();
     }
@@ -132,7 +115,8 @@ export class AccountConversation extends ShownConversation implements Conversati
     const id = message?.serverId ?? messageId;
     const isPinned = pinnedMessages.some((pin) => pin.messageId === id);
     const { chatsApi } = this.services;
-    this.state.setState({ pinBusyMessageId: messageId, pinsError: null });
+    this.clearActionError();
+    this.state.setState({ pinBusyMessageId: messageId });
     try {
       if (!(await this.isPlainNow())) await this.act(isPinned ? 'unpin' : 'pin', id);
       else if (isPinned) {
@@ -143,7 +127,7 @@ export class AccountConversation extends ShownConversation implements Conversati
         this.plain?.pinned(pinnedMessage);
       }
     } catch (error) {
-      this.state.setState({ pinsError: userErrorMessage(error) });
+      this.showActionError(PINS_FAILED_TEXT, error);
     } finally {
       this.state.setState({ pinBusyMessageId: null });
     }
@@ -152,6 +136,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   async deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
     this.clearActionError();
     const failed: string[] = [];
+    let reason: unknown;
     const deletions = [...new Set(messageIds)].map((messageId) => {
       const message = this.find(messageId);
       const id = message && (message.serverId ?? message.id);
@@ -164,12 +149,13 @@ export class AccountConversation extends ShownConversation implements Conversati
       } catch (error) {
         console.warn('[chats] a message could not be deleted', error);
         failed.push(messageId);
+        reason = error;
       }
       takeBack();
     }
     if (failed.length > 0) {
       const what = failed.length === 1 ? 'сообщение' : `сообщения (${failed.length})`;
-      this.state.setState({ actionError: `Не удалось удалить ${what}` });
+      this.showActionError(`Не удалось удалить ${what}`, reason);
     }
     void this.services.list.refresh();
     return failed;
@@ -242,15 +228,16 @@ export class AccountConversation extends ShownConversation implements Conversati
       const outcome = await this.services.unsent.discard(this.chatId, outbox?.id ?? id);
       if (outcome === 'accepted') this.showActionError(alreadySentText);
     } catch (error) {
-      this.fail(error);
+      this.showActionError('Не удалось удалить сообщение', error);
     }
   }
 
   async retrySend({ id, outbox }: Message): Promise<void> {
+    this.clearActionError();
     try {
       await this.services.unsent.retry(outbox?.id ?? id);
     } catch (error) {
-      this.fail(error);
+      this.showActionError('Не удалось отправить сообщение', error);
     }
   }
 
@@ -282,10 +269,10 @@ export class AccountConversation extends ShownConversation implements Conversati
     try {
       const outcome = await this.services.unsent.cancelPending(this.chatId);
       this.setPendingSend(false);
-      if (outcome === 'accepted') this.state.setState({ actionError: alreadySentText });
+      if (outcome === 'accepted') this.showActionError(alreadySentText);
       await this.refresh();
     } catch (error) {
-      this.fail(error);
+      this.showActionError('Не удалось отменить отправку', error);
     }
   }
 }

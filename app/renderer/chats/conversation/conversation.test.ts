@@ -277,7 +277,7 @@ test('messages that could not be deleted come back', async () => {
     'text 2',
     'text 4',
   ]);
-  expect(actionError).toBe('Не удалось удалить сообщения (2)');
+  expect(actionError?.title).toBe('Не удалось удалить сообщения (2)');
 });
 
 test('a repeated forward sends only what has not gone out, under the same id', async () => {

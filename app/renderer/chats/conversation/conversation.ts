@@ -8,6 +8,12 @@ export interface HistoryGap {
   until: string;
 }
 
+/** What did not work, and why if that is known: both in words for the user. */
+export interface ActionError {
+  readonly title: string;
+  readonly reason?: string;
+}
+
 export interface ConversationState {
   /** Null until the service or the protected store has told it; nothing may be sent before. */
   readonly cryptoMode: ChatCryptoMode | null;
@@ -26,7 +32,6 @@ export interface ConversationState {
   /** "locked": this device cannot read the protected history yet. */
   readonly localHistoryState: 'ready' | 'locked' | 'empty' | null;
   readonly pinnedMessages: readonly PinnedMessage[];
-  readonly pinsError: string | null;
   readonly pinBusyMessageId: string | null;
   /** In the order of selecting. */
   readonly selectedMessageIds: readonly string[];
@@ -37,8 +42,7 @@ export interface ConversationState {
   readonly scrollToLatestTarget: string | null;
   /** An unfinished protected send that the user may still take back. */
   readonly pendingSendActive: boolean;
-  /** What the user asked for and did not work, in words for the user. */
-  readonly actionError: string | null;
+  readonly actionError: ActionError | null;
 }
 
 /** Before anything has been read. */
@@ -55,7 +59,6 @@ export const emptyConversation: ConversationState = {
   historyGaps: [],
   localHistoryState: null,
   pinnedMessages: [],
-  pinsError: null,
   pinBusyMessageId: null,
   selectedMessageIds: [],
   jumpTargetMessageId: null,
@@ -110,6 +113,7 @@ export interface Conversation {
   /** Deletes a message that has not gone out; its text goes back to an empty composer. */
   discardUnsent(message: Message): Promise<void>;
   cancelPendingSend(): Promise<void>;
-  showActionError(text: string): void;
+  /** Shows that an action failed until the user closes it, leaves the chat or tries again. */
+  showActionError(title: string, error?: unknown): void;
   clearActionError(): void;
 }

@@ -16,6 +16,10 @@ const HIGHLIGHT_MS = 1_800;
 
 export const PREPARING_TEXT =
   'Подготавливаем защищённый чат. Подготовка продолжится автоматически, когда устройства участников будут готовы.';
+export const PINS_FAILED_TEXT = 'Не удалось обновить закрепы';
+const JUMP_FAILED_TEXT = 'Не удалось перейти к сообщению';
+const TOO_FAR_BACK_TEXT =
+  'Сообщение находится глубже в истории. Загрузите более ранние сообщения и повторите переход.';
 const CALLS_FAILED_TEXT = 'Не удалось обновить историю звонков. Повторите после восстановления связи.';
 
 /** The messages of one chat as the window shows them: its history with what is on its way, and the place in it. */
@@ -47,6 +51,7 @@ export abstract class ShownConversation {
     void (this.state.getState().loaded ? this.refresh() : this.load());
     return () => {
       this.views -= 1;
+      if (!this.isShown) this.clearActionError();
     };
   }
 
@@ -128,8 +133,9 @@ export abstract class ShownConversation {
   async readPins(): Promise<void> {
     const { history } = this;
     if (!(history instanceof PlainHistory)) return;
-    const pinsError = await history.readPins().then(() => null, userErrorMessage);
-    if (history === this.history) this.state.setState({ pinsError });
+    await history.readPins().catch((error) => {
+      if (history === this.history) this.showActionError(PINS_FAILED_TEXT, error);
+    });
   }
 
   private async readCalls(history: ProtectedHistory): Promise<void> {
@@ -185,6 +191,16 @@ export abstract class ShownConversation {
     else this.forget();
   }
 
+  showActionError(title: string, error?: unknown): void {
+    this.state.setState({
+      actionError: { title, ...(error !== undefined && { reason: userErrorMessage(error) }) },
+    });
+  }
+
+  clearActionError(): void {
+    this.state.setState({ actionError: null });
+  }
+
   // The list on screen
 
   /** Brings the history and what is on its way into the state. */
@@ -228,23 +244,23 @@ export abstract class ShownConversation {
   }
 
   async fillGap(gap: HistoryGap): Promise<void> {
-    this.state.setState({ actionError: null });
-    try {
-      await this.plain?.fillGap(gap);
-    } catch (error) {
-      this.state.setState({ actionError: userErrorMessage(error) });
-    }
+    this.clearActionError();
+    await this.plain
+      ?.fillGap(gap)
+      .catch((error) => this.showActionError('Не удалось загрузить сообщения', error));
   }
 
   async jumpTo(messageId: string): Promise<boolean> {
-    this.state.setState({ actionError: null });
+    this.clearActionError();
     try {
       if (!this.find(messageId)) await this.loadAround(messageId);
     } catch (error) {
-      this.state.setState({ actionError: userErrorMessage(error) });
+      this.showActionError(JUMP_FAILED_TEXT, error);
       return false;
     }
     const message = this.find(messageId);
+    if (!message)
+      this.state.setState({ actionError: { title: JUMP_FAILED_TEXT, reason: TOO_FAR_BACK_TEXT } });
     if (!message || message.isDeleted) return false;
     this.state.setState({ jumpTargetMessageId: message.id });
     return true;

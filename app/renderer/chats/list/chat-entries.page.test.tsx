@@ -9,7 +9,7 @@ import { aChat, fakeChatList } from '../testing/fake-chat-list';
 import { ChatEntries } from './chat-entries';
 
 const chats = [
-  aChat({ id: 'anna', title: 'Анна', directUserId: 'user-anna', lastMessagePreview: 'Привет' }),
+  aChat({ id: 'anna', title: 'Анна', directUserId: 'user-anna', lastMessagePreview: '**Привет**, как дела?' }),
   aChat({ id: 'club', title: 'Клуб', type: 'group', muted: true }),
   aChat({ id: 'work', title: 'Работа', type: 'group', pinnedAt: '2026-01-01T00:00:00Z' }),
 ];
@@ -43,8 +43,8 @@ it('is one stop of the Tab key, with the arrow keys inside', async () => {
   expect(document.activeElement).toBe(document.body);
 });
 
-it('shows who is typing in place of the last message', () => {
-  expect(entry(/^Анна/).textContent).toContain('Привет');
+it('shows the last message without its markup, and who is typing in its place', () => {
+  expect(entry(/^Анна/).textContent).toContain('Привет, как дела?');
   act(() => people.setState({ typingUsers: { anna: ['user-anna'] } }));
   expect(entry(/^Анна/).textContent).toContain('печатает…');
 });

@@ -1,7 +1,8 @@
 import type { Chat } from '@nadri/api-client';
 import { BellOff } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { plainPreview } from '../../content/markdown/plain-preview';
 import { usePeople } from '../../people/people-context';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { ChatAvatar } from '../chat-avatar';
@@ -26,6 +27,8 @@ export function chatEntryId(chatId: string): string {
 export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, onOpen }: ChatEntryProps) {
   const localHistory = useStore(useChats().list.state, (state) => state.localHistoryStates[chat.id]);
   const typing = useStore(usePeople().state, (state) => state.typingUsers[chat.id]?.length ?? 0);
+  const previewText = entryPreview(chat, localHistory);
+  const preview = useMemo(() => plainPreview(previewText), [previewText]);
   const muteLabel = notificationMuteLabel(chat, now);
   return (
     <li className={styles.item}>
@@ -50,7 +53,7 @@ export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, 
         </span>
         <time className={styles.time}>{entryTime(chat.lastMessageAt, now)}</time>
         <span className={styles.preview} data-typing={typing > 0 || undefined}>
-          {typing > 0 ? (typing > 1 ? 'печатают…' : 'печатает…') : entryPreview(chat, localHistory)}
+          {typing > 0 ? (typing > 1 ? 'печатают…' : 'печатает…') : preview}
         </span>
         <span className={styles.badge}>
           <UnreadCountBadge

@@ -1,9 +1,19 @@
 import type { SharedContentCategory } from '@nadri/shared/chat/message-content';
-import { FileText, Image, Link2, MessageSquareText, Music, SquareArrowOutUpRight, Video } from 'lucide-react';
+import {
+  Download,
+  FileText,
+  Image,
+  Link2,
+  MessageSquareText,
+  Music,
+  SquareArrowOutUpRight,
+  Video,
+} from 'lucide-react';
 import { type PointerEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { ImageTile } from '../../attachments/album/attachment-album';
 import { MessageAttachments } from '../../attachments/message-attachments';
+import { useAttachmentSaving } from '../../attachments/use-attachment-saving';
 import { VideoAttachment } from '../../attachments/video/video-attachment';
 import { MediaViewerHost, useOpenMedia } from '../../attachments/viewer/media-viewer-host';
 import { toViewerMedia, type ViewerMediaItem } from '../../attachments/viewer/viewer-media';
@@ -11,6 +21,7 @@ import { shownFileName } from '../../content/file-name';
 import type { SharedContentItem } from '../../content/local-content';
 import { formatMediaDuration, isImageMimeType } from '../../content/media-files';
 import { isSharedLinkItem, materialDateFormat } from '../../content/shared-material';
+import { useAction } from '../../core/forms/use-action';
 import { useLinkPreviewServices } from '../../messages/link-preview/link-preview-services';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
@@ -146,6 +157,8 @@ function MaterialsPanel({ materials, onJump }: PanelProps) {
     const isImage = category === 'photos';
     return attachments.filter(({ mimeType }) => isImageMimeType(mimeType) === isImage).map(toViewerMedia);
   }, [attachments, category]);
+  const { openLink } = useLinkPreviewServices();
+  const opening = useAction();
   const { icon: Icon, empty } = TABS[category];
   const isEmpty = category === 'links' ? items.length === 0 : attachments.length === 0;
 
@@ -159,7 +172,15 @@ function MaterialsPanel({ materials, onJump }: PanelProps) {
     >
       {error && (
         <Notice tone="error" title="Не удалось обновить материалы">
-          {error}
+          {error}{' '}
+          <Button look="link" onClick={() => void materials.refresh()}>
+            Повторить
+          </Button>
+        </Notice>
+      )}
+      {opening.error && (
+        <Notice tone="error" title="Не удалось открыть ссылку">
+          {opening.error}
         </Notice>
       )}
       {loading && (
@@ -209,7 +230,12 @@ function MaterialsPanel({ materials, onJump }: PanelProps) {
       {category === 'links' && !isEmpty && (
         <ul className={styles.rows}>
           {items.filter(isSharedLinkItem).map((item) => (
-            <SharedLink key={item.id} item={item} materials={materials} onJump={onJump} />
+            <SharedLink
+              key={item.id}
+              item={item}
+              onOpen={() => void opening.run(async () => openLink(item.url))}
+              onJump={onJump}
+            />
           ))}
         </ul>
       )}
@@ -243,12 +269,40 @@ interface SharedImageTileProps extends ItemProps<SharedAttachment> {
 function SharedImageTile({ item, viewerMedia, onJump }: SharedImageTileProps) {
   const openMedia = useOpenMedia();
   const shown = viewerMedia.find(({ id }) => id === item.id);
-  if (!shown) return null;
+  if (!shown) return <PictureFileTile item={item} onJump={onJump} />;
   return (
     <li className={styles.photo}>
       <ImageTile item={shown} onOpen={(opener) => void openMedia(viewerMedia, item.id, opener)} />
       <div className={styles.strip}>
         <span>{item.authorDisplayName}</span>
+        <JumpButton label="Перейти к сообщению" onJump={() => onJump(item.messageId)} />
+      </div>
+    </li>
+  );
+}
+
+/** For a picture of a format that pages can't draw. */
+function PictureFileTile({ item, onJump }: ItemProps<SharedAttachment>) {
+  const { saving, failure, save } = useAttachmentSaving();
+  const name = shownFileName(item.originalName);
+  return (
+    <li className={styles.photo} data-file="">
+      <span className={styles.file}>
+        <Image size={24} aria-hidden="true" />
+        <b title={name}>{name}</b>
+        {failure && <small role="alert">{failure}</small>}
+      </span>
+      <div className={styles.strip}>
+        <span>{item.authorDisplayName}</span>
+        <Button
+          small
+          look="icon"
+          busy={saving}
+          aria-label={`Скачать ${name}`}
+          onClick={() => void save(item.url, name)}
+        >
+          <Download aria-hidden="true" />
+        </Button>
         <JumpButton label="Перейти к сообщению" onJump={() => onJump(item.messageId)} />
       </div>
     </li>
@@ -277,19 +331,10 @@ function SharedCard({ item, title, detail, onJump, children }: SharedCardProps) 
 }
 
 interface SharedLinkProps extends ItemProps<Extract<SharedContentItem, { domain: string }>> {
-  materials: ChatMaterials;
+  onOpen: () => void;
 }
 
-function SharedLink({ item, materials, onJump }: SharedLinkProps) {
-  const { openLink } = useLinkPreviewServices();
-  const open = async () => {
-    materials.clearError();
-    try {
-      await openLink(item.url);
-    } catch (error) {
-      materials.fail(error);
-    }
-  };
+function SharedLink({ item, onOpen, onJump }: SharedLinkProps) {
   return (
     <li className={styles.card}>
       <FileCard
@@ -302,7 +347,7 @@ function SharedLink({ item, materials, onJump }: SharedLinkProps) {
           </span>
         }
       >
-        <Button look="icon" aria-label={`Открыть ${item.domain}`} title="Открыть" onClick={open}>
+        <Button look="icon" aria-label={`Открыть ${item.domain}`} title="Открыть" onClick={onOpen}>
           <SquareArrowOutUpRight size={17} aria-hidden="true" />
         </Button>
         <JumpButton label="Перейти к сообщению" onJump={() => onJump(item.messageId)} />

@@ -19,7 +19,7 @@ function chatWith(count: number, mode: 'legacy_plain' | 'e2ee_required' = 'legac
     chatsApi: { getSharedContent: getSharedContent as never },
     protectedChats: { sharedLocal: vi.fn(async () => all) },
     cryptoMode: async () => mode,
-    onMessages: (_chatId: string, listener: () => void) => {
+    onChange: (_chatId: string, listener: () => void) => {
       changed = listener;
       return () => {};
     },

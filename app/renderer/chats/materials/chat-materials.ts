@@ -11,8 +11,8 @@ export interface MaterialsServices {
   readonly chatsApi: Pick<ChatsClient, 'getSharedContent'>;
   readonly protectedChats: Pick<ProtectedChats, 'sharedLocal'>;
   cryptoMode(chatId: string): Promise<ChatCryptoMode>;
-  /** Calls the listener when the chat's messages have changed. Returns a function that unsubscribes it. */
-  onMessages(chatId: string, listener: () => void): () => void;
+  /** Calls the listener when the chat may have new messages. Returns a function that unsubscribes it. */
+  onChange(chatId: string, listener: () => void): () => void;
 }
 
 export interface MaterialsState {
@@ -51,7 +51,7 @@ export class ChatMaterials {
   /** Loads, and follows the chat until the returned function is called. */
   open(): () => void {
     void this.refresh();
-    const unsubscribe = this.services.onMessages(this.chatId, () => void this.refresh());
+    const unsubscribe = this.services.onChange(this.chatId, () => void this.refresh());
     return () => {
       unsubscribe();
       this.view = {};
@@ -109,14 +109,6 @@ export class ChatMaterials {
     } finally {
       if (view === this.view) this.state.setState({ loadingMore: false });
     }
-  }
-
-  fail(error: unknown): void {
-    this.state.setState({ error: userErrorMessage(error) });
-  }
-
-  clearError(): void {
-    this.state.setState({ error: null });
   }
 
   private async load(cursor?: string): Promise<Page> {

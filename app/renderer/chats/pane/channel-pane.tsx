@@ -47,7 +47,8 @@ export function ChannelPane({
         partnerName={null}
         participants={participants}
         canSend={canSend}
-        canManage={canManage}
+        canPin={canManage}
+        canModerate={canManage}
         isSearchOpen={isSearchOpen}
         onCloseSearch={() => setSearchOpen(false)}
         composer={

@@ -3,6 +3,7 @@ import { ArrowLeft, Images, MessageSquare, Search } from 'lucide-react';
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
+import { useSignedIn } from '../../core/account-context';
 import type { PersonReference } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
 import { ContactPrompt } from '../../people/contact-prompt';
@@ -15,6 +16,7 @@ import { useChats } from '../chats';
 import type { ComposerTarget } from '../composer/composer';
 import { ComposerArea } from '../composer/composer-area';
 import { FileDropArea } from '../composer/file-drop-area';
+import { canDeleteGroupMessages } from '../group-roles';
 import { participantCountLabel, typingLabel } from '../list/chat-summary';
 import { chatTitle } from '../list/entry-texts';
 import { ChatMaterialsDialog } from '../materials/chat-materials-dialog';
@@ -56,7 +58,13 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
   const [isSearchOpen, setSearchOpen] = useState(false);
   const [areMaterialsOpen, setMaterialsOpen] = useState(false);
   const isGroup = chat?.type === 'group';
-  const { participants, isKnown } = useParticipants(chatId, isGroup);
+  const { participants, isKnown, hasFailed, reload } = useParticipants(chatId, isGroup);
+  const { user } = useSignedIn();
+  const ownRole = participants.find(({ userId }) => userId === user.id)?.role;
+  const isPlainGroup = useStore(
+    chats.list.state,
+    ({ chatCryptoModes }) => isGroup && chatCryptoModes[chatId] === 'legacy_plain',
+  );
   const title = chatTitle(chat ?? { id: chatId, title: '' });
   const partnerId = chat?.type === 'direct' ? chat.directUserId : undefined;
   return (
@@ -79,20 +87,28 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
         <SearchToggle isOpen={isSearchOpen} onToggle={() => setSearchOpen((open) => !open)} />
         <Button
           look="icon"
-          aria-label="Материалы чата"
-          title="Материалы чата"
+          aria-label="Открыть медиа, файлы и ссылки чата"
+          title="Медиа, файлы и ссылки"
           onClick={() => setMaterialsOpen(true)}
         >
           <Images size={18} aria-hidden="true" />
         </Button>
       </ChatHeader>
       <RefreshNotice chatId={chatId} />
+      {hasFailed && !isKnown && (
+        <output className={styles.refresh}>
+          <Button look="link" onClick={() => void reload()}>
+            Участники не загружены. Повторить
+          </Button>
+        </output>
+      )}
       {partnerId && <ContactPrompt key={partnerId} userId={partnerId} />}
       <PartnerGate partnerId={partnerId}>
         <ConversationView
           chatId={chatId}
           partnerName={chat?.type === 'direct' ? title : null}
           participants={participants}
+          canModerate={!isPlainGroup || canDeleteGroupMessages(ownRole)}
           isSearchOpen={isSearchOpen}
           onCloseSearch={() => setSearchOpen(false)}
           composer={

@@ -43,6 +43,7 @@ function open(state: Partial<ConversationState>, isSearchOpen = false) {
                 chatId="chat"
                 partnerName="Борис"
                 participants={[]}
+                canModerate
                 isSearchOpen={isSearchOpen}
                 onCloseSearch={() => {}}
               />

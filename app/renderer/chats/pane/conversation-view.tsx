@@ -44,8 +44,9 @@ interface ConversationViewProps {
   /** Of a group or channel. */
   participants: readonly ChatParticipant[];
   canSend?: boolean;
-  /** May pin, and delete what others wrote. */
-  canManage?: boolean;
+  canPin?: boolean;
+  /** May also delete what others wrote. */
+  canModerate: boolean;
   isSearchOpen: boolean;
   onCloseSearch: () => void;
   /** Stands below the messages. */
@@ -63,7 +64,8 @@ export function ConversationView({
   partnerName,
   participants,
   canSend = true,
-  canManage = true,
+  canPin = true,
+  canModerate,
   isSearchOpen,
   onCloseSearch,
   composer,
@@ -76,7 +78,6 @@ export function ConversationView({
   const cryptoMode = useStore(state, (current) => current.cryptoMode);
   const selectedIds = useStore(state, (current) => current.selectedMessageIds);
   const pins = useStore(state, (current) => current.pinnedMessages);
-  const pinsError = useStore(state, (current) => current.pinsError);
   const pinBusyMessageId = useStore(state, (current) => current.pinBusyMessageId);
   const chats = useStore(list.state, (current) => current.chats);
   const isProtected = cryptoMode !== null && cryptoMode !== 'legacy_plain';
@@ -136,7 +137,8 @@ export function ConversationView({
       // Also while nobody knows yet.
       isProtected: cryptoMode !== 'legacy_plain',
       canSend,
-      canManage,
+      canPin,
+      canModerate,
       displayNames,
       currentProfile,
       profiles: services.usersApi,
@@ -147,7 +149,8 @@ export function ConversationView({
       partnerName,
       cryptoMode,
       canSend,
-      canManage,
+      canPin,
+      canModerate,
       displayNames,
       currentProfile,
       services,
@@ -163,7 +166,7 @@ export function ConversationView({
   // Deleted by somebody else: the dialog must not come back with the next selection.
   if (isForwarding && selected.length === 0) setForwarding(false);
   const deletableIds = selected
-    .filter(({ senderId }) => canManage || senderId === user.id)
+    .filter(({ senderId }) => canModerate || senderId === user.id)
     .map(({ id }) => id);
 
   const deleteMessages = async (ids: readonly string[]) => {
@@ -218,17 +221,10 @@ export function ConversationView({
           pins={pins}
           currentUserId={user.id}
           nameOf={(pin) => quotedNameOf(pin, view)}
-          canUnpin={canManage}
+          canUnpin={canPin}
           onJump={(id) => void conversation.jumpTo(id)}
           onUnpin={(id) => void conversation.togglePin(id)}
         />
-      )}
-      {pinsError && (
-        <div className={styles.notice}>
-          <Notice tone="error" title="Не удалось обновить закрепы">
-            {pinsError}
-          </Notice>
-        </div>
       )}
       <MessageMenu
         findMessage={(id) => messages.find((message) => message.id === id)}
@@ -360,7 +356,7 @@ function ActionError({ conversation }: { conversation: Conversation }) {
     <div className={styles.notice}>
       <Notice
         tone="error"
-        title={error}
+        title={error.title}
         action={
           <Button
             look="icon"
@@ -371,7 +367,9 @@ function ActionError({ conversation }: { conversation: Conversation }) {
             <X aria-hidden="true" />
           </Button>
         }
-      />
+      >
+        {error.reason}
+      </Notice>
     </div>
   );
 }

@@ -4,6 +4,8 @@ import { useState } from 'react';
 import { AttachmentThumbnail } from '../../attachments/attachment-thumbnail';
 import { MessageAttachments } from '../../attachments/message-attachments';
 import { describeMessagePreview, describeReplyQuote } from '../../messages/describe-message-preview';
+import { MessageMarkdown } from '../../messages/markdown/message-markdown';
+import { useMessageView } from '../../messages/message-view';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
 import styles from './pinned-messages-banner.module.css';
@@ -85,6 +87,7 @@ interface PinnedEntryProps extends Omit<PinnedMessagesBannerProps, 'pins'> {
 function PinnedEntry({ pin, currentUserId, nameOf, canUnpin, onJump, onUnpin }: PinnedEntryProps) {
   const { messageId, attachments, replyQuote, text } = pin;
   const own = pin.senderId === currentUserId;
+  const { actions } = useMessageView();
   return (
     <li data-own={own || undefined}>
       <bdi className={styles.sender}>{nameOf(pin)}</bdi>
@@ -93,7 +96,11 @@ function PinnedEntry({ pin, currentUserId, nameOf, canUnpin, onJump, onUnpin }: 
         {attachments.length > 0 && (
           <MessageAttachments attachments={attachments} messageId={messageId} own={own} />
         )}
-        {(text?.trim() || attachments.length === 0) && <p>{describeMessagePreview(pin)}</p>}
+        {text?.trim() ? (
+          <MessageMarkdown text={text} copy={actions.copy} openLink={actions.openLink} />
+        ) : (
+          attachments.length === 0 && <p>{describeMessagePreview(pin)}</p>
+        )}
       </div>
       <footer>
         <Button look="link" onClick={() => onJump(messageId)}>

@@ -3,7 +3,6 @@ import { useMemo, useRef } from 'react';
 import { linkedProfilesOf } from '../../content/linked-profiles';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
-import { userErrorMessage } from '../../core/user-error-message';
 import { type MessageActions, type MessageView, quoteOf, senderNameOf } from '../../messages/message-view';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
@@ -39,9 +38,7 @@ export function useMessageActions(
       forward: (id, chatId) =>
         void conversation
           .forward([id], chatId, (message) => senderNameOf(message, latest.current.person))
-          .catch((error) =>
-            conversation.showActionError(`Не удалось переслать сообщение. ${userErrorMessage(error)}`),
-          ),
+          .catch((error) => conversation.showActionError('Не удалось переслать сообщение', error)),
       jumpToQuote: (quote) => void conversation.jumpToQuote(quote),
       retry: (message) => void conversation.retrySend(message),
       openLink: (url) => platform.openExternal(url),

@@ -5,6 +5,7 @@ const NOBODY: readonly ChatParticipant[] = [];
 
 /** The people in a group. */
 export function useParticipants(chatId: string, isGroup: boolean) {
-  const { group } = useGroupDetails(isGroup ? chatId : null);
-  return { participants: group?.participants ?? NOBODY, isKnown: group !== null };
+  const { group, error, reload } = useGroupDetails(isGroup ? chatId : null);
+  const participants = group?.participants ?? NOBODY;
+  return { participants, isKnown: group !== null, hasFailed: error !== null, reload };
 }

@@ -52,7 +52,7 @@ export function fakeConversation(
     forward: note('forward', undefined),
     retrySend: note('retrySend', undefined),
     discardUnsent: note('discardUnsent', undefined),
-    showActionError: (actionError) => store.setState({ actionError }),
+    showActionError: (title) => store.setState({ actionError: { title } }),
     cancelPendingSend: note('cancelPendingSend', undefined),
     clearActionError: () => store.setState({ actionError: null }),
   };

@@ -1,0 +1,79 @@
+import type { ChatRole, User } from '@nadri/api-client';
+import { cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { AccountMedia } from '../../attachments/account-media';
+import { SignedInContext } from '../../core/account-context';
+import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import { aMessage } from '../../messages/testing/message-view';
+import { PeopleContext } from '../../people/people-context';
+import { stubLayout } from '../../testing/stub-layout';
+import { type Chats, ChatsContext } from '../chats';
+import { aChat, fakeChatList } from '../testing/fake-chat-list';
+import { fakeComposer } from '../testing/fake-composer';
+import { fakeConversation } from '../testing/fake-conversation';
+import { ChatPane } from './chat-pane';
+
+beforeEach(() => stubLayout());
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+type Answer = {
+  chat: { id: string; participants: { userId: string; displayName: string; role: ChatRole }[] };
+};
+
+/** A plain group of the user and Boris, one of whose messages is selected. */
+function openGroup(getChat: () => Promise<Answer>) {
+  const messages = [aMessage({ id: 'm', senderId: 'boris' })];
+  const conversation = fakeConversation({ messages, selectedMessageIds: ['m'] });
+  const composer = fakeComposer({ chatId: 'group' });
+  const chats = {
+    list: fakeChatList({
+      chats: [aChat({ id: 'group', type: 'group', title: 'Поход' })],
+      chatCryptoModes: { group: 'legacy_plain' },
+    }),
+    conversation: () => conversation,
+    composer: () => composer,
+  } as unknown as Chats;
+  const services = { chatsApi: { getChat }, usersApi: {} };
+  const media = { uploads: { state: createStore(() => ({ jobs: [] })) } } as never;
+  const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
+  const user = { id: 'me', displayName: 'Анна' } as User;
+  render(
+    <AccountMedia services={media}>
+      <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
+        <PageActionsContext value={{} as PageActions}>
+          <PeopleContext value={people}>
+            <ChatsContext value={chats}>
+              <ChatPane target={{ chatId: 'group' }} />
+            </ChatsContext>
+          </PeopleContext>
+        </PageActionsContext>
+      </SignedInContext>
+    </AccountMedia>,
+  );
+}
+
+const groupWith = (role: ChatRole): Answer => ({
+  chat: { id: 'group', participants: [{ userId: 'me', displayName: 'Анна', role }] },
+});
+
+test.each<[ChatRole, boolean]>([
+  ['member', false],
+  ['admin', true],
+])('a %s of a plain group may delete what others wrote: %s', async (role, isAllowed) => {
+  openGroup(async () => groupWith(role));
+  await screen.findByText('1 участник');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Удалить' }).disabled).toBe(!isAllowed);
+});
+
+test('a group whose people could not be loaded offers to try again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const getChat = vi.fn(async () => groupWith('member'));
+  getChat.mockRejectedValueOnce(new Error('offline'));
+  openGroup(getChat);
+  (await screen.findByRole('button', { name: 'Участники не загружены. Повторить' })).click();
+  await screen.findByText('1 участник');
+});
