@@ -17,7 +17,7 @@ import { SingleRuns } from '../core/single-run';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { AccountConversation } from './conversation/account-conversation';
 import type { AccountChatList } from './list/account-chat-list';
-import { isChatMuted } from './list/chat-summary';
+import { isChatMuted } from './list/muting';
 import type { MessageNotifier } from './message-notifier';
 import type { ReadPositions } from './read-positions';
 

@@ -1,4 +1,8 @@
-import { chatHistoryCacheLimits } from './list/chat-summary';
+export const chatHistoryCacheLimits = {
+  maxChats: 12,
+  maxMessagesPerChat: 500,
+  ttlMs: 30 * 60 * 1000,
+} as const;
 
 export interface CachedConversation {
   readonly isShown: boolean;

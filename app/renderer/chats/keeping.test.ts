@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { ChatHistoryCache } from './chat-history-cache';
+import { ChatHistoryCache, chatHistoryCacheLimits } from './chat-history-cache';
 import { IdleRefresh } from './idle-refresh';
 import { LatestValueQueue } from './latest-value-queue';
-import { chatHistoryCacheLimits } from './list/chat-summary';
 
 test('of several receipts only the newest goes out, and none is left behind by a failure', async () => {
   const queue = new LatestValueQueue<string>();

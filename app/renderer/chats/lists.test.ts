@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { messagePreviewText, notificationBodyText } from '../content/message-preview';
+import { participantCountLabel } from '../content/participant-count';
 import { unreadBadgeText } from '../ui/unread-count-badge';
-import { isChatMuted, participantCountLabel, typingLabel } from './list/chat-summary';
+import { typingLabel } from './list/entry-texts';
+import { isChatMuted } from './list/muting';
 
 test('previews of texts and attachments', () => {
   const image = { mimeType: 'IMAGE/png', displayMode: 'media', type: 'image' } as const;

@@ -1,5 +1,6 @@
 import type { Reaction } from '@nadri/api-client';
 import { Suspense } from 'react';
+import { participantCountLabel } from '../content/participant-count';
 import { absoluteApiUrl } from '../core/service-url';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
@@ -51,7 +52,7 @@ export function ReactionAuthorsDialog({ reaction, onToggle, onClose }: ReactionA
               </>
             }
           >
-            {reaction.count} участников
+            {participantCountLabel(reaction.count)}
           </DialogHeader>
           {reaction.users.length === 0 ? (
             <LoadingText>Список участников загружается</LoadingText>

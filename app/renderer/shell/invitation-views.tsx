@@ -3,7 +3,7 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { participantCountLabel } from '../chats/list/chat-summary';
+import { participantCountLabel } from '../content/participant-count';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { LoadingText } from '../ui/skeleton';
@@ -52,7 +52,7 @@ export function GroupInvitePreview({ invitation }: { invitation: Invitation }) {
         </h2>
         <small>{participantCountLabel(invite.memberCount)}</small>
         {invite.description && <p className={styles.description}>{invite.description}</p>}
-        <p>Присоединитесь, чтобы участвовать в переписке.</p>
+        {!invite.joined && <p>Присоединитесь, чтобы участвовать в переписке.</p>}
         {pending.error && (
           <p role="alert" className={styles.error}>
             {pending.error}

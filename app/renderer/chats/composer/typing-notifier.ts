@@ -1,5 +1,8 @@
 import type { RealtimeClient } from '../../core/realtime-client';
-import { TYPING_IDLE_STOP_MS, TYPING_START_RESEND_MS } from '../list/chat-summary';
+
+/** While the user types, the others are notified again at most this often. */
+const TYPING_START_RESEND_MS = 1_000;
+const TYPING_IDLE_STOP_MS = 2_000;
 
 /** Tells the others of one chat at a time that the user is typing there. */
 export class TypingNotifier {

@@ -3,8 +3,8 @@ import { Ellipsis, LogOut } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
+import { useAction } from '../../core/forms/use-action';
 import { absoluteApiUrl } from '../../core/service-url';
-import { userErrorMessage } from '../../core/user-error-message';
 import { GroupRoleBadge } from '../../messages/group-role-badge';
 import { usePeople } from '../../people/people-context';
 import { useUserSearch } from '../../people/user-search';
@@ -52,16 +52,17 @@ export function GroupInfoDialog({ dialog, onClose }: GroupInfoDialogProps) {
 /** Carries out one change at a time, then shows what the service made of it. */
 interface Changes {
   readonly isBusy: boolean;
-  /** Returns whether it worked; a failure is shown. */
-  run(change: () => Promise<unknown>): Promise<boolean>;
+  /** Returns whether it worked; a failure is shown under the title. */
+  run(failureTitle: string, change: () => Promise<unknown>): Promise<boolean>;
 }
 
 function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void }) {
   const { services } = useSignedIn();
   const { list } = useChats();
   const { group, error: loadError, reload } = useGroupDetails(chatId);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: isBusy, error, run } = useAction();
+  const [failureTitle, setFailureTitle] = useState('');
+  const [isOwnerLeaving, setOwnerLeaving] = useState(false);
 
   const show = async () => {
     void list.refresh();
@@ -69,42 +70,38 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
   };
   const changes: Changes = {
     isBusy,
-    async run(change) {
-      setBusy(true);
-      setError(null);
-      try {
+    run(title, change) {
+      setFailureTitle(title);
+      setOwnerLeaving(false);
+      return run(async () => {
         await change();
         await show();
-        return true;
-      } catch (failure) {
-        setError(userErrorMessage(failure));
-        return false;
-      } finally {
-        setBusy(false);
-      }
+      });
     },
   };
   const leave = async () => {
-    if (group?.currentUserRole === 'owner') {
-      setError('Сначала передайте владение другому участнику.');
-      return;
-    }
-    setBusy(true);
-    setError(null);
-    try {
-      await services.chatsApi.leaveGroup(chatId);
-      onClose();
-      void list.refresh();
-    } catch (failure) {
-      setError(userErrorMessage(failure));
-      setBusy(false);
-    }
+    setFailureTitle('Не удалось выйти из группы');
+    const isOwner = group?.currentUserRole === 'owner';
+    setOwnerLeaving(isOwner);
+    if (isOwner || !(await run(() => services.chatsApi.leaveGroup(chatId)))) return;
+    onClose();
+    void list.refresh();
   };
 
-  const failure = (error ?? loadError) && (
-    <Notice tone="error" title="Действие не выполнено">
-      {error ?? loadError}
+  const reason = isOwnerLeaving ? 'Сначала передайте владение другому участнику.' : error;
+  const failure = reason ? (
+    <Notice tone="error" title={failureTitle}>
+      {reason}
     </Notice>
+  ) : (
+    loadError && (
+      <Notice tone="error" title="Не удалось загрузить группу">
+        {loadError}{' '}
+        <Button look="link" onClick={() => void reload()}>
+          Повторить
+        </Button>
+      </Notice>
+    )
   );
   if (!group) return failure || <LoadingText>Загрузка группы</LoadingText>;
   const isManager = canManageGroupMembers(group.currentUserRole);
@@ -148,7 +145,7 @@ function GroupIdentity({ group, changes: { isBusy, run } }: PartProps) {
   const isChanged = !!name && name !== group.title;
   const rename = async () => {
     if (isBusy || !isChanged) return;
-    const isRenamed = await run(() => chatsApi.updateGroup(group.id, name));
+    const isRenamed = await run('Не удалось изменить название', () => chatsApi.updateGroup(group.id, name));
     // What was typed since is another change.
     if (isRenamed) setTitle((current) => (current === title ? null : current));
   };
@@ -183,7 +180,7 @@ function GroupIdentity({ group, changes: { isBusy, run } }: PartProps) {
               small
               look="quiet"
               disabled={isBusy}
-              onClick={() => run(() => chatsApi.removeGroupAvatar(group.id))}
+              onClick={() => run('Не удалось удалить аватар', () => chatsApi.removeGroupAvatar(group.id))}
             >
               Удалить аватар
             </Button>
@@ -198,7 +195,7 @@ function GroupIdentity({ group, changes: { isBusy, run } }: PartProps) {
         onChange={(event) => {
           const file = event.target.files?.[0];
           event.target.value = '';
-          if (file) void run(() => chatsApi.uploadGroupAvatar(group.id, file));
+          if (file) void run('Не удалось изменить аватар', () => chatsApi.uploadGroupAvatar(group.id, file));
         }}
       />
     </form>
@@ -277,7 +274,13 @@ function ParticipantMenu({ group, participant, changes: { isBusy, run }, onTrans
       <MenuContent align="end">
         {canChange && (
           <>
-            <MenuItem onClick={() => run(() => chatsApi.updateParticipantRole(group.id, userId, otherRole))}>
+            <MenuItem
+              onClick={() =>
+                run('Не удалось изменить роль', () =>
+                  chatsApi.updateParticipantRole(group.id, userId, otherRole),
+                )
+              }
+            >
               {role === 'admin' ? 'Снять администратора' : 'Назначить администратором'}
             </MenuItem>
             <MenuItem onClick={onTransfer}>Передать владение</MenuItem>
@@ -285,7 +288,12 @@ function ParticipantMenu({ group, participant, changes: { isBusy, run }, onTrans
         )}
         {canChange && canRemove && <MenuSeparator />}
         {canRemove && (
-          <MenuItem danger onClick={() => run(() => chatsApi.removeParticipant(group.id, userId))}>
+          <MenuItem
+            danger
+            onClick={() =>
+              run('Не удалось удалить участника', () => chatsApi.removeParticipant(group.id, userId))
+            }
+          >
             Удалить из группы
           </MenuItem>
         )}
@@ -308,7 +316,13 @@ function AddParticipants({ group, changes: { isBusy, run } }: PartProps) {
           {search.error}
         </p>
       )}
-      {others?.length === 0 && <p className={styles.nobody}>Никого не нашли. Попробуйте другой запрос.</p>}
+      {others?.length === 0 && (
+        <p className={styles.nobody}>
+          {search.found?.length === 0
+            ? 'Никого не нашли. Попробуйте другой запрос.'
+            : 'Все найденные уже в группе.'}
+        </p>
+      )}
       <ul aria-label="Найденные пользователи">
         {others?.map((person) => (
           <li key={person.id}>
@@ -322,7 +336,11 @@ function AddParticipants({ group, changes: { isBusy, run } }: PartProps) {
                 small
                 disabled={isBusy}
                 aria-label={`Добавить ${person.displayName}`}
-                onClick={() => run(() => chatsApi.addParticipant(group.id, person.id, 'member'))}
+                onClick={() =>
+                  run('Не удалось добавить участника', () =>
+                    chatsApi.addParticipant(group.id, person.id, 'member'),
+                  )
+                }
               >
                 Добавить
               </Button>

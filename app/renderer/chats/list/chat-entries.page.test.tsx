@@ -9,7 +9,12 @@ import { aChat, fakeChatList } from '../testing/fake-chat-list';
 import { ChatEntries } from './chat-entries';
 
 const chats = [
-  aChat({ id: 'anna', title: 'Анна', directUserId: 'user-anna', lastMessagePreview: '**Привет**, как дела?' }),
+  aChat({
+    id: 'anna',
+    title: 'Анна',
+    directUserId: 'user-anna',
+    lastMessagePreview: '**Привет**, как дела?',
+  }),
   aChat({ id: 'club', title: 'Клуб', type: 'group', muted: true }),
   aChat({ id: 'work', title: 'Работа', type: 'group', pinnedAt: '2026-01-01T00:00:00Z' }),
 ];

@@ -5,7 +5,7 @@ import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { RadioGroup } from '../../ui/radio-group';
 import { useChats } from '../chats';
-import { muteDurationOptions } from './chat-summary';
+import { muteDurationOptions } from './muting';
 
 interface ChatDialogProps {
   /** Null while the dialog is closed. */

@@ -7,7 +7,7 @@ import { useChats } from '../chats';
 import styles from './chat-entries.module.css';
 import { chatEntryId } from './chat-entry';
 import { DeleteChatDialog, MuteDialog } from './chat-entry-dialogs';
-import { isChatMuted } from './chat-summary';
+import { isChatMuted } from './muting';
 
 interface EntryDialog {
   readonly kind: 'mute' | 'delete';

@@ -1,6 +1,6 @@
 import type { Chat } from '@nadri/api-client';
 import type { ChatListState } from './chat-list';
-import { isChatMuted } from './chat-summary';
+import { isChatMuted } from './muting';
 
 type LocalHistoryState = ChatListState['localHistoryStates'][string];
 
@@ -16,6 +16,14 @@ const fullDay = new Intl.DateTimeFormat('ru-RU', { day: '2-digit', month: '2-dig
 
 export function chatTitle({ id, title }: Pick<Chat, 'id' | 'title'>): string {
   return title || `Чат ${id.slice(0, 8)}`;
+}
+
+export function typingLabel(names: readonly string[]): string | null {
+  const [first, second] = names;
+  if (first === undefined) return null;
+  if (second === undefined) return `${first} печатает…`;
+  if (names.length === 2) return `${first} и ${second} печатают…`;
+  return `${first}, ${second} и ещё ${names.length - 2} печатают…`;
 }
 
 /** Null when the chat is not muted. */

@@ -1,6 +1,7 @@
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { fetchNadriPreview, type InvitePreview } from '@nadri/shared/e2ee/nadri-link-preview';
 import { useEffect, useState } from 'react';
+import { participantCountLabel } from '../../content/participant-count';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import styles from './message-link-preview.module.css';
@@ -51,7 +52,7 @@ export function InviteLinkCard({ url, token, compact, protectedContent, snapshot
         {shown && <b>{shown.name}</b>}
         {shown?.description && <span>{shown.description}</span>}
         {shown ? (
-          <small>{shown.memberCount.toLocaleString('ru-RU')} участников</small>
+          <small>{participantCountLabel(shown.memberCount)}</small>
         ) : (
           <span>{isAsked ? 'Приглашение недоступно или больше не действует.' : UNSEEN_TEXT}</span>
         )}

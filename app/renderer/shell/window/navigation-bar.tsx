@@ -1,6 +1,6 @@
 import { AudioLines, Contact, MessageSquare, Search, Settings } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { unreadAriaLabel } from '../../chats/list/chat-summary';
+import { unreadAriaLabel } from '../../chats/list/unread-count';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import styles from './navigation-bar.module.css';
 import { useNavigation, useNavigationState } from './navigation-context';

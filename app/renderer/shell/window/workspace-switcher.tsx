@@ -1,7 +1,7 @@
 import { AudioLines, MessageSquare } from 'lucide-react';
 import { useStore } from 'zustand';
 import { useChats } from '../../chats/chats';
-import { totalUnreadCount, unreadAriaLabel } from '../../chats/list/chat-summary';
+import { totalUnreadCount, unreadAriaLabel } from '../../chats/list/unread-count';
 import { useCommunitiesState } from '../../communities/communities-context';
 import { ToggleGroup, ToggleGroupItem } from '../../ui/toggle-group';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
