@@ -158,6 +158,14 @@ export class DeviceLink {
     setContactMarker(this.runtime, this.userId, key, value);
   }
 
+  /** Performs a step of the account that no other tab of the browser may perform meanwhile. Not re-entrant. */
+  inOneTab<T>(name: string, step: () => Promise<T>): Promise<T> {
+    if (this.runtime.capabilities.kind !== 'web') return step();
+    const { locks } = this.services;
+    if (!locks) throw new Error('Secure crypto mutation lock unavailable');
+    return locks.request(`nadri-e2ee-${name}-${this.userId}`, step);
+  }
+
   /** This device's signature of a text, in base64. */
   async sign(text: string): Promise<string> {
     return (await this.store.sign({ bytes: encodeSignedText(text) })).signature;

@@ -1,4 +1,4 @@
-import type { BrowserContext, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import type { PageSide } from '../running-devices/between';
 import { PageDevice, type PageHost } from '../running-devices/page-device';
 import { BrowserProfile } from './browser';
@@ -32,29 +32,32 @@ export class BrowserTab implements PageHost {
   }
 }
 
-/** An ordinary browser with the application in a tab, as served by `startPages`. */
+/** A tab of an ordinary browser with the application, as `buildTestPages` builds it. */
 export class BrowserDevice extends PageDevice<BrowserTab> {
-  readonly #profile = new BrowserProfile();
-  #context: BrowserContext | undefined;
+  private constructor(
+    origin: string,
+    private readonly profile: BrowserProfile,
+  ) {
+    super(origin);
+  }
 
-  static async start(origin: string): Promise<BrowserDevice> {
-    const device = new BrowserDevice(origin);
+  static async start(origin: string, profile = new BrowserProfile()): Promise<BrowserDevice> {
+    const device = new BrowserDevice(origin, profile);
     await device.launch();
     return device;
   }
 
-  /** Another tab of the same browser. */
-  async openTab(pageScript = ''): Promise<BrowserTab> {
-    this.#context ??= await this.#profile.start();
-    const page = await this.#context.newPage();
+  /** Another tab of the same browser; it closes with the browser. */
+  openTab(): Promise<BrowserDevice> {
+    return BrowserDevice.start(this.origin, this.profile);
+  }
+
+  protected override async start(pageScript: string): Promise<BrowserTab> {
+    const page = await (await this.profile.open()).newPage();
     if (pageScript) await page.addInitScript(pageScript);
     await page.goto(this.origin);
     await this.loadEntry(page);
     return new BrowserTab(page);
-  }
-
-  protected override start(pageScript: string): Promise<BrowserTab> {
-    return this.openTab(pageScript);
   }
 
   /** As a module of the pages' own build, it shares the platform and the session of the page around it. */
@@ -63,6 +66,6 @@ export class BrowserDevice extends PageDevice<BrowserTab> {
   }
 
   protected override remove(): Promise<void> {
-    return this.#profile.remove();
+    return this.profile.remove();
   }
 }

@@ -12,6 +12,11 @@ export class BrowserProfile {
   readonly #folder = mkdtempSync(join(tmpdir(), 'nadri-browser-'));
   #context: BrowserContext | undefined;
 
+  /** The running browser, or a new one. */
+  async open(): Promise<BrowserContext> {
+    return this.#context ?? (await this.start());
+  }
+
   async start(): Promise<BrowserContext> {
     const { NADRI_BROWSER: setting, PATH: path } = process.env;
     const isLighter = !setting && existsSync(HEADLESS_ENGINE);
@@ -25,6 +30,7 @@ export class BrowserProfile {
 
   async close(): Promise<void> {
     await this.#context?.close();
+    this.#context = undefined;
   }
 
   async remove(): Promise<void> {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ReadableMessage } from '../../renderer/e2ee/history';
 import { surviveDeaths } from '../protected-chats/many-deaths';
+import { compose } from '../protected-chats/patience';
 import type { RunningDevice } from '../running-devices/running-device';
 import { RunningWorld } from '../running-devices/running-world';
 import type { BrowserDevice } from './browser-device';
@@ -74,4 +75,68 @@ test('a tab that dies right after every kind of step loses and doubles nothing',
   const after = await seen();
   expect(after.slice(0, -1)).toEqual(before);
   expect(after.at(-1)).toMatchObject({ messageId, attachments: [{ originalName: 'заметка.txt' }] });
+});
+
+test('two tabs set up the same group and write at once', async () => {
+  const tab = await anna.openTab();
+  await tab.awaitSession();
+  const group = { title: 'Поход', participantIds: [boris.userId], cryptoMode: 'e2ee_enrolling' };
+  const groupId: string = (await anna.client.post('/chats/group', group)).body.chatId;
+  await Promise.all([anna, tab].map((device) => device.transport.resumeEnrollment(groupId)));
+
+  const texts = Array.from({ length: 6 }, (_, index) => `сообщение ${index}`);
+  await Promise.all(texts.map((text, index) => [anna, tab, boris][index % 3]!.transport.send(groupId, text)));
+  const history = await anna.read(groupId);
+  expect([...history].sort()).toEqual(texts);
+  expect(await tab.read(groupId)).toEqual(history);
+  expect(await boris.read(groupId)).toEqual(history);
+});
+
+test('with a full disk nothing is half stored, and the message goes out once there is room', async () => {
+  const before = await seen();
+  const storage = await boris.host.page.context().newCDPSession(boris.host.page);
+  const { origin } = world.service;
+  await storage.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 });
+  // The browser looks after the space only now and then.
+  const entry = { server: { chatId }, dirty: false, local: null };
+  const isFull = () =>
+    boris.run('set_draft_journal', { chatId, entry }).then(
+      () => false,
+      () => true,
+    );
+  await expect.poll(isFull).toBe(true);
+  const message = compose(boris, chatId, 'не влезло');
+  await expect(message()).rejects.toThrow('Защищённое локальное хранилище заполнено.');
+  expect(await seen()).toEqual(before);
+
+  await storage.send('Storage.overrideQuotaForOrigin', { origin });
+  await message();
+  expect((await seen()).map(({ textSource }) => textSource).at(-1)).toBe('не влезло');
+});
+
+test('a spoilt message keeps back none of those that are received with it', async () => {
+  const before = await anna.read(chatId);
+  for (const text of ['один', 'испорчено', 'три']) await boris.transport.send(chatId, text);
+  anna.falsify = (path, answer) =>
+    path.endsWith('/events')
+      ? (answer as { bytes: string }[]).map((event, index) =>
+          index === 1 ? { ...event, bytes: event.bytes.slice(8) } : event,
+        )
+      : answer;
+  expect(await anna.read(chatId)).toEqual([...before, 'один', 'три']);
+  anna.falsify = (_, answer) => answer;
+});
+
+test('a browser whose storage was taken away is a new device that has to be let in', async () => {
+  const page = boris.host.page;
+  const { id } = await boris.transport.identity();
+  const storage = await page.context().newCDPSession(page);
+  await storage.send('Storage.clearDataForOrigin', {
+    origin: world.service.origin,
+    storageTypes: 'indexeddb',
+  });
+  await expect(boris.transport.send(chatId, 'кто я')).rejects.toThrow();
+  expect((await boris.transport.identity()).id).not.toBe(id);
+  await expect(boris.transport.send(chatId, 'кто я')).rejects.toThrow();
+  expect(await anna.read(chatId)).not.toContain('кто я');
 });

@@ -90,12 +90,7 @@ export class Delivery {
 
   /** One send of the account at a time, in a browser also across its tabs. */
   #serializeSend<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(this.link.coordination.sends, this.link.userId, () => {
-      if (this.link.runtime.capabilities.kind !== 'web') return step();
-      const { locks } = this.link.services;
-      if (!locks) throw new Error('Secure crypto mutation lock unavailable');
-      return locks.request(`nadri-e2ee-send-${this.link.userId}`, step);
-    });
+    return runInOrder(this.link.coordination.sends, this.link.userId, () => this.link.inOneTab('send', step));
   }
 
   async pendingSend(): Promise<OfferedSend | null> {

@@ -64,7 +64,9 @@ export class Enrollment {
     reason: 'maintenance' | 'send' = 'maintenance',
   ): Promise<void> {
     return runInOrder(this.link.coordination.enrollment, `${this.link.userId}:${chatId}`, () =>
-      this.#resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
+      this.link.inOneTab(`enrollment-${chatId}`, () =>
+        this.#resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
+      ),
     );
   }
 

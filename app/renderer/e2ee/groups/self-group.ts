@@ -130,11 +130,12 @@ export class SelfGroup implements GroupFollower {
     const chatId = this.chatId;
     // The store founds no group while anything else of the account is under way.
     await this.#deliverPending();
-    const { groupId } = await this.log.groups.localCheckpoint(chatId);
-    const created = groupId
-      ? { groupId }
-      : await this.link.store.create_group({ chatId, identity: (await this.link.identity()).id });
-    return this.link.request('POST', '/crypto/self/state', { groupId: created.groupId }, true);
+    const { id: identity } = await this.link.identity();
+    const groupId = await this.link.inOneTab('self-group', async () => {
+      const known = (await this.log.groups.localCheckpoint(chatId)).groupId;
+      return known || (await this.link.store.create_group({ chatId, identity })).groupId;
+    });
+    return this.link.request('POST', '/crypto/self/state', { groupId }, true);
   }
 
   async #deliverPending(): Promise<void> {

@@ -1,3 +1,4 @@
+import { PROTECTED_STORAGE_FULL } from '@nadri/shared/chat/protected-json-state';
 import { type IDBPDatabase, openDB } from 'idb';
 
 /** Everything protected lies in one store, under texts as keys. */
@@ -47,7 +48,12 @@ export async function changeEntries(
     ...[...removed].map((key) => transaction.store.delete(key)),
     ...[...added].map(([key, value]) => transaction.store.put(value, key)),
   ];
-  await Promise.all([...steps, transaction.done]);
+  try {
+    await Promise.all([...steps, transaction.done]);
+  } catch (error) {
+    if ((error as DOMException).name !== 'QuotaExceededError') throw error;
+    throw new Error(PROTECTED_STORAGE_FULL);
+  }
 }
 
 export const startingWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);

@@ -10,7 +10,7 @@ addEventListener('message', async ({ data }: MessageEvent<StoreRequest>) => {
   try {
     reply = { id, result: await store.invoke(userId, op, JSON.parse(input)) };
   } catch (error) {
-    reply = { id, error: error instanceof Error ? error.message : String(error) };
+    reply = { id, error: error instanceof Error ? error.message || error.name : String(error) };
   }
   postMessage(reply);
 });

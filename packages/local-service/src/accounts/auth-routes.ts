@@ -4,20 +4,18 @@ import { Fields } from '../core/fields';
 import { badRequest, forbidden, HttpError, unauthorized } from '../core/http-error';
 import { callerOf } from '../core/http-server';
 import type { TokenPair } from '../core/sessions';
-import { DAY, SECOND } from '../core/time';
 import type { Service } from '../service';
 import type { AccountStore } from './account-store';
 import { Attempts } from './attempts';
 import { REQUIRED_CODES } from './legal';
 import { hashPassword, verifyPassword } from './passwords';
 import { ownRecord } from './people';
+import { forgetCookie, keepInCookie, REFRESH_COOKIE } from './refresh-cookie';
 
 const SHORTEST_PASSWORD = 8;
 const LONGEST_PASSWORD = 1000;
 const LONGEST_NAME = 100;
 const LONGEST_EMAIL = 254;
-const REFRESH_COOKIE = 'nadri-refresh';
-const COOKIE_SECONDS = (90 * DAY) / SECOND;
 const WRONG_CREDENTIALS = 'Неверная почта или пароль.';
 
 export function registerAuthRoutes(service: Service, accounts: AccountStore): void {
@@ -86,14 +84,14 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
     const named = new Fields(request.body).optionalText('userId');
     if (named && named !== userId) throw forbidden('Only your own session can be ended');
     sessions.end(sessionId);
-    setCookie(reply, '', 0);
+    forgetCookie(reply);
     return {};
   };
   http.post('/auth/logout-session', endSession);
   http.post('/auth/logout', endSession);
   http.post('/auth/logout-all', async (request, reply) => {
     sessions.endAllOf(callerOf(request).userId);
-    setCookie(reply, '', 0);
+    forgetCookie(reply);
     return {};
   });
 
@@ -142,15 +140,7 @@ function readPassword(body: Fields, name: string): string {
 /** Browsers keep the refresh token in a cookie that scripts can't read; other clients get it in the response. */
 function signIn(request: FastifyRequest, reply: FastifyReply, pair: TokenPair): TokenPair {
   if (headerOf(request, 'x-nadri-platform') !== 'web') return pair;
-  setCookie(reply, pair.refreshToken, COOKIE_SECONDS);
-  return { accessToken: pair.accessToken, refreshToken: '' };
-}
-
-function setCookie(reply: FastifyReply, value: string, maxAge: number): void {
-  reply.header(
-    'Set-Cookie',
-    `${REFRESH_COOKIE}=${value}; Max-Age=${maxAge}; Path=/auth; HttpOnly; SameSite=Strict`,
-  );
+  return keepInCookie(reply, pair);
 }
 
 /** Browsers send the cookie with requests from any page, so the page's origin must be allowed. */

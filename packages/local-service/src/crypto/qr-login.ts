@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
+import { keepInCookie } from '../accounts/refresh-cookie';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, HttpError, notFound } from '../core/http-error';
@@ -180,13 +181,14 @@ export function registerQrLoginRoutes(
     return poll(login);
   });
 
-  http.post(`${path}/consume`, open, async (request) => {
+  http.post(`${path}/consume`, open, async (request, reply) => {
     const login = logins.forComputer(request, idOf(request));
     logins.requireUnexpired(login);
     if (login.targetUserId !== null || !['approved', 'consumed'].includes(login.status)) {
       throw conflict('QR login is not approved');
     }
-    return logins.openSession(login);
+    const session = logins.openSession(login);
+    return isDesktop(request) ? session : { ...session, ...keepInCookie(reply, session) };
   });
 
   http.post(`${path}/cancel`, open, async (request) => {
@@ -275,8 +277,11 @@ const SYSTEMS: [pattern: RegExp, name: string][] = [
   [/Linux/, 'Linux'],
 ];
 
-function describeComputer({ headers }: FastifyRequest): string {
-  const kind = headers['x-nadri-platform'] === 'desktop' ? 'Nadri Desktop' : 'Nadri Web';
+const isDesktop = ({ headers }: FastifyRequest) => headers['x-nadri-platform'] === 'desktop';
+
+function describeComputer(request: FastifyRequest): string {
+  const { headers } = request;
+  const kind = isDesktop(request) ? 'Nadri Desktop' : 'Nadri Web';
   const system = SYSTEMS.find(([pattern]) => pattern.test(headers['user-agent'] ?? ''))?.[1];
   return system ? `${kind} · ${system}` : kind;
 }

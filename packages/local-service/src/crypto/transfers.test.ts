@@ -188,6 +188,18 @@ describe('signing in with a code', () => {
     expect((await post('cancel', { id })).status).toBe(409);
   });
 
+  it('gives a browser its session in a cookie', async () => {
+    const browser = new TestClient(service.origin);
+    const created = await browser.post('/crypto/qr-login/create', { publicKey: opaque(65) });
+    const { id } = created.body;
+    await trusted.post('/crypto/qr-login/decision', { id, accept: true, ciphertext: opaque(100) });
+    const cookieOf = ({ headers }: { headers: Headers }) => headers.get('set-cookie')?.split(';')[0] ?? '';
+    const session = await browser.post('/crypto/qr-login/consume', { id }, { Cookie: cookieOf(created) });
+    expect(session.body).toMatchObject({ userId: trusted.client.id, refreshToken: '' });
+    const refresh = { Cookie: cookieOf(session), Origin: service.origin, 'X-Nadri-Platform': 'web' };
+    expect((await browser.post('/auth/refresh', {}, refresh)).status).toBe(200);
+  });
+
   it('takes the session back when the page is left, and shows history requests to their account alone', async () => {
     const { id } = (await post('create', { publicKey: opaque(65) })).body;
     const accept = { id, accept: true, ciphertext: opaque(100) };

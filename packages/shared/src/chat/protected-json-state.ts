@@ -1,5 +1,6 @@
 /** Largest JSON text, in UTF-8 bytes, of one stored document. */
 export const MAX_PROTECTED_JSON_BYTES = 16 * 1024 * 1024;
+export const PROTECTED_STORAGE_FULL = 'Защищённое локальное хранилище заполнено.';
 
 /** Describes a document to the store that keeps one encrypted JSON document per account. */
 export interface ProtectedJsonCodec<State = unknown> {
@@ -28,7 +29,7 @@ export function encodeProtectedJson<State>(
   codec.makeRoom?.(state, excess, result);
   const smaller = JSON.stringify(state);
   if (utf8Length(smaller) > MAX_PROTECTED_JSON_BYTES) {
-    throw new Error('Защищённое локальное хранилище заполнено.');
+    throw new Error(PROTECTED_STORAGE_FULL);
   }
   return smaller;
 }

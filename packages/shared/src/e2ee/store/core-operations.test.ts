@@ -65,6 +65,30 @@ test.each([
   },
 );
 
+test('several messages take one write, and one that is refused refuses them all', async () => {
+  const { store, input } = receiving();
+  const events = [input, { ...input, sequence: 2 }];
+  const forged = { ...input, expectedSenderDeviceId: randomUUID() };
+  await expect(store.run('receive_batch', { chatId, events: [...events, forged] })).rejects.toThrow(
+    'SECURITY_MLS_SENDER_MISMATCH',
+  );
+  expect(store.writes).toBe(0);
+  store.requests.length = 0;
+  expect((await store.run('receive_batch', { chatId, events })).payloads).toHaveLength(2);
+  expect(store.requests.map(({ state }) => state)).toEqual(['new', 'next']);
+  expect(store.writes).toBe(1);
+});
+
+test.each([
+  { chatId },
+  { chatId, events: [] },
+  { chatId, events: Array(5).fill({ chatId }) },
+  { chatId, events: [{ chatId: sender }] },
+  { chatId: `self:${userId}`, events: [{ chatId: `self:${userId}` }] },
+])('%o is no batch of messages', async (input) => {
+  await expect(new TestStore().run('receive_batch', input)).rejects.toThrow('Invalid receive batch');
+});
+
 test('only the own devices can set drafts', async () => {
   const draft = message('', { kind: 'draft', targetMessageId: 'none', attachments: undefined });
   const { store, input } = receiving(draft);

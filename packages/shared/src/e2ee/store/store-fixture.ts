@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CryptoRecord } from '../crypto-record';
 import type { ApplicationPayload } from '../message-actions';
+import { receiveBatch } from './receive-batch';
 import { runRecordOperation } from './record-operations';
 import type { CoreReply, CoreRequest } from './store-operation';
 
@@ -34,14 +35,17 @@ export class TestStore {
 
   // biome-ignore lint/suspicious/noExplicitAny: the results differ from operation to operation
   async run(op: string, input: Fields = {}): Promise<any> {
-    const { result, next } = await runRecordOperation(op, {
+    const call = {
       userId,
       record: deepFreeze(this.record),
       input,
       callCore: this.callCore,
       openRecord: () => structuredClone(this.record),
       storage: { put: missing, get: missing, remove: missing },
-    });
+    };
+    const { result, next } = await (op === 'receive_batch'
+      ? receiveBatch(call)
+      : runRecordOperation(op, call));
     if (next) {
       this.record = next;
       this.writes += 1;
