@@ -141,7 +141,7 @@ it.each([
   await anna.page.evaluate(async () => {
     const { localParticipant } = visitor.room;
     const { track } = localParticipant.getTrackPublication('screen_share' as never)!;
-    await localParticipant.unpublishTrack(track!.mediaStreamTrack);
+    await localParticipant.unpublishTrack(track!.mediaStreamTrack, false);
   });
   await expect.poll(() => boris.received()).toEqual([]);
   await anna.page.evaluate((options) => visitor.shareScreen(options), options);

@@ -30,6 +30,7 @@ export class VisitorPage {
   room = new Room();
   events: string[] = [];
   messages: string[] = [];
+  #screen: MediaStreamTrack | undefined;
 
   async join(url: string, token: string, options: RoomOptions): Promise<void> {
     const room = new Room({
@@ -61,8 +62,14 @@ export class VisitorPage {
     return this.room.localParticipant.publishData(new TextEncoder().encode(text), options);
   }
 
-  /** A moving picture of 1280 × 720, as a shared screen would be. */
+  /** Always the same moving picture of 1280 × 720, as a shared screen would be. */
   async shareScreen(options: TrackPublishOptions): Promise<void> {
+    this.#screen ??= this.#paintScreen();
+    const source = 'screen_share' as Track.Source;
+    await this.room.localParticipant.publishTrack(this.#screen, { source, ...options });
+  }
+
+  #paintScreen(): MediaStreamTrack {
     const canvas = document.createElement('canvas');
     Object.assign(canvas, { width: 1280, height: 720 });
     const context = canvas.getContext('2d')!;
@@ -70,9 +77,7 @@ export class VisitorPage {
       context.fillStyle = `hsl(${Date.now() / 10} 80% 50%)`;
       context.fillRect(0, 0, 1280, 720);
     }, 100);
-    const [track] = canvas.captureStream(10).getVideoTracks();
-    const source = 'screen_share' as Track.Source;
-    await this.room.localParticipant.publishTrack(track!, { source, ...options });
+    return canvas.captureStream(10).getVideoTracks()[0]!;
   }
 
   publicationOf(from: string, source: string): RemoteTrackPublication {

@@ -189,7 +189,7 @@ export class Participant extends Member {
     // The client knows its rights and does not ask for more.
     if (!this.admission.sources.includes(sourceNamed(request.source))) return;
     const track = new PublishedTrack(this, request);
-    this.#publisher.expect(request.cid, track);
+    this.#publisher.expect(track);
     const value = new TrackPublishedResponse({ cid: request.cid, track: track.info });
     this.send({ case: 'trackPublished', value });
     this.room.publish(this, track);

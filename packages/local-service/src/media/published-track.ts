@@ -42,6 +42,9 @@ export class PublishedTrack {
   readonly info: TrackInfo;
   readonly source: MediaSource;
   readonly codec: Codec;
+  readonly kind: 'audio' | 'video';
+  /** The client's own name for it. */
+  readonly clientId: string;
   /** The section of the publisher's offers that carries it. */
   mid: string | null = null;
   #isSilenced = false;
@@ -57,8 +60,10 @@ export class PublishedTrack {
     request: AddTrackRequest,
   ) {
     const { name, type, width, height, muted, source, layers, stream, disableDtx, stereo } = request;
+    this.clientId = request.cid;
+    this.kind = type === TrackType.AUDIO ? 'audio' : 'video';
     const wish = request.simulcastCodecs[0]?.codec.toLowerCase();
-    this.codec = type === TrackType.AUDIO ? 'opus' : wish === 'h264' ? 'H264' : 'VP8';
+    this.codec = this.kind === 'audio' ? 'opus' : wish === 'h264' ? 'H264' : 'VP8';
     this.source = sourceNamed(source);
     this.info = new TrackInfo({
       sid: newId('TR'),
@@ -145,7 +150,7 @@ export class PublishedTrack {
 
   /** Tells the publisher which encodings somebody looks at. Called now and then, and when a wish changes. */
   reviewQuality(): void {
-    if (this.codec === 'opus') return;
+    if (this.kind === 'audio') return;
     const wanted = Math.max(-1, ...[...this.#viewers].map((viewer) => viewer.wantedQuality));
     if (wanted >= this.#announcedQuality) this.#lowerSince = null;
     else this.#lowerSince ??= performance.now();

@@ -36,8 +36,7 @@ export interface PublisherEvents {
 /** The connection on which a client sends, and what arrives there. */
 export class Publisher {
   readonly #connection: NativeConnection;
-  /** By the name that the client gave them. */
-  readonly #tracks = new Map<string, PublishedTrack>();
+  readonly #tracks = new Set<PublishedTrack>();
   readonly #streams = new Map<number, { track: PublishedTrack; stream: IncomingStream }>();
   #extensions = new Map<string, number>();
 
@@ -50,8 +49,8 @@ export class Publisher {
     });
   }
 
-  expect(clientName: string, track: PublishedTrack): void {
-    this.#tracks.set(clientName, track);
+  expect(track: PublishedTrack): void {
+    this.#tracks.add(track);
   }
 
   addCandidate(candidate: string): void {
@@ -63,7 +62,7 @@ export class Publisher {
     this.#extensions = extensionNumbers(sections);
     this.#follow(sections);
     this.#connection.describeClient(offer);
-    const codecs = new Map([...this.#tracks.values()].map(({ mid, codec }) => [mid, codec]));
+    const codecs = new Map([...this.#tracks].map(({ mid, codec }) => [mid, codec]));
     return answerFor(sections, await this.#connection.local, (mid) => codecs.get(mid));
   }
 
@@ -86,21 +85,24 @@ export class Publisher {
 
   /** Finds out which section carries which track, and which of them have ended. */
   #follow(sections: readonly Section[]): void {
-    for (const section of sections) {
-      const mid = midOf(section);
-      const name = valuesOf(section, 'msid')[0]?.split(' ')[1] ?? '';
-      const track = this.#tracks.get(name);
-      if (isSending(section)) {
-        if (track) track.mid = mid;
-        continue;
-      }
-      for (const [clientName, ended] of this.#tracks) {
-        if (ended.mid !== mid) continue;
-        this.#tracks.delete(clientName);
-        for (const [ssrc, entry] of this.#streams) if (entry.track === ended) this.#streams.delete(ssrc);
-        this.events.unpublished(ended);
-      }
+    const closed = new Set(sections.filter((section) => !isSending(section)).map(midOf));
+    for (const track of this.#tracks) {
+      if (track.mid === null || !closed.has(track.mid)) continue;
+      this.#tracks.delete(track);
+      for (const [ssrc, entry] of this.#streams) if (entry.track === track) this.#streams.delete(ssrc);
+      this.events.unpublished(track);
     }
+    const isNew = (section: Section) =>
+      isSending(section) && ![...this.#tracks].some(({ mid }) => mid === midOf(section));
+    const assign = (fits: (track: PublishedTrack, section: Section) => boolean) => {
+      for (const section of sections.filter(isNew)) {
+        const track = [...this.#tracks].find((one) => one.mid === null && fits(one, section));
+        if (track) track.mid = midOf(section);
+      }
+    };
+    assign((track, section) => valuesOf(section, 'msid')[0]?.split(' ')[1] === track.clientId);
+    // A browser gives a track another name when it is published for the second time.
+    assign((track, section) => track.kind === section.kind);
   }
 
   #receive(data: Buffer): void {
@@ -115,7 +117,7 @@ export class Publisher {
   #identify(packet: MediaPacket) {
     const text = (name: string) => extensionOf(packet, this.#extensions.get(name))?.toString() ?? '';
     const mid = text(MID_EXTENSION);
-    const track = [...this.#tracks.values()].find((one) => one.mid === mid);
+    const track = [...this.#tracks].find((one) => one.mid === mid);
     if (!track) return undefined;
     const entry = { track, stream: track.addStream(packet.ssrc, text(RID_EXTENSION)) };
     this.#streams.set(packet.ssrc, entry);

@@ -42,11 +42,10 @@ export class Subscriber {
 
   add(track: PublishedTrack, publisherId: string): void {
     if (this.#sections.some(({ outgoing }) => outgoing?.track === track)) return;
-    const kind = track.codec === 'opus' ? 'audio' : 'video';
     const section: SentSection = {
       // A browser would keep the former track's id under a mid that it knows.
       mid: String(++this.#lastMid),
-      kind,
+      kind: track.kind,
       outgoing: new OutgoingTrack(track, (packet) => this.#connection.send(packet)),
       streamId: `${publisherId}|${track.info.stream || track.info.sid}`,
       isSettled: false,
