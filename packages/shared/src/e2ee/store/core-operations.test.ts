@@ -66,17 +66,31 @@ test.each([
 );
 
 test('several messages take one write, and one that is refused refuses them all', async () => {
-  const { store, input } = receiving();
-  const events = [input, { ...input, sequence: 2 }];
-  const forged = { ...input, expectedSenderDeviceId: randomUUID() };
-  await expect(store.run('receive_batch', { chatId, events: [...events, forged] })).rejects.toThrow(
-    'SECURITY_MLS_SENDER_MISMATCH',
-  );
+  const payloads = [message('один'), message('два')];
+  const store = new TestStore();
+  store.callCore = async ({ state, sequence }) => ({
+    state: `${state}>${sequence}`,
+    payload: payloads[Number(sequence) - 1],
+    senderDeviceId: sender,
+  });
+  const events = payloads.map(({ clientEventId }, index) => ({
+    chatId,
+    sequence: index + 1,
+    expectedSenderDeviceId: sender,
+    expectedClientEventId: clientEventId,
+    senderUserId: userId,
+  }));
+  const forged = { ...events[1], expectedSenderDeviceId: randomUUID() };
+  const refused = store.run('receive_batch', { chatId, events: [events[0], forged] });
+  await expect(refused).rejects.toThrow('SECURITY_MLS_SENDER_MISMATCH');
   expect(store.writes).toBe(0);
-  store.requests.length = 0;
-  expect((await store.run('receive_batch', { chatId, events })).payloads).toHaveLength(2);
-  expect(store.requests.map(({ state }) => state)).toEqual(['new', 'next']);
+
+  expect(await store.run('receive_batch', { chatId, events })).toEqual({ payloads });
   expect(store.writes).toBe(1);
+  expect(store.record).toMatchObject({
+    state: 'new>1>2',
+    historyByChat: { [chatId]: [{ sequence: 1 }, { sequence: 2 }] },
+  });
 });
 
 test.each([
