@@ -8,6 +8,9 @@ export interface MaybeSize {
   readonly height?: number | null | undefined;
 }
 
+/** Of chosen pictures and videos that have been shown. */
+export const fileSizes = new WeakMap<File, Size>();
+
 const LARGEST_PICTURE = 500;
 export const DEFAULT_VIDEO_SIZE: Size = { width: 16, height: 9 };
 const VIDEO_TILE_MAX_WIDTH = 500;

@@ -1,8 +1,14 @@
-import { fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { AttachmentThumbnail } from '../attachment-thumbnail';
 import { type MediaServices, MediaServicesContext } from '../media-services';
 import type { ViewerMediaItem } from '../viewer/viewer-media';
 import { ImageTile } from './attachment-album';
+
+const view = { blobUrl: 'blob:1', error: false };
+const services = { blobs: { hold: () => () => {}, peek: () => view } } as unknown as MediaServices;
+
+afterEach(cleanup);
 
 test('a file that is no picture is told to be broken', () => {
   vi.stubGlobal(
@@ -12,8 +18,6 @@ test('a file that is no picture is told to be broken', () => {
       unobserve() {}
     },
   );
-  const view = { blobUrl: 'blob:1', error: false };
-  const services = { blobs: { hold: () => () => {}, peek: () => view } } as unknown as MediaServices;
   const item = { id: 'a', kind: 'image', originalUrl: '/attachments/a', alt: 'a.png' } as ViewerMediaItem;
   const { container } = render(
     <MediaServicesContext value={services}>
@@ -23,4 +27,14 @@ test('a file that is no picture is told to be broken', () => {
   fireEvent.error(container.querySelector('img')!);
   expect(screen.getByText('Ошибка загрузки превью')).toBeDefined();
   expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('a picture that can not be decoded leaves its sign', () => {
+  const { container } = render(
+    <MediaServicesContext value={services}>
+      <AttachmentThumbnail url="/attachments/a" isPicture />
+    </MediaServicesContext>,
+  );
+  fireEvent.error(container.querySelector('img')!);
+  expect([container.querySelector('img'), container.querySelectorAll('svg').length]).toEqual([null, 1]);
 });

@@ -23,6 +23,12 @@ test.each([
   expect(tiles.map(({ width, height }) => `${round(width)}x${round(height)}`)).toEqual(expected);
 });
 
+test('many pictures make the album higher before a row gets lower than its buttons', () => {
+  const { tiles, height } = layout(Array(30).fill(square), { maxHeight: 480, minRowHeight: 76 });
+  expect(Math.min(...tiles.map((tile) => tile.height))).toBe(76);
+  expect(height).toBe(10 * 76 + 9 * 2);
+});
+
 test('rows fill the width, tiles know the corners of the album, and no limit makes a height negative', () => {
   const { tiles, height } = layout([square, square, square, square, square]);
   expect(tiles.map(({ corners }) => Object.values(corners).map(Number).join(''))).toEqual([

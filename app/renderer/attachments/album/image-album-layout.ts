@@ -9,6 +9,8 @@ export interface AlbumLayoutOptions {
   availableWidth: number;
   maxHeight: number;
   gap: number;
+  /** No row gets lower than this, whatever the height of all. */
+  minRowHeight?: number;
 }
 
 export interface AlbumTile {
@@ -119,9 +121,11 @@ export function layoutImageAlbum(items: readonly AlbumItem[], options: AlbumLayo
   const gaps = gap * (rows.length - 1);
   const heights = sum(rows.map(({ height }) => height));
   const scale = heights + gaps > maxHeight ? Math.max(0, (maxHeight - gaps) / heights) : 1;
+  const { minRowHeight = 0 } = options;
   const tiles: AlbumTile[] = [];
   let y = 0;
-  for (const [row, { height, widths }] of rows.entries()) {
+  for (const [row, { height: wantedHeight, widths }] of rows.entries()) {
+    const height = Math.max(wantedHeight * scale, minRowHeight);
     const isTop = row === 0;
     const isBottom = row === rows.length - 1;
     let x = 0;
@@ -133,7 +137,7 @@ export function layoutImageAlbum(items: readonly AlbumItem[], options: AlbumLayo
         x,
         y,
         width: tileWidth,
-        height: height * scale,
+        height,
         corners: {
           topLeft: isTop && isLeft,
           topRight: isTop && isRight,
@@ -143,7 +147,7 @@ export function layoutImageAlbum(items: readonly AlbumItem[], options: AlbumLayo
       });
       x += tileWidth + gap;
     }
-    y += height * scale + (isBottom ? 0 : gap);
+    y += height + (isBottom ? 0 : gap);
   }
-  return { width, height: Math.min(maxHeight, y), rows: rows.length, tiles };
+  return { width, height: minRowHeight > 0 ? y : Math.min(maxHeight, y), rows: rows.length, tiles };
 }

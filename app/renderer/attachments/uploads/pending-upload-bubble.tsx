@@ -8,7 +8,7 @@ import { ProgressBar } from '../../ui/progress-bar';
 import { AdaptiveImageAlbum } from '../album/adaptive-image-album';
 import { attachmentKindIcon } from '../attachment-view-utilities';
 import { useFileObjectUrl } from '../blobs/use-file-object-url';
-import type { Size } from '../media-sizes';
+import { fileSizes, type Size } from '../media-sizes';
 import type {
   AttachmentUploadFile,
   AttachmentUploadJob,
@@ -38,7 +38,7 @@ export const PendingUploadBubble = memo(function PendingUploadBubble(props: Pend
   const { id, files, caption, progress, status } = upload;
   const [sizes, setSizes] = useState<Readonly<Record<string, Size>>>({});
   const media = useMemo(
-    () => files.filter(isSeen).map((item) => ({ ...item, ...sizes[item.id] })),
+    () => files.filter(isSeen).map((item) => ({ ...item, ...(sizes[item.id] ?? fileSizes.get(item.file)) })),
     [files, sizes],
   );
   const sounds = files.filter(isHeard);
@@ -57,6 +57,7 @@ export const PendingUploadBubble = memo(function PendingUploadBubble(props: Pend
               items={media}
               maxWidth={476}
               maxHeight={640}
+              animateLayout={false}
               ariaLabel={`Загружается медиаблок из ${media.length} вложений`}
               renderTile={(item) => (
                 <UploadMediaTile

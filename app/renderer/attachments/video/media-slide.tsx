@@ -1,10 +1,18 @@
 import { Download, Pause, Play, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
-import { type ComponentProps, type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  type CSSProperties,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
 import { playExclusive, registerExclusiveMedia } from '../../audio/media-playback';
 import { attachOutputSink } from '../../audio/output-device';
 import { Button } from '../../ui/button';
 import { useMediaServices } from '../media-services';
-import { validMediaSize } from '../media-sizes';
+import { type Size, validMediaSize } from '../media-sizes';
 import type { ViewerMediaItem } from '../viewer/viewer-media';
 import styles from './media-slide.module.css';
 
@@ -38,6 +46,12 @@ function playbackOf(video: HTMLVideoElement): Playback {
   };
 }
 
+/** A small video is shown at up to twice its size. */
+function setLargestSize({ style }: HTMLVideoElement, { width, height }: Size): void {
+  style.setProperty('--double-width', `${width * 2}px`);
+  style.setProperty('--shape', `${width / height}`);
+}
+
 export function formatMediaTime(seconds: number): string {
   const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
@@ -69,7 +83,7 @@ export function MediaSlide(props: MediaSlideProps) {
     element.dataset['slot'] = 'media-viewer-video';
     element.setAttribute('aria-label', alt);
     const size = validMediaSize({ width, height });
-    if (size) Object.assign(element, size);
+    if (size) setLargestSize(element, size);
     host.current!.append(element);
 
     const update = () => setPlayback(playbackOf(element));
@@ -77,11 +91,16 @@ export function MediaSlide(props: MediaSlideProps) {
       setRefused(false);
       setControls(false);
     };
+    const measured = () => {
+      const natural = validMediaSize({ width: element.videoWidth, height: element.videoHeight });
+      if (natural) setLargestSize(element, natural);
+    };
     const failed = () => setFailed(true);
     const end = new AbortController();
     const { signal } = end;
     const news = ['play', 'pause', 'timeupdate', 'durationchange', 'loadedmetadata', 'volumechange'];
     for (const event of news) element.addEventListener(event, update, { signal });
+    element.addEventListener('loadedmetadata', measured, { signal });
     element.addEventListener('play', started, { signal });
     element.addEventListener('error', failed, { signal });
     const detachSink = attachOutputSink(element);
@@ -90,6 +109,7 @@ export function MediaSlide(props: MediaSlideProps) {
     setFailed(element.error !== null);
     // One that was shown before tells nothing of what it has loaded.
     update();
+    measured();
     play(element);
     return () => {
       end.abort();
@@ -119,6 +139,19 @@ export function MediaSlide(props: MediaSlideProps) {
     else video.pause();
     setControls(true);
   }
+
+  const latestToggle = useEffectEvent(toggle);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isInControls = event.target instanceof Element && event.target.closest('[data-media-control]');
+      if (event.key !== ' ' || isInControls) return;
+      // The viewer's close button, which has the focus, would take it as a click.
+      event.preventDefault();
+      if (!event.repeat) latestToggle();
+    };
+    window.addEventListener('keydown', onKeyDown, true);
+    return () => window.removeEventListener('keydown', onKeyDown, true);
+  }, []);
 
   return (
     <div className={styles.frame} data-slot="media-viewer-video-frame">

@@ -64,6 +64,7 @@ interface WindowGalleryProps {
 function WindowGallery({ viewer, state, item, onStep }: WindowGalleryProps) {
   const { images, activeIndex } = state;
   const { source, loading, error } = useSource(viewer, item);
+  useEffect(() => document.querySelector<HTMLElement>('[data-slot="media-viewer-close"]')?.focus(), []);
   const neighbour = (delta: number) => {
     const { posterUrl, previewUrl } = images[wrapIndex(activeIndex, images.length, delta)] ?? {};
     return images.length > 1 ? (posterUrl ?? previewUrl ?? null) : null;

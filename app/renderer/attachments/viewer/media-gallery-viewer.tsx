@@ -38,6 +38,12 @@ export interface MediaGalleryViewerProps {
   onActiveIndexChange: (index: number) => void;
 }
 
+interface Status {
+  readonly text: string;
+  /** Nothing went wrong: the words go by themselves. */
+  readonly isGood?: true;
+}
+
 /** Before the first comes the last. */
 export const wrapIndex = (index: number, count: number, delta: number): number =>
   count <= 1 ? 0 : (index + delta + count) % count;
@@ -58,7 +64,7 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
   const { stage } = shown;
   const [failedSource, setFailedSource] = useState<string | null>(null);
   const [menuAt, setMenuAt] = useState<Point | null>(null);
-  const [status, setStatus] = useState<string | null>(null);
+  const [status, setStatus] = useState<Status | null>(null);
 
   const isVideo = item.kind === 'video';
   const hasSeveral = images.length > 1;
@@ -145,9 +151,11 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
   async function save() {
     setStatus(null);
     try {
-      if (await saveItem(item)) setStatus(isVideo ? 'Видео сохранено' : 'Изображение сохранено');
+      if (await saveItem(item)) {
+        setStatus({ text: isVideo ? 'Видео сохранено' : 'Изображение сохранено', isGood: true });
+      }
     } catch {
-      setStatus(`Не удалось сохранить ${isVideo ? 'видео' : 'изображение'}`);
+      setStatus({ text: `Не удалось сохранить ${isVideo ? 'видео' : 'изображение'}` });
     }
   }
 
@@ -156,10 +164,10 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
     setStatus(null);
     try {
       await copyImageToClipboard(source);
-      setStatus('Изображение скопировано');
+      setStatus({ text: 'Изображение скопировано', isGood: true });
     } catch (failure) {
       const isUnavailable = failure instanceof ImageClipboardUnavailableError;
-      setStatus(await saveInstead(isUnavailable));
+      setStatus({ text: await saveInstead(isUnavailable) });
     }
   }
 
@@ -293,7 +301,11 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
             </p>
           </>
         )}
-        {status && <output className={styles.status}>{status}</output>}
+        {status && (
+          <output className={styles.status} data-good={status.isGood}>
+            {status.text}
+          </output>
+        )}
       </div>
       <Menu open={menuAt !== null} onOpenChange={(open) => !open && setMenuAt(null)}>
         {menuAt && (

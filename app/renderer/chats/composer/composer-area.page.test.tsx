@@ -1,5 +1,5 @@
 import type { Chat, ChatParticipant, PinnedMessage, User } from '@nadri/api-client';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
@@ -39,10 +39,12 @@ interface Surroundings {
   state?: Partial<ComposerState>;
   /** A channel instead of the group. */
   community?: MentionContext;
+  /** When its members are known. */
+  members?: Promise<void>;
 }
 
 /** A group with Boris and Bella, seen by Anna. */
-async function openGroup({ chat, pins = [], isPlain = true, state, community }: Surroundings = {}) {
+async function openGroup({ chat, pins = [], isPlain = true, state, community, members }: Surroundings = {}) {
   const cryptoMode = isPlain ? 'legacy_plain' : 'e2ee_required';
   const composer = fakeComposer({ chatId: 'group' }, state);
   const conversation = fakeConversation({ cryptoMode, pinnedMessages: pins });
@@ -55,7 +57,12 @@ async function openGroup({ chat, pins = [], isPlain = true, state, community }: 
     conversation: () => conversation,
   } as unknown as Chats;
   const services = {
-    chatsApi: { getChat: async () => ({ chat: { id: 'group', participants: GROUP } }) },
+    chatsApi: {
+      async getChat() {
+        await members;
+        return { chat: { id: 'group', participants: GROUP } };
+      },
+    },
     usersApi: {},
   } as unknown as AccountServices;
   const media = {
@@ -81,7 +88,7 @@ async function openGroup({ chat, pins = [], isPlain = true, state, community }: 
       </SignedInContext>
     </AccountMedia>,
   );
-  if (!community) await screen.findByText('3 участника');
+  if (!community && !members) await screen.findByText('3 участника');
   const field = screen.getByLabelText<HTMLTextAreaElement>(/^(?:Новое|Редактирование) сообщени[ея]/);
   field.focus();
   return { composer, field, keyboard: userEvent.setup() };
@@ -132,6 +139,15 @@ test('the list of mentions takes the keys while it is open, and Escape closes on
   expect([shown().length, composer.state.getState().editingMessageId]).toEqual([0, 'm']);
   await keyboard.keyboard('{Escape}');
   expect(composer.state.getState().editingMessageId).toBeNull();
+});
+
+test('a mention begun before the members are known offers them as soon as they are', async () => {
+  let know = () => {};
+  const { field, keyboard } = await openGroup({ members: new Promise((resolve) => (know = resolve)) });
+  await keyboard.keyboard('@b');
+  expect(field.hasAttribute('aria-expanded')).toBe(false);
+  know();
+  await waitFor(() => expect(field.getAttribute('aria-expanded')).toBe('true'));
 });
 
 test('the list of mentions goes with the text for which it opened', async () => {

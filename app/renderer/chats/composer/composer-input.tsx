@@ -236,7 +236,6 @@ function useMentioning({ composer, mentionable, community, isEnabled }: Mentioni
     candidates,
     activeIndex: Math.min(index, Math.max(0, candidates.length - 1)),
     follow(value: string, caret: number) {
-      if (!isEnabled) return;
       const next = findMentionTrigger(value, caret, composer.state.getState().mentions) ?? null;
       if (next?.start === trigger?.start && next?.query === trigger?.query) return;
       setTrigger(next);

@@ -18,7 +18,7 @@ import { type ClipboardEvent, type DragEvent, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { AdaptiveImageAlbum } from '../../../attachments/album/adaptive-image-album';
 import { attachmentKindIcon } from '../../../attachments/attachment-view-utilities';
-import type { Size } from '../../../attachments/media-sizes';
+import { fileSizes, type Size } from '../../../attachments/media-sizes';
 import { isImageMimeType } from '../../../content/media-files';
 import type { MentionContext } from '../../../content/mention-typing';
 import { formatMaterialSize } from '../../../content/shared-material';
@@ -49,6 +49,9 @@ import {
 
 export const ATTACHMENT_PICKER_ACCEPT =
   'image/*,video/*,audio/*,application/pdf,application/zip,application/x-tar,application/x-7z-compressed,.doc,.docx,.xls,.xlsx,.txt,.csv,.json';
+
+/** Of a tile's buttons, with their distance from its edges. */
+const CONTROLS_HEIGHT = 76;
 
 const GROUP_LABELS: Record<FileGroup, string> = {
   media: 'Медиафайлы',
@@ -337,10 +340,14 @@ function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: S
   const media = groupItems('media');
   const album = media.map((item) => ({ ...item, id: item.sortableId, ...sizes[item.sortableId] }));
   const isSinglePicture = items.length === 1 && media.length === 1 && isImageMimeType(items[0]!.file.type);
-  const measured = (id: string) => (size: Size) =>
-    setSizes((all) =>
-      all[id]?.width === size.width && all[id].height === size.height ? all : { ...all, [id]: size },
-    );
+  const measured =
+    ({ sortableId: id, file }: SortableFile) =>
+    (size: Size) => {
+      fileSizes.set(file, size);
+      setSizes((all) =>
+        all[id]?.width === size.width && all[id].height === size.height ? all : { ...all, [id]: size },
+      );
+    };
   return (
     <DndContext
       sensors={sensors}
@@ -370,12 +377,13 @@ function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: S
                 items={album}
                 maxWidth={560}
                 maxHeight={480}
+                minRowHeight={CONTROLS_HEIGHT}
                 animateLayout={false}
                 ariaLabel="Предпросмотр медиагалереи"
-                renderTile={({ sortableId }, index) => (
+                renderTile={(item, index) => (
                   <SortableMediaPreview
                     fit="cover"
-                    onNaturalSize={measured(sortableId)}
+                    onNaturalSize={measured(item)}
                     {...rowOf(media[index]!, media)}
                   />
                 )}
