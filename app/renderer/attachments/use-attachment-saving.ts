@@ -1,25 +1,16 @@
-import { useState } from 'react';
+import { useAction } from '../core/forms/use-action';
 import { absoluteApiUrl } from '../core/service-url';
-import { genericActionFailureText, userErrorMessage } from '../core/user-error-message';
+import { genericActionFailureText } from '../core/user-error-message';
 import { useMediaServices } from './media-services';
 
 /** Saves a file where the user wants it, and keeps what went wrong until the next try. */
 export function useAttachmentSaving() {
   const services = useMediaServices();
-  const [saving, setSaving] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
-  const save = async (url: string, name: string) => {
-    if (saving) return;
-    setSaving(true);
-    setFailure(null);
-    try {
-      await services.save(absoluteApiUrl(url) ?? url, name);
-    } catch (error) {
-      const reason = userErrorMessage(error);
-      const isKnown = reason !== genericActionFailureText;
-      setFailure(`Не удалось скачать файл. ${isKnown ? reason : 'Попробуйте ещё раз.'}`);
-    }
-    setSaving(false);
+  const { busy, error, run } = useAction();
+  const reason = error === genericActionFailureText ? 'Попробуйте ещё раз.' : error;
+  return {
+    saving: busy,
+    failure: error && `Не удалось скачать файл. ${reason}`,
+    save: (url: string, name: string) => run(() => services.save(absoluteApiUrl(url) ?? url, name)),
   };
-  return { saving, failure, save };
 }

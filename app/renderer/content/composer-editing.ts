@@ -229,8 +229,3 @@ export function continueMarkdownList(
   const caret = start + inserted.length;
   return { from: start, to: end, text: inserted, start: caret, end: caret };
 }
-
-/** Enter sends, Shift-Enter begins a new line, and a key that an input method takes does neither. */
-export function isEnterSubmit(key: string, shift: boolean, composing: boolean): boolean {
-  return key === 'Enter' && !shift && !composing;
-}

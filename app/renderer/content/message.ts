@@ -59,11 +59,6 @@ export function messageKey(message: Pick<Message, 'id' | 'clientMessageId' | 'ou
   return message.clientMessageId ?? message.outbox?.id ?? message.id;
 }
 
-/** In a direct chat everybody knows who is who. */
-export function showsSenderAvatar(chatType: 'direct' | 'group', isOwn: boolean): boolean {
-  return !isOwn && chatType !== 'direct';
-}
-
 /** Compares the fields, some of which are small records. */
 export function isSameMessage(first: Message, second: Message): boolean {
   const names = new Set([...Object.keys(first), ...Object.keys(second)]) as Set<keyof Message>;

@@ -6,7 +6,7 @@ import { Button } from '../../ui/button';
 import { FileCard } from '../../ui/file-card';
 import { ProgressBar } from '../../ui/progress-bar';
 import { AdaptiveImageAlbum } from '../album/adaptive-image-album';
-import { attachmentKindIcon } from '../attachment-view-utilities';
+import { attachmentKindIcon } from '../attachment-kind-icon';
 import { useFileObjectUrl } from '../blobs/use-file-object-url';
 import { fileSizes, type Size } from '../media-sizes';
 import type {

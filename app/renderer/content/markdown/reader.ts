@@ -232,12 +232,6 @@ function nodesOfBlock(block: Block, { lines, tooDeep }: Reading): MarkdownNode[]
   return nodesOf(block.tokens);
 }
 
-/** Reads one outermost block. One that holds anything foreign to the format stays as typed. */
-export function parseMessageMarkdownBlocks(source: string): MarkdownNode {
-  const reading = read(source);
-  return { type: 'doc', content: reading.blocks.flatMap((block) => nodesOfBlock(block, reading)) };
-}
-
 function parseSource(text: string): MarkdownNode {
   if (text.split('\n', MAX_LINES + 1).length > MAX_LINES) return asTyped(text);
   const reading = read(text);

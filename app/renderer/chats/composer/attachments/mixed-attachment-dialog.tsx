@@ -17,7 +17,7 @@ import { Plus } from 'lucide-react';
 import { type ClipboardEvent, type DragEvent, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { AdaptiveImageAlbum } from '../../../attachments/album/adaptive-image-album';
-import { attachmentKindIcon } from '../../../attachments/attachment-view-utilities';
+import { attachmentKindIcon } from '../../../attachments/attachment-kind-icon';
 import { fileSizes, type Size } from '../../../attachments/media-sizes';
 import { isImageMimeType } from '../../../content/media-files';
 import type { MentionContext } from '../../../content/mention-typing';

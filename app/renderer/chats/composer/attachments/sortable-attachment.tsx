@@ -1,6 +1,7 @@
+import { useSortable } from '@dnd-kit/sortable';
 import { ArrowDown, ArrowUp, GripVertical, VideoOff, X } from 'lucide-react';
 import { useState } from 'react';
-import { attachmentKindIcon, useSortableAttachment } from '../../../attachments/attachment-view-utilities';
+import { attachmentKindIcon } from '../../../attachments/attachment-kind-icon';
 import { useFileObjectUrl } from '../../../attachments/blobs/use-file-object-url';
 import type { Size } from '../../../attachments/media-sizes';
 import { LocalAudioPlayer } from '../../../audio/playback/local-audio-player';
@@ -10,6 +11,17 @@ import { Button } from '../../../ui/button';
 import { FileCard } from '../../../ui/file-card';
 import styles from './sortable-attachment.module.css';
 import type { SortableFile } from './sortable-files';
+
+/** Tiles are dropped only among tiles of their own group. */
+function useSortableAttachment({ sortableId, group }: { sortableId: string; group: string }) {
+  return useSortable({
+    id: sortableId,
+    data: { group },
+    transition: null,
+    animateLayoutChanges: () => false,
+    resizeObserverConfig: { disabled: true },
+  });
+}
 
 export interface RowActions {
   item: SortableFile;
