@@ -120,3 +120,28 @@ it('keeps a question open while its action runs, and shows there why it failed',
   await waitFor(() => expect(question()).toBeNull());
   expect(dialog()).not.toBeNull();
 });
+
+it('closes an open menu when a dialog appears by itself', async () => {
+  const user = userEvent.setup();
+  const menu = (isCalled: boolean) => (
+    <>
+      <Menu>
+        <MenuTrigger>Действия</MenuTrigger>
+        <MenuContent>
+          <MenuItem>Ответить</MenuItem>
+        </MenuContent>
+      </Menu>
+      <Dialog open={isCalled}>
+        <DialogContent>
+          <DialogHeader title="Входящий звонок" />
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(menu(false));
+  await user.click(screen.getByText('Действия'));
+  await waitFor(() => expect(item('Ответить')).not.toBeNull());
+  rerender(menu(true));
+  await waitFor(() => expect(item('Ответить')).toBeNull());
+  await waitFor(() => expect(dialog()?.contains(document.activeElement)).toBe(true));
+});

@@ -4,6 +4,8 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 export interface Layer {
   /** Covers the page, so that nothing under it counts as seen. */
   modal: boolean;
+  /** Closes when a dialog opens over it, such as a menu during which a call comes in. */
+  passing?: boolean;
   close: () => void;
 }
 
@@ -24,7 +26,9 @@ function closeOnEscape(event: KeyboardEvent): void {
 /** Puts a layer on top. Returns a function that takes it away again. */
 export function openLayer(layer: Layer): () => void {
   if (openLayers.length === 0) window.addEventListener('keydown', closeOnEscape);
+  const covered = layer.modal ? openLayers.filter(({ passing }) => passing) : [];
   setOpenLayers([...openLayers, layer]);
+  for (const { close } of covered) close();
   return () => {
     if (!openLayers.includes(layer)) return;
     setOpenLayers(openLayers.filter((other) => other !== layer));
@@ -51,15 +55,15 @@ export function subscribeToLayers(listener: () => void): () => void {
 }
 
 /** Keeps a layer open as long as `open` is true and the component is there. */
-export function useLayer(open: boolean, { modal, close }: Layer): void {
+export function useLayer(open: boolean, { modal, passing = false, close }: Layer): void {
   const latestClose = useRef(close);
   useEffect(() => {
     latestClose.current = close;
   });
   useEffect(() => {
     if (!open) return;
-    return openLayer({ modal, close: () => latestClose.current() });
-  }, [open, modal]);
+    return openLayer({ modal, passing, close: () => latestClose.current() });
+  }, [open, modal, passing]);
 }
 
 interface OpenChangeDetails {
@@ -93,7 +97,7 @@ export function usePopupLayer<Details extends OpenChangeDetails>(
 } {
   const [lastOpen, setLastOpen] = useState(defaultOpen);
   const actionsRef = useRef<PopupRootActions>(null);
-  useLayer(open ?? lastOpen, { modal, close: () => actionsRef.current?.close() });
+  useLayer(open ?? lastOpen, { modal, passing: !modal, close: () => actionsRef.current?.close() });
   return {
     actionsRef,
     onOpenChange: (next, details) => {

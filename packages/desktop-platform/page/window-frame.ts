@@ -186,10 +186,10 @@ export function installWindowFrame(settings: FrameSettings): void {
       div, button { position: absolute; pointer-events: auto; }
       button {
         top: 0; width: ${BUTTON_WIDTH}px; height: ${TITLE_BAR_HEIGHT}px; padding: 0; border: 0;
-        background: #17163f; color: #f8f8ff; display: grid; place-items: center;
+        background: none; color: #f8f8ff; display: grid; place-items: center;
       }
-      button:hover { background: #2b2a5c; }
-      button:active { background: #383772; }
+      button:hover { background: #ffffff1f; }
+      button:active { background: #ffffff33; }
       button.close:hover { background: #d3344f; }
       svg { width: 10px; height: 10px; fill: none; stroke: currentColor; }
       :host-context([data-window-state=full-screen]) :is(div, button) { display: none; }
