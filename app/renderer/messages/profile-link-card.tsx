@@ -32,10 +32,11 @@ export function ProfileLinkCard({ username, client, onWrite }: ProfileLinkCardPr
   const profile = useLinkedProfile(username, client);
   const [writing, setWriting] = useState(false);
 
-  if (profile === undefined) return <div className={styles.loading} aria-hidden="true" />;
+  if (profile === undefined)
+    return <div data-slot="link-card" className={styles.loading} aria-hidden="true" />;
   if (profile === null) {
     return (
-      <div className={styles.card}>
+      <div data-slot="link-card" className={styles.card}>
         <span className={styles.unavailable}>Профиль недоступен</span>
       </div>
     );
@@ -48,7 +49,7 @@ export function ProfileLinkCard({ username, client, onWrite }: ProfileLinkCardPr
     setWriting(false);
   };
   return (
-    <div className={styles.card}>
+    <div data-slot="link-card" className={styles.card}>
       <div className={styles.person}>
         <UserAvatar
           userId={profile.id}

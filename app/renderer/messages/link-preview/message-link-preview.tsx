@@ -35,7 +35,7 @@ export function MessageLinkPreview({ text, contentFormat, onDismiss, ...props }:
   const token = parsePublicInviteLink(url);
   const card = { url, compact, protectedContent };
   return (
-    <div className={styles.preview} data-variant={compact ? 'composer' : 'message'}>
+    <div data-slot="link-card" className={styles.preview} data-variant={compact ? 'composer' : 'message'}>
       {meetingId && <MeetingLinkCard key={url} meetingId={meetingId} {...card} />}
       {token && <InviteLinkCard key={url} token={token} snapshot={nadriSnapshot} {...card} />}
       {!meetingId && !token && (

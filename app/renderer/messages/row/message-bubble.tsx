@@ -50,7 +50,7 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
   // Media come before their caption, files after the text.
   const isCaption = hasMedia || !files;
   return (
-    <div data-slot="context-menu-trigger" className={styles.trigger}>
+    <div data-slot="context-menu-trigger">
       <SwipeToReply enabled={canSwipe && canSend && !outbox} onReply={() => actions.reply(message)}>
         <MessageFrame align={own ? 'end' : 'start'}>
           {!own && partnerName === null && (
@@ -71,7 +71,7 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
               data-failed={hasFailed || undefined}
               className={styles.bubble}
             >
-              <div data-slot="bubble-content">
+              <div data-slot="bubble-content" className={styles.content}>
                 {!own && <bdi className={styles.sender}>{name || 'Пользователь Nadri'}</bdi>}
                 {forwardedFrom && (
                   <p className={styles.forwarded}>
@@ -116,6 +116,14 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
                   />
                 )}
               </div>
+              <button
+                type="button"
+                aria-label="Дополнительные действия сообщения"
+                className={styles.more}
+                onClick={openContextMenuFrom}
+              >
+                <EllipsisVertical size={16} aria-hidden="true" />
+              </button>
             </div>
             {reactions.length > 0 && (
               <ReactionsStrip messageId={message.id} reactions={reactions} own={own} />
@@ -123,15 +131,6 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
           </MessageFrameContent>
         </MessageFrame>
       </SwipeToReply>
-      <button
-        type="button"
-        aria-label="Дополнительные действия сообщения"
-        data-own={own || undefined}
-        className={styles.more}
-        onClick={openContextMenuFrom}
-      >
-        <EllipsisVertical size={16} aria-hidden="true" />
-      </button>
     </div>
   );
 }

@@ -36,10 +36,16 @@ export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCa
       </span>
     </>
   );
-  if (!onNavigate) return <div className={styles.quote}>{content}</div>;
+  if (!onNavigate)
+    return (
+      <div data-slot="reply-quote" className={styles.quote}>
+        {content}
+      </div>
+    );
   return (
     <button
       type="button"
+      data-slot="reply-quote"
       aria-label="Перейти к исходному сообщению"
       className={styles.quote}
       onClick={onNavigate}
