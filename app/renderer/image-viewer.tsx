@@ -1,4 +1,3 @@
-import '@fontsource-variable/inter';
 import { createRoot } from 'react-dom/client';
 import type { ImageViewerApi } from '../src/bridge/viewer-apis';
 import { AttachmentBlobCache } from './attachments/blobs/attachment-blob-cache';

@@ -1,4 +1,3 @@
-import '@fontsource-variable/inter';
 import { boot } from './shell/session/boot';
 
 boot();

@@ -60,6 +60,8 @@ it('stays at the newest message, or where the user reads while older and newer o
   await keepRecoverySet(page);
   await page.getByRole('button', { name: /^Поход/ }).click();
   await page.getByText('Строка 120.').last().waitFor();
+  const fonts = await page.evaluate('document.fonts.size');
+  expect(fonts, 'font files: with a second one long Russian texts take seconds to lay out').toBe(1);
   await waitUntil('the list is at its end', () => isAtEnd(page));
 
   await write('Выходим. '.repeat(200));

@@ -1,4 +1,3 @@
-import '@fontsource-variable/inter';
 import { platformAdapter } from '#platform';
 import { boot } from '../shell/session/boot';
 

@@ -1,4 +1,3 @@
-import '@fontsource-variable/inter';
 import { createRoot } from 'react-dom/client';
 import { Gallery } from './gallery';
 
