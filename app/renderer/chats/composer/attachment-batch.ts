@@ -33,7 +33,7 @@ export interface AttachmentUpload {
   onCancelled(): void;
 }
 
-/** Uploads the files of plain chats and then sends their messages, whatever chat is open meanwhile. */
+/** Uploads the files of plain chats and then sends their messages, independently of the open chat. */
 export interface AttachmentUploads {
   enqueue(upload: AttachmentUpload): unknown;
 }
@@ -58,7 +58,7 @@ export function pickFiles(files: readonly File[], isProtected: boolean): PickedF
   return { taken, error: taken.length < fixed.length ? limitText : null };
 }
 
-/** What goes out with one press of the dialog's button. */
+/** What one click on the dialog's send button sends. */
 export interface AttachmentMessage {
   readonly files: readonly File[];
   readonly sendAsFile: boolean;
@@ -66,7 +66,7 @@ export interface AttachmentMessage {
   readonly reply: ComposerState['reply'];
   readonly mode: ChatCryptoMode;
   readonly store: DraftStore;
-  /** A message handed over has been cancelled: its caption may be written again. */
+  /** Called when the upload was cancelled: its caption may be a draft again. */
   cancelled(): void;
   /** Aborted when the user takes it back while it is still being prepared. */
   readonly signal: AbortSignal;
@@ -159,7 +159,7 @@ export class AttachmentSender {
     try {
       const { local, mutationId, conflict } = store.entry(chatId);
       if (conflict) throw new Error(draftConflictText);
-      // Without a version the draft ends a little later, from here.
+      // Without a version the message can't end the draft, so it is ended below.
       const version = local ? await store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
       if (message.signal.aborted) throw new Error('The files were taken back');
       const data = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };

@@ -18,7 +18,7 @@ export interface ComposedText {
   linkPreviewDisabled: boolean;
 }
 
-/** What is written as it will be sent. */
+/** The written text in the form in which it is sent. */
 export function composeText(written: WrittenText): ComposedText {
   const { contentFormat, dismissedPreviewUrls } = written;
   const mentions = [...written.mentions];

@@ -18,12 +18,12 @@ export interface ComposerAreaProps {
   participants?: readonly ChatParticipant[];
   /** Of a community's channel. */
   community?: MentionContext | undefined;
-  /** In a direct chat: whom the user answers, unless it is the user. */
+  /** The other person's name in a direct chat, shown in replies. */
   partnerName?: string | null;
   canRecordVoice?: boolean;
 }
 
-/** Below the messages: what the user is writing, and everything that has to be said about it. Made anew for each chat. */
+/** The text field below the messages, with its notes and dialogs. Each chat has its own. */
 export function ComposerArea({
   target,
   participants,

@@ -31,9 +31,9 @@ import { VoiceRecorder } from './voice-recorder';
 
 interface ComposerInputProps {
   composer: Composer;
-  /** The chat's protection is there, so that files and voice notes can be sent, too. */
+  /** The chat has its keys, so files and voice notes can be sent as well. */
   isReady: boolean;
-  /** Undefined where nobody can be mentioned. */
+  /** Undefined where mentions aren't possible. */
   mentionable?: readonly ChatParticipant[] | undefined;
   community?: MentionContext | undefined;
   /** Null where voice notes can't be sent. */
@@ -59,7 +59,7 @@ export function ComposerInput({
   const mentioning = useMentioning({ composer, editor, mentionable, community, isEnabled: hasMentions });
   const { trigger, candidates, activeIndex } = mentioning;
 
-  // Not a later effect: a letter typed in between would be lost.
+  // In the same commit that removes the previous field, so that no typed letter is lost.
   useLayoutEffect(() => composer.show(() => editor.current?.focusedAt ?? null), [composer]);
   const focusAt = useStore(composer.state, (state) => state.focusAt);
   useLayoutEffect(() => {
@@ -68,7 +68,7 @@ export function ComposerInput({
     editor.current?.setSelectionRange(focusAt.start, focusAt.end);
   }, [focusAt]);
 
-  // Whoever edits or answers a message writes next.
+  // After choosing to edit or reply, the user writes.
   const replyId = useStore(composer.state, ({ reply }) => reply?.messageId);
   useEffect(() => {
     if (editingMessageId === null && !replyId) return;
@@ -88,7 +88,7 @@ export function ComposerInput({
   const selectMention = (candidate: MentionCandidate | undefined) => {
     if (!trigger || !candidate) return;
     const inserted = insertMention(text, mentions, trigger, candidate);
-    // A space that follows already is taken along.
+    // A space that follows already is replaced as well.
     const to = text.length - (inserted.text.length - inserted.cursor);
     const name = inserted.text.slice(trigger.start, inserted.cursor);
     const end = inserted.cursor;
@@ -213,11 +213,11 @@ interface MentioningOptions {
   isEnabled: boolean;
 }
 
-/** Which mention is being typed, and who could be meant. */
+/** The mention being typed, and its candidates. */
 function useMentioning({ composer, mentionable, community, isEnabled }: MentioningOptions) {
   const { user } = useSignedIn();
   const [typed, setTrigger] = useState<MentionTrigger | null>(null);
-  // The text may change without the field: it is sent, or another device writes on.
+  // The text also changes when it is sent, or edited on another device.
   const trigger = useStore(composer.state, ({ text }) =>
     typed && text.slice(typed.start + 1, typed.end) === typed.query && /[@#]/.test(text.charAt(typed.start))
       ? typed

@@ -23,7 +23,7 @@ interface ComposerNotesProps {
   partnerName: string | null;
 }
 
-/** What has to be known before the message is sent. Takes no room when there is nothing to say. */
+/** Errors and notes above the text field. Takes no room without any. */
 export function ComposerNotes({ composer, recorder, isPlain, partnerName }: ComposerNotesProps) {
   const { state, target } = composer;
   const sendFailure = useStore(state, (current) => current.sendFailure);
@@ -96,7 +96,7 @@ function Strip({ icon, closeLabel, onClose, children }: StripProps) {
 
 const isKeyWaiting = (text: string | null | undefined) => !!text && isEnrollmentKeyWaiting(new Error(text));
 
-/** The chat has no keys yet and no failed message tells why. */
+/** The chat has no keys yet, and no failed message says so already. */
 const isWaitingForKeys = ({ cryptoMode, messagesError, messages }: ConversationState): boolean =>
   cryptoMode === 'e2ee_enrolling' &&
   isKeyWaiting(messagesError) &&

@@ -4,7 +4,7 @@ import type { DraftServerState, DraftValue } from '../../content/draft-value';
 import type { Message } from '../../content/message';
 import type { PersonReference } from '../../core/page-actions';
 
-/** Where the composed message goes: a chat, or a person there is no chat with yet. */
+/** Where the composed message goes: a chat, or a person without a chat yet. */
 export type ComposerTarget =
   | { readonly chatId: string; readonly person?: undefined }
   | { readonly chatId?: undefined; readonly person: PersonReference };
@@ -21,7 +21,7 @@ export interface Caret {
   readonly end: number;
 }
 
-/** A voice note that has not gone out yet: it is being sent, or it failed and waits for the user. */
+/** A voice note that is being sent, or failed and waits for the user. */
 export interface UnsentVoiceNote {
   readonly id: string;
   readonly note: VoiceNote;
@@ -37,7 +37,7 @@ export interface ComposerState {
   /** The text comes from a composer that had the focus: the field takes it over. */
   readonly focusAt: Caret | null;
   readonly reply: { readonly messageId: string; readonly quote: ReplyQuote } | null;
-  /** The message being edited; the text before the edit comes back afterwards. */
+  /** The message being edited; afterwards the previous text returns. */
   readonly editingMessageId: string | null;
   readonly composerError: string | null;
   /** An edit or a send with files is under way. */
@@ -55,13 +55,13 @@ export interface ComposerState {
   /** In the order of recording. */
   readonly voiceNotes: readonly UnsentVoiceNote[];
 
-  /** The first message to a person has made this chat, where unsent text has gone too: the screen opens it. */
+  /** The first message to a person has created this chat: the screen opens it. */
   readonly openedChatId: string | null;
 
   /** Another device wrote another draft; the user chooses. */
   readonly draftConflict: DraftServerState | null;
   readonly draftError: string | null;
-  /** What stands here would survive a restart. */
+  /** The text is stored on the device. */
   readonly draftDurable: boolean;
 }
 
@@ -89,23 +89,23 @@ export const emptyComposer: ComposerState = {
 };
 
 /**
- * What the user is writing to one chat or person: it keeps its target across every wait, and outlives the screen. Each
- * change of the text goes through `change`, which also saves the draft.
+ * What the user is writing to one chat or person. It exists as long as the account is signed in, also while another
+ * chat is open. `change` also saves the draft.
  */
 export interface Composer {
   readonly target: ComposerTarget;
   readonly state: StoreApi<ComposerState>;
 
   /**
-   * A screen shows it: meanwhile its draft follows other devices. Returns a function for when it is left; that calls
-   * `caretOf`, which returns null for a field without the focus.
+   * Called by the screen that shows it: until the returned function is called, the draft follows other devices.
+   * `caretOf` is called at the end and returns null for a field without the focus.
    */
   show(caretOf?: () => Caret | null): () => void;
   /** Without `mentions`, those in the text move along with it. */
   change(
     value: Partial<Pick<DraftValue, 'text' | 'contentFormat' | 'mentions' | 'dismissedPreviewUrls'>>,
   ): void;
-  /** The text field is left: the others no longer see the user typing. */
+  /** Called when the text field loses the focus: others no longer see the user typing. */
   stopTyping(): void;
   startReply(messageId: string, quote: ReplyQuote): void;
   cancelReply(): void;
@@ -114,19 +114,19 @@ export interface Composer {
   /** Sends what is written, or saves the edit. */
   submit(): Promise<void>;
 
-  /** None are taken during an edit, or for a person without a chat. Refused files are told in `attachmentError`; returns whether any was taken. */
+  /** Returns whether any file was taken: none are during an edit, or for a person without a chat. `attachmentError` says why. */
   addFiles(files: readonly File[]): boolean;
-  /** In another order, or fewer; without the last one the dialog closes. */
+  /** Reorders or removes files; removing the last one closes the dialog. */
   changeFiles(files: readonly File[]): void;
   changeCaption(text: string, dismissedPreviewUrls: readonly string[]): void;
-  /** Closes the dialog; its caption goes back into the text. What is being sent keeps it open. */
+  /** Closes the dialog and moves its caption into the text. Does nothing while sending. */
   closeAttachments(): void;
   clearAttachmentError(): void;
   sendAttachments(sendAsFile: boolean): Promise<void>;
-  /** Takes back what is unsent in a protected chat, be it files or a text. */
+  /** Cancels the unsent files and texts of a protected chat. */
   cancelPendingSend(): Promise<void>;
 
-  /** Returns at once; what becomes of it is told in `voiceNotes`, also after the screen was left. */
+  /** Returns at once; `voiceNotes` shows the progress. */
   sendVoiceNote(note: VoiceNote): void;
   retryVoiceNote(id: string): void;
   discardVoiceNote(id: string): void;

@@ -38,16 +38,16 @@ export class Composers {
     return predecessor;
   }
 
-  /** The other one may have begun the chat while the user was still writing. Nothing of that becomes plain unasked. */
+  /** The other person may have created the chat while the user was still writing. Only a protected chat takes that text. */
   private async takeOver(chatId: string): Promise<void> {
     const { partnerOf, modes } = this.services;
     const userId = partnerOf(chatId);
     if (userId && (await modes.cryptoMode(chatId)) !== 'legacy_plain') await this.moveToChat(userId, chatId);
   }
 
-  /** A message has arrived in the chat: if it was the first to a person, what is written to them goes on there. */
+  /** After the first message to a person, what is being written to them moves into the new chat. */
   followFirstMessage({ targetUserId, draftStorage }: OutboxItem, chatId: string): void {
-    // One that was written in a plain chat says nothing about the person's own composer.
+    // A message of an existing plain chat leaves the person's own composer alone.
     if (targetUserId && draftStorage !== 'legacy') void this.moveToChat(targetUserId, chatId).catch(warn);
   }
 
@@ -55,7 +55,7 @@ export class Composers {
     const key = personKey(userId);
     const composer = this.composers.get(key);
     composer?.openedAs(chatId);
-    // The chat's composer takes over from one on the screen as soon as it is shown there itself.
+    // One on the screen keeps its text until the chat's composer replaces it there.
     if (composer?.isShown) return;
     await this.drafts.moveToChat(userId, chatId);
     this.composers.delete(key);

@@ -32,7 +32,7 @@ interface Waiter {
   version?: DraftVersion;
 }
 
-/** A person there is no chat with yet: such drafts stay on this device. */
+/** For a person without a chat yet. Such drafts stay on this device. */
 export const isPersonKey = (chatId: string): boolean => chatId.startsWith('direct:');
 
 /**
@@ -52,12 +52,12 @@ export abstract class DraftStore {
 
   protected constructor(protected readonly listener: DraftListener) {}
 
-  /** Keeps the entry on the device. Never fails: what is wrong is told to the listener. */
+  /** Stores the entry on the device. Never fails: errors go to the listener. */
   protected abstract persist(chatId: string): Promise<void>;
   /** Resolves when background work may go on and what is stored on the device has been read. */
   protected abstract ready(): Promise<void>;
   protected abstract read(chatId: string): Promise<DraftState<DraftValue>>;
-  /** Without an answer the chat's state has to be read. */
+  /** Resolves with null when the chat's state has to be read again. */
   protected abstract write(
     chatId: string,
     baseRevision: number,
@@ -140,7 +140,7 @@ export abstract class DraftStore {
     const entry = this.entry(chatId);
     if (this.isClosed(chatId) || !entry.dirty || entry.conflict) return;
     const { mutationId, local, server, writing } = entry;
-    // Its answer was lost: the service may have it.
+    // Its response was lost, so the service may have stored it.
     if (writing && writing !== mutationId) rememberOwn(entry, writing);
     entry.writing = mutationId;
     let answer: DraftAnswer | null;
@@ -169,7 +169,7 @@ export abstract class DraftStore {
     this.scheduleIfDirty(chatId);
   }
 
-  /** Looks what other devices have written. */
+  /** Reads what other devices have written. */
   async refresh(chatId: string): Promise<void> {
     if (this.isClosed(chatId) || isPersonKey(chatId)) return;
     await this.ready();
@@ -260,7 +260,7 @@ export abstract class DraftStore {
     return waiter.version;
   }
 
-  /** The version has gone out as a message, or is safe in the outbox: the draft ends, unless it has changed since. */
+  /** The version was sent, or is stored in the outbox: deletes the draft, unless it has changed since. */
   async releaseToOutbox(chatId: string, mutationId: string, version?: DraftVersion): Promise<void> {
     if (this.isClosed(chatId)) return;
     const entry = this.entry(chatId);
@@ -281,9 +281,9 @@ export abstract class DraftStore {
     this.scheduleIfDirty(chatId);
   }
 
-  // Life
+  // Start and end
 
-  /** After a pause: writes what waits, and looks after the given chats. */
+  /** After a pause: writes unsaved drafts, and reads those of the given chats. */
   async reconnect(shownChatIds: readonly string[]): Promise<void> {
     await this.ready();
     const waiting = [...this.entries].filter(([, entry]) => entry.dirty && !entry.conflict);
@@ -299,7 +299,7 @@ export abstract class DraftStore {
     this.authored.delete(chatId);
   }
 
-  /** What waits is written at the next `reconnect`. */
+  /** Unsaved drafts are written at the next `reconnect`. */
   pause(): void {
     for (const timer of this.timers.values()) clearTimeout(timer);
     this.timers.clear();
@@ -311,14 +311,14 @@ export abstract class DraftStore {
   }
 }
 
-/** The service may come to hold this version, which then is no other device's. */
+/** Remembers a version written here, so that the service's copy isn't taken for another device's. */
 function rememberOwn(entry: DraftEntry, mutationId: string): void {
   const { queuedMutations = [] } = entry;
   const others = queuedMutations.filter((id) => id !== mutationId);
   entry.queuedMutations = [...others, mutationId].slice(-KEPT_SENT_DRAFTS);
 }
 
-/** Whether the service's state says nothing new: it comes from writing or sending the draft here, or is as empty as before. */
+/** Whether the service's state comes from this device, or is as empty as before. */
 function isOwn(entry: DraftEntry, { mutationId, revision, value }: DraftServerState): boolean {
   return (
     (value === null && entry.server.value === null) ||

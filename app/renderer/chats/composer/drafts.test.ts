@@ -84,7 +84,7 @@ both('%s: typing on right after sending is no change by another device', async (
   expect(service.draft(chat).value).toBeNull();
 });
 
-both('%s: a lost answer to a draft is no change by another device', async (_, chat) => {
+both('%s: a draft whose response was lost causes no conflict', async (_, chat) => {
   const phone = await open();
   phone.composer(chat).show();
   service.isDeaf = true;
@@ -127,11 +127,11 @@ test('a chosen reply outlives looking away, and a refresh that brings nothing', 
 });
 
 test('what is typed before anybody knows how the chat is protected becomes its draft', async () => {
-  let tell = () => {};
+  let reveal = () => {};
   const phone = new PlayedWindow(service, { modes: {} });
   phone.modes.cryptoMode = () =>
     new Promise((resolve) => {
-      tell = () => {
+      reveal = () => {
         phone.modes.state.setState({ chatCryptoModes: { [SAFE]: 'e2ee_required' } });
         resolve('e2ee_required');
       };
@@ -139,7 +139,7 @@ test('what is typed before anybody knows how the chat is protected becomes its d
   phone.write(SAFE, 'уже пишу');
   await pause();
   expect([service.draft(SAFE).value, phone.disk.length]).toEqual([null, 0]);
-  tell();
+  reveal();
   await pause();
   expect(phone.text(SAFE)).toBe('уже пишу');
   expect(service.draft(SAFE).value?.text).toBe('уже пишу');

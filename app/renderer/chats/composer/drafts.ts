@@ -28,7 +28,7 @@ export interface DraftsServices extends LegacyDraftServices, SecureDraftServices
   isTyping(): boolean;
 }
 
-/** Told of each change of one chat's draft that did not come from `edit`. */
+/** Notified of each change of a chat's draft that `edit` didn't make. */
 export interface DraftFollower {
   draftChanged(): void;
   draftError(text: string | null): void;
@@ -42,7 +42,7 @@ export class Drafts implements AccountPart {
   readonly secureStore: SecureDraftStore;
   private readonly followers = new Map<string, DraftFollower>();
   private readonly shown = new Set<string>();
-  /** Plain by what the protected store says as well. */
+  /** Chats that the protected store also knows as plain. */
   private readonly plain = new Set<string>();
   private readonly storeOf = new Map<string, DraftStore | null>();
   private reconnecting: Promise<unknown> | null = null;
@@ -63,11 +63,11 @@ export class Drafts implements AccountPart {
         this.plain.delete(chatId);
         this.legacyStore.forget(chatId);
       }
-      for (const key of this.followers.keys()) this.tellStore(key);
+      for (const key of this.followers.keys()) this.storeChanged(key);
     });
   }
 
-  private tellStore(key: string): void {
+  private storeChanged(key: string): void {
     const store = this.store(key);
     if (this.storeOf.get(key) === store) return;
     this.storeOf.set(key, store);
@@ -101,7 +101,7 @@ export class Drafts implements AccountPart {
     this.legacyStore.purge();
   }
 
-  /** Null as long as nobody knows how the chat is protected: nothing may be written before. */
+  /** Null until it is known how the chat is protected: nothing may be stored before. */
   store(key: string): DraftStore | null {
     if (isPersonKey(key)) return this.secureStore;
     const mode = this.services.modes.state.getState().chatCryptoModes[key];
@@ -109,19 +109,19 @@ export class Drafts implements AccountPart {
     return mode ? this.secureStore : null;
   }
 
-  /** The same as `store`, after asking for what is not known. */
+  /** Like `store`, but first looks up how the chat is protected. */
   async open(key: string): Promise<DraftStore> {
     if (!isPersonKey(key) && (await this.services.modes.cryptoMode(key)) === 'legacy_plain') {
       this.plain.add(key);
     }
-    this.tellStore(key);
+    this.storeChanged(key);
     return this.store(key) ?? this.secureStore;
   }
 
   follow(key: string, follower: DraftFollower): void {
     this.followers.set(key, follower);
     this.storeOf.delete(key);
-    this.tellStore(key);
+    this.storeChanged(key);
     this.open(key).catch(() => {});
   }
 
@@ -169,13 +169,13 @@ export class Drafts implements AccountPart {
     const isCurrent = (key: string) => store.entry(key).mutationId === draftMutationId;
     const person = targetUserId && personKey(targetUserId);
     if (person && isCurrent(person)) await store.releaseToOutbox(person, draftMutationId);
-    // Of what has long been sent only a draft that came back needs to go.
+    // For a message sent long ago, only a draft that has returned must be deleted.
     else if (chatId && (state !== 'accepted' || isCurrent(chatId))) {
       await store.releaseToOutbox(chatId, draftMutationId, draftVersion);
     }
   }
 
-  /** A first message has made the chat: what was written to the person since goes there. */
+  /** A first message has created the chat: moves what was written to the person since. */
   async moveToChat(userId: string, chatId: string): Promise<void> {
     const key = personKey(userId);
     await this.secureStore.hydrate();
@@ -185,7 +185,7 @@ export class Drafts implements AccountPart {
     this.followers.get(key)?.draftChanged();
   }
 
-  /** A message that was taken back. */
+  /** Puts the text of a cancelled message into the draft. */
   async returnToDraft(item: OutboxItem): Promise<void> {
     const { chatId, sourceText: text, contentFormat, messageData } = item;
     const { reply, mentions = [] } = messageData ?? {};

@@ -9,7 +9,7 @@ interface FileDropAreaProps {
   children: ReactNode;
 }
 
-/** Files dropped anywhere on a chat are chosen for it. */
+/** Accepts files dropped anywhere on a chat. */
 export function FileDropArea({ chatId, className, children }: FileDropAreaProps) {
   const { composer, list } = useChats();
   const [isOver, setOver] = useState(false);

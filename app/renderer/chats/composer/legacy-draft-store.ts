@@ -14,10 +14,10 @@ export interface LegacyDraftServices {
   readonly storage: KeyStorage;
 }
 
-/** Drafts of plain chats. They end for good once the account's plain history has been removed. */
+/** Drafts of plain chats. They are deleted permanently with the account's plain history. */
 export class LegacyDraftStore extends DraftStore {
   private hasStorageFailed = false;
-  /** Have become protected, where nothing plain may be kept of them. */
+  /** Chats that have become protected, whose drafts must not be stored as plain text. */
   private readonly blocked = new Set<string>();
 
   constructor(

@@ -3,11 +3,11 @@ import type { MentionContext } from '../../content/mention-typing';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import type { Composer } from './composer';
 
-/** From so many people on, whoever calls them all is asked once more. */
+/** Mentioning this many people or more needs a confirmation. */
 const MANY_MEMBERS = 50;
 
 interface MassMentionQuestion {
-  /** Sends at once, or after the user has agreed that so many people are called. */
+  /** Sends at once, or after the user has confirmed the mention. */
   ask: (send: () => unknown) => void;
   /** Its place on the screen. */
   question: ReactElement;

@@ -2,7 +2,7 @@ import type { ReplyQuote } from '@nadri/api-client';
 import type { Message } from '../../content/message';
 import type { QueuedItem } from './outbox-delivery-queue';
 
-/** The chat's messages with those of the outbox that are not among them yet; without such the same list. */
+/** Adds the outbox messages that the list doesn't contain yet; without any it returns the same list. */
 export function mergeOutboxIntoMessages(
   messages: readonly Message[],
   items: readonly QueuedItem[],
@@ -21,7 +21,7 @@ export function mergeOutboxIntoMessages(
 
 const rows = new WeakMap<QueuedItem, Message>();
 
-/** The same object for the same item, so that its row is not drawn again. */
+/** The same object for the same item, so that its row doesn't render again. */
 function outboxMessage(item: QueuedItem, senderId: string): Message {
   const known = rows.get(item);
   if (known) return known;

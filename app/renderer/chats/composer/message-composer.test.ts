@@ -26,7 +26,7 @@ async function open(options?: ConstructorParameters<typeof PlayedWindow>[1]): Pr
   return window;
 }
 
-/** A call that the test answers by hand. */
+/** A call whose result the test gives by hand. */
 function held<T>() {
   const calls: { resolve(value: T): void; reject(error: unknown): void; args: unknown[] }[] = [];
   const call = (...args: unknown[]) =>
@@ -72,7 +72,7 @@ test('a message that could not be stored is the same one when it is sent again',
   expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
 });
 
-test('typing is told in plain chats only, and not for ever', async () => {
+test('typing is reported in plain chats only, and stops being reported', async () => {
   const window = await open();
   window.write(SAFE, 'тайна');
   window.write(PLAIN, 'п');
@@ -454,7 +454,7 @@ test.each([
   );
 });
 
-test('the same words written anew are a new message, also after one that was stored late', async () => {
+test('the same words written again are a new message, also after one that was stored late', async () => {
   const window = await open();
   window.disk.store.before = (operation) => {
     if (operation === 'outbox_put') throw new Error('диск полон');
@@ -483,7 +483,7 @@ test('half a sentence does not go out because its beginning was sent too early',
   expect([service.messages, window.text(PLAIN)]).toEqual([[], 'Приду не']);
 });
 
-test('a deleted message is answered no more, also after an edit', async () => {
+test('a reply to a message that is deleted is dropped, also after an edit', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);
   const quote = { id: 'm2', senderId: 'boris', text: 'когда?', isDeleted: false };

@@ -38,7 +38,7 @@ const textNeededText = 'Текст можно очистить только у �
 export interface ShownMessages {
   /** Shows the change at once; the returned function takes it back. */
   change(messageId: string, fields: Partial<Message>): () => void;
-  /** An own message has been added: the list scrolls there. */
+  /** Scrolls to an own message that was just added. */
   scrollToLatest(messageId: string): void;
 }
 
@@ -51,7 +51,7 @@ export interface ComposerServices extends AttachmentServices, VoiceNoteServices 
   enqueue(item: OutboxItem): Promise<unknown>;
   cancelPending(chatId: string, messageId?: string): Promise<CancelOutcome>;
   messages(chatId: string): ShownMessages;
-  /** The other one in a chat of two. */
+  /** The other person in a direct chat. */
   partnerOf(chatId: string): string | undefined;
 }
 
@@ -66,7 +66,7 @@ const NOTHING_WRITTEN: Written = {
 };
 
 interface Edit {
-  /** As it was before, or as the last save has left it. */
+  /** As it was before the edit or after the last save. */
   message: Message;
   written: Written;
   isSaving: boolean;
@@ -87,7 +87,7 @@ function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }:
   };
 }
 
-/** The one composer of a chat or of a person. */
+/** The composer of a chat or person. */
 export class MessageComposer implements Composer, DraftFollower {
   readonly state = createStore<ComposerState>(() => emptyComposer);
   private readonly key: string;
@@ -95,9 +95,9 @@ export class MessageComposer implements Composer, DraftFollower {
   private readonly voice: UnsentVoiceNotes | null;
   private edit: Edit | null = null;
   private hasStore = false;
-  /** A draft on its way out: the device still keeps it, but it is written here no more. */
+  /** The draft being sent: the device still stores it, but it must not return to the text field. */
   private outgoingDraft: string | null = null;
-  /** Could not be stored; the same message keeps its id when it is sent once more. */
+  /** A message that could not be stored; sent again unchanged, it keeps its id. */
   private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
   isShown = false;
   private leftAt: Caret | null = null;
@@ -107,7 +107,7 @@ export class MessageComposer implements Composer, DraftFollower {
   constructor(
     readonly target: ComposerTarget,
     private readonly services: ComposerServices,
-    /** The composer of the time before the chat existed, which is then given up. */
+    /** Returns the person's composer from before the chat existed, which ends with that. */
     private readonly takePredecessor: () => MessageComposer | undefined = () => undefined,
   ) {
     const { chatId, person } = target;
@@ -154,7 +154,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.state.setState({ focusAt: predecessor.leftAt });
   }
 
-  /** During an edit and while files are chosen, what stands here is not the chat's draft. */
+  /** During an edit and while files are chosen, the text is not the chat's draft. */
   private get isDraftPaused(): boolean {
     return this.edit !== null || this.state.getState().composerFiles.length > 0;
   }
@@ -165,7 +165,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!store) return;
     if (!this.hasStore) {
       this.hasStore = true;
-      // Typed before anybody knew how the chat is protected.
+      // Typed before it was known how the chat is protected.
       if (this.written.text && !this.isDraftPaused) store.edit(key, draftOf(this.written));
     }
     const { conflict = null, mutationId } = store.entry(key);
@@ -173,7 +173,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (conflict || this.isDraftPaused || mutationId === this.outgoingDraft) return;
     const value = store.value(key);
     const { text } = this.written;
-    // Without words there is no draft: a reply chosen here stays.
+    // A draft without text isn't stored, so a reply chosen here stays.
     if ((!text && !value.text) || sameDraftValue(value, draftOf(this.written))) return;
     this.state.setState(value.text ? writtenOf(value) : { ...NOTHING_WRITTEN });
   }
@@ -231,7 +231,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!this.isDraftPaused) this.saveDraft();
   }
 
-  /** It can't be answered any more. */
+  /** A reply to it is no longer possible. */
   messageDeleted(messageId: string): void {
     const { edit } = this;
     if (edit?.written.reply?.messageId === messageId) {
@@ -256,7 +256,7 @@ export class MessageComposer implements Composer, DraftFollower {
     }
     const store = this.services.drafts.store(this.key) ?? (await this.openStore());
     if (!store) return;
-    // Changed while the chat's protection was looked up: half a sentence must not go out.
+    // The text has changed while the store was opened: half a sentence must not be sent.
     if (written.text !== this.written.text || this.isDraftPaused) return;
     if (store.entry(this.key).conflict) {
       this.state.setState({ sendFailure: draftConflictText });
@@ -291,7 +291,7 @@ export class MessageComposer implements Composer, DraftFollower {
       await services.enqueue(item);
       this.unstored = null;
     } catch {
-      // The list shows it as failed. Here it may be sent once more, unless something else is written already.
+      // The list shows it as failed. The text returns to the field, unless something else is written there already.
       this.unstored = { content: contentOf(written), item };
       this.outgoingDraft = null;
       if (!this.written.text && !this.isDraftPaused) this.state.setState({ ...written });
@@ -330,7 +330,7 @@ export class MessageComposer implements Composer, DraftFollower {
     };
   }
 
-  /** Its first message has made a chat. */
+  /** The first message has created a chat. */
   openedAs(openedChatId: string): void {
     this.state.setState({ openedChatId });
   }
@@ -413,7 +413,7 @@ export class MessageComposer implements Composer, DraftFollower {
         services.refreshChat(chatId);
       }
       edit.message = { ...message, ...fields };
-      // What was typed since is still to be saved.
+      // What was typed meanwhile is not saved yet.
       if (this.edit === edit && this.written.text === written.text) this.cancelEdit();
     } catch (error) {
       undo();
@@ -485,7 +485,7 @@ export class MessageComposer implements Composer, DraftFollower {
     void this.giveUpAttachments(caption.text);
   }
 
-  /** After a failed try: the caption stands in the composer again, so its message must not go out as well. */
+  /** After a failed attempt the caption is in the text field again, so its message must not be sent as well. */
   private async giveUpAttachments(caption: string): Promise<void> {
     try {
       const isSent = await this.attachments.giveUp();
@@ -548,7 +548,7 @@ export class MessageComposer implements Composer, DraftFollower {
       if (this.state.getState().reply === reply) this.state.setState({ reply: null });
       services.refreshChat(chatId);
     } catch (error) {
-      // Closed or taken back meanwhile, there is nothing left to tell.
+      // Closed or cancelled meanwhile: there is nothing to report.
       if (this.state.getState().composerFiles === files && !signal.aborted) {
         this.state.setState({ attachmentError: userErrorMessage(error), attachmentsUnsent: true });
       }
@@ -575,7 +575,7 @@ export class MessageComposer implements Composer, DraftFollower {
     const { filesUnderWay } = this;
     if (filesUnderWay) this.filesCancellation?.abort();
     let outcome = await this.services.cancelPending(chatId);
-    // Behind the files of another chat these are not registered yet: they must not go out when their turn comes.
+    // These files may still wait for those of another chat, where they can't be cancelled yet.
     while (outcome === 'empty' && filesUnderWay && this.filesUnderWay === filesUnderWay) {
       await new Promise((resolve) => setTimeout(resolve, CANCEL_AGAIN_MS));
       outcome = await this.services.cancelPending(chatId);
@@ -583,13 +583,13 @@ export class MessageComposer implements Composer, DraftFollower {
     return outcome;
   }
 
-  /** The chosen files have gone out although the answer was lost: they must not wait to be sent again. */
+  /** The files were sent although the response was lost: the dialog must not offer to send them again. */
   private async putAwaySentFiles(): Promise<void> {
     await this.filesUnderWay;
     const sent = await this.attachments.arrived();
     const { composerFiles } = this.state.getState();
     const isSame = sent?.files === composerFiles && sent.caption === composeText(this.caption).text;
-    // Repeated under its id, a message that is out makes no second one.
+    // With the same id the message isn't sent twice.
     if (isSame) await this.sendAttachments(sent.sendAsFile);
   }
 

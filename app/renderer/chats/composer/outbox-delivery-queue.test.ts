@@ -104,21 +104,21 @@ test('a message refused in a lost chat holds back nothing new to its person, and
   expect(store.outbox.items.map(({ text }) => text)).toEqual(['новое']);
 });
 
-test('a chat that the service does not answer for holds up no other', async () => {
-  let answer = () => {};
-  window.send = ({ text }) => text === 'один' && new Promise<void>((resolve) => (answer = resolve));
+test('a chat without a response holds up no other', async () => {
+  let respond = () => {};
+  window.send = ({ text }) => text === 'один' && new Promise<void>((resolve) => (respond = resolve));
   void window.queue.enqueue(message('один'));
   void window.queue.enqueue(message('два'));
   await settle();
   void window.queue.enqueue(message('три', { chatId: OTHER_CHAT }));
   await settle();
   expect(window.sent).toEqual(['три']);
-  answer();
+  respond();
   await settle();
   expect(window.sent).toEqual(['три', 'один', 'два']);
 });
 
-test('what failed for want of a connection goes out with it, in order and once', async () => {
+test('what failed without a connection goes out with it, in order and once', async () => {
   window.send = () => {
     throw new TypeError('Failed to fetch');
   };
@@ -156,7 +156,7 @@ test('a killed window leaves its messages to the next one, with their ids', asyn
   expect(next.sent).toEqual(['один', 'два']);
   expect(ids[1]).toBe(ids[0]);
 
-  // What an earlier run has delivered is in the history, wherever that belongs.
+  // What an earlier run has delivered is in the history.
   const last = new Window(store);
   await last.queue.start();
   await settle();
@@ -180,18 +180,18 @@ test('a first message and the one behind it get the same chat, also when the cha
 });
 
 test('what is written while a first message goes out waits for it, though the chat exists already', async () => {
-  let answer = () => {};
+  let respond = () => {};
   window.send = async ({ text }, onChatCreated) => {
     if (text !== 'привет') return;
     await onChatCreated(CHAT);
-    await new Promise<void>((resolve) => (answer = resolve));
+    await new Promise<void>((resolve) => (respond = resolve));
   };
   void window.queue.enqueue(toPartner('привет'));
   await settle();
   void window.queue.enqueue(toPartner('как дела'));
   await settle();
   expect(window.sent).toEqual([]);
-  answer();
+  respond();
   await settle();
   expect(window.sent).toEqual(['привет', 'как дела']);
 });

@@ -7,7 +7,7 @@ import type { CryptoRuntime } from '../../e2ee/transport-services';
 
 /** The queue's copy of a stored message. */
 export interface QueuedItem extends OutboxItem {
-  /** The words are on the device. */
+  /** The text is stored on the device. */
   readonly durable: boolean;
 }
 
@@ -28,13 +28,13 @@ export interface OutboxQueueServices {
   readonly userId: string;
   readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
   /**
-   * Brings the message to the service and returns its id there; a repeated call must not make a second one. Awaits
-   * `onChatCreated` as soon as a first message has a chat, also when it fails afterwards.
+   * Sends the message and returns the service's id; a repeated call must not send it twice. Awaits `onChatCreated`
+   * as soon as a first message has a chat, also when sending then fails.
    */
   send(item: QueuedItem, onChatCreated: (chatId: string) => Promise<void>): Promise<string>;
-  /** Told of every change: what is on its way, and what has arrived but was in no history yet. */
+  /** Called at each change with the messages being sent, and the sent ones that no loaded history contains yet. */
   changed(items: readonly QueuedItem[]): void;
-  /** Told of each message once it is in the store, and of those that an earlier run of the application left there. */
+  /** Called with each message once it is stored, and at the start with those stored earlier. */
   stored(item: OutboxItem): void;
   /** The failure in words for the user. */
   describe(error: unknown): string;
@@ -43,7 +43,7 @@ export interface OutboxQueueServices {
   readonly locks?: Pick<LockManager, 'request'>;
 }
 
-/** What the history knows a message by. */
+/** The ids of a message in the history. */
 export interface SeenMessage {
   readonly id: string;
   readonly clientMessageId?: string;
@@ -52,7 +52,7 @@ export interface SeenMessage {
 const GATEWAY_STATUSES = new Set([502, 503, 504]);
 const PASSING_TROUBLE = /network|fetch|load failed|timeout|502|503|504|DirectEnrollmentPending/i;
 
-/** Whether the message may go out later without its user doing anything. */
+/** Whether the message can be sent later without the user's help. */
 export function isRetryable(error: unknown, isOnline: boolean): boolean {
   if (isDeviceUnconfirmed(error)) return true;
   const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
@@ -61,37 +61,37 @@ export function isRetryable(error: unknown, isOnline: boolean): boolean {
   const http = sendHttpFailure(error);
   if (http && [400, 409].includes(http.status) && !http.admissionPending) return false;
   if (!isOnline || isGroupMaterialPending(error)) return true;
-  // The text of a refusal holds ids, whose digits say nothing.
+  // The text of a refusal contains ids, whose digits could look like a status.
   return http
     ? GATEWAY_STATUSES.has(http.status) || PASSING_TROUBLE.test(name)
     : PASSING_TROUBLE.test(`${name} ${message}`);
 }
 
-/** Nothing else of a stored message ever changes. */
+/** The only fields of a stored message that change. */
 const CHANGING = ['state', 'error', 'retryable', 'failureCode', 'chatId', 'serverMessageId'] as const;
 
 const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
   known.durable && CHANGING.every((field) => known[field] === item[field]);
 
-/** The service answers some chats late; more than these at a time would take the connections of everything else. */
+/** Some chats respond slowly; more at a time would use up the connections that other requests need. */
 const CHATS_AT_A_TIME = 4;
 
-/** One that failed holds back its own chat, not a later one with the same person. */
+/** A failed message blocks its own chat, not a later chat with the same person. */
 const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
 
-/** A first message gets its chat on the way, which one written meanwhile doesn't know yet. */
+/** A first message gets its chat while it is sent; one written meanwhile knows only the person. */
 const chatKeys = ({ chatId, route }: OutboxItem): string[] => (chatId ? [`chat:${chatId}`, route] : [route]);
 
 const byOrder = (first: QueuedItem, second: QueuedItem): number =>
   Number(second.durable) - Number(first.durable) || (first.order ?? 0) - (second.order ?? 0);
 
 /**
- * Carries each text from the moment the user sends it until the service has it: first into the account's encrypted
- * store, then out, in the order of its chat. A message that fails holds back the later ones of its chat, no others.
+ * Stores each text in the account's encrypted store, then sends it, in order within its chat. A message that fails
+ * blocks only later ones of its chat.
  */
 export class OutboxDeliveryQueue {
   private readonly items = new Map<string, QueuedItem>();
-  /** Counts answers of the store, to tell which of two is the newer. */
+  /** Counts reads and writes of the store, to know which result is newer. */
   private tick = 0;
   private readonly changedAt = new Map<string, number>();
   private readonly writing = new Map<string, Promise<QueuedItem>>();
@@ -99,13 +99,13 @@ export class OutboxDeliveryQueue {
   private wakeAgain = false;
   /** The messages that are being delivered, at most one of a chat. */
   private readonly delivering = new Map<string, Promise<void>>();
-  /** Lets a pass that waits for slow chats look for others. */
+  /** Wakes a run that waits for slow chats, to look for other messages. */
   private lookAgain = () => {};
   private isRunning = false;
   private loading: Promise<void> | null = null;
-  /** Stopped by the user, who may still repeat them. */
+  /** Stopped by the user, who can still retry them. */
   private readonly held = new Set<string>();
-  /** Have been in the history, so they are no longer told. */
+  /** Have been in a loaded history, so they are no longer published. */
   private readonly projected = new Set<string>();
 
   private readonly store = storeClient((operation, input) =>
@@ -125,7 +125,7 @@ export class OutboxDeliveryQueue {
     this.wake();
   }
 
-  /** What is stored stays there; a delivery under way ends by itself. */
+  /** Stored messages stay; a running delivery ends by itself. */
   stop(): void {
     this.isRunning = false;
   }
@@ -138,8 +138,8 @@ export class OutboxDeliveryQueue {
   }
 
   private emit(): void {
-    const told = [...this.items.values()].filter(({ id }) => !this.projected.has(id));
-    this.services.changed(told.sort(byOrder));
+    const published = [...this.items.values()].filter(({ id }) => !this.projected.has(id));
+    this.services.changed(published.sort(byOrder));
   }
 
   private async list(): Promise<readonly OutboxItem[]> {
@@ -147,7 +147,7 @@ export class OutboxDeliveryQueue {
     const { items } = await this.store.outbox_list();
     for (const item of items) {
       if ((this.changedAt.get(item.id) ?? 0) > askedAt) continue;
-      // Delivered in an earlier run or by another window: wherever it belongs, the history has it.
+      // Delivered earlier or by another window, so the history contains it.
       const known = this.items.get(item.id);
       if (item.state === 'accepted' && !known) this.projected.add(item.id);
       if (!known || !isSame(known, item)) this.items.set(item.id, { ...item, durable: true });
@@ -156,7 +156,7 @@ export class OutboxDeliveryQueue {
     for (const { id, durable } of [...this.items.values()]) {
       const isNewer = (this.changedAt.get(id) ?? 0) > askedAt;
       if (!durable || stored.has(id) || isNewer) continue;
-      // The store drops old delivered ones; what was waiting has been taken back in another window.
+      // The store drops old delivered messages; a waiting one was cancelled in another window.
       if (this.projected.has(id) || this.items.get(id)?.state !== 'accepted') this.drop(id);
     }
     return items;
@@ -207,7 +207,7 @@ export class OutboxDeliveryQueue {
     if (this.items.has(id)) this.keep(item, true);
   }
 
-  /** The user wants a failed message to go out after all. */
+  /** Sends a failed message again. */
   async retry(id: string): Promise<void> {
     const item = this.items.get(id);
     if (!item || item.state === 'accepted') return;
@@ -217,7 +217,7 @@ export class OutboxDeliveryQueue {
     this.wake();
   }
 
-  /** The connection may be back: what failed for want of one goes on. */
+  /** The connection may be back: messages that failed without one are sent again. */
   async online(): Promise<void> {
     await this.start();
     await this.list();
@@ -229,7 +229,7 @@ export class OutboxDeliveryQueue {
     this.wake();
   }
 
-  /** An older version gave up a message for good that only waits for its chat's new keys. */
+  /** An older version gave up messages permanently that only wait for their chat's new keys. */
   private async repairLegacyDeferred(): Promise<void> {
     const candidates = [...this.items.values()].filter(
       (item) =>
@@ -249,9 +249,9 @@ export class OutboxDeliveryQueue {
     await this.patch(found.id, { state: 'waiting', ...repaired });
   }
 
-  // Taking back
+  // Cancelling
 
-  /** Nothing of these messages goes out any more, also after a restart, until the user repeats them. */
+  /** These messages are not sent, also after a restart, until the user retries them. */
   async hold(ids: readonly string[], error: string): Promise<void> {
     for (const id of ids) this.held.add(id);
     for (const id of ids) {
@@ -266,7 +266,7 @@ export class OutboxDeliveryQueue {
     return this.held.has(id);
   }
 
-  /** Forgets an unsent message; returns it, or undefined when it has gone out. */
+  /** Deletes an unsent message; returns it, or undefined if it was sent. */
   async remove(id: string): Promise<OutboxItem | undefined> {
     const item = this.items.get(id);
     if (!item || item.state === 'accepted') return undefined;
@@ -280,12 +280,12 @@ export class OutboxDeliveryQueue {
     return item;
   }
 
-  /** Resolves when the message is not being sent, whether it has gone out or not. */
+  /** Resolves when no attempt to send the message is running. */
   async idle(id: string): Promise<void> {
     await this.delivering.get(id);
   }
 
-  /** Forgets what is unsent of a chat that no longer exists. */
+  /** Deletes the unsent messages of a chat that no longer exists. */
   async removeChat(chatId: string): Promise<void> {
     const unsent = [...this.items.values()].filter(
       (item) => item.chatId === chatId && item.state !== 'accepted',
@@ -296,7 +296,7 @@ export class OutboxDeliveryQueue {
 
   // Delivery
 
-  /** Delivers what waits: at once, or after the delivery that is under way. */
+  /** Sends waiting messages: at once, or after the running delivery. */
   wake(): void {
     if (!this.isRunning || !this.services.isOnline()) return;
     if (this.flight) {
@@ -307,7 +307,7 @@ export class OutboxDeliveryQueue {
     if (!this.candidate()) return;
     this.flight = Promise.resolve()
       .then(() => this.deliverAlone())
-      // A message whose state could not be stored is tried again by the next pass.
+      // A message whose state could not be stored is tried again by the next run.
       .catch((error) => console.warn('[outbox] delivery stopped', error))
       .finally(() => {
         this.flight = null;
@@ -367,7 +367,7 @@ export class OutboxDeliveryQueue {
       result = { state: 'accepted', serverMessageId, error: '' };
     } catch (error) {
       if (!this.isRunning) return;
-      // Held or seen in the history meanwhile: that is the newer word.
+      // Held or found in the history meanwhile, which is newer than this error.
       if (this.held.has(item.id) || this.items.get(item.id)?.state !== 'waiting') return;
       const retryable = isRetryable(error, isOnline());
       result = { state: 'error', retryable, error: describe(error), failureCode: sendFailureCode(error) };
@@ -384,7 +384,7 @@ export class OutboxDeliveryQueue {
 
   // History
 
-  /** The chat's history holds these messages of the user; one may have arrived though its sending failed. */
+  /** The chat's history contains these messages; one may have arrived although sending seemed to fail. */
   async observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
     const items = [...this.items.values()].filter(
       (item) => item.durable && item.chatId === chatId && !this.projected.has(item.id),
@@ -409,8 +409,8 @@ export class OutboxDeliveryQueue {
   }
 
   /**
-   * Call it before asking for a chat's newest messages, and the returned function once they are shown: whatever had
-   * arrived before is among them or older.
+   * Call it before asking for a chat's newest messages, and the returned function once they are shown: messages
+   * delivered before are among them or older.
    */
   beginHistoryLoad(chatId: string): () => void {
     const arrived = [...this.items.values()].filter(

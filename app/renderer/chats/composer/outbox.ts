@@ -21,7 +21,7 @@ const ONLINE_MS = 30_000;
 const stoppedText = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
 
 export interface OutboxState {
-  /** What is on its way, and what has arrived but was in no history yet. Unchanged entries stay the same objects. */
+  /** Messages being sent, and sent ones that no loaded history contains yet. Unchanged entries stay the same objects. */
   readonly items: readonly QueuedItem[];
   /** The stored queue could not be opened. */
   readonly outboxError: string | null;
@@ -36,9 +36,9 @@ export interface OutboxServices {
     'beginDirect' | 'resumeEnrollment' | 'send' | 'unsentMessages' | 'cancelPending' | 'localHistory'
   >;
   readonly modes: ChatModes;
-  /** Ends the draft that the message was. */
+  /** Deletes the draft that became this message. */
   releaseDraft(item: OutboxItem): Promise<void>;
-  /** Gives a message that was taken back to its chat's draft, if that is empty. */
+  /** Puts the text of a cancelled message into its chat's draft, if that is empty. */
   returnToDraft(item: OutboxItem): Promise<void>;
   /** The service has the message. */
   delivered(chatId: string, item: OutboxItem): void;
@@ -47,7 +47,7 @@ export interface OutboxServices {
   readonly locks?: Pick<LockManager, 'request'>;
 }
 
-/** The account's texts on their way out, of all chats. They survive restarts and go on when there is a connection. */
+/** Sends the account's text messages. Unsent ones survive restarts and are sent when there is a connection. */
 export class Outbox implements AccountPart {
   readonly state = createStore<OutboxState>(() => ({ items: [], outboxError: null }));
   private readonly queue: OutboxDeliveryQueue;
@@ -68,10 +68,10 @@ export class Outbox implements AccountPart {
   start(): () => void {
     const online = () => {
       this.queue.online().then(
-        () => this.tellError(null),
+        () => this.showError(null),
         (error) => {
           console.warn('[outbox] the stored queue can not be read', error);
-          this.tellError(
+          this.showError(
             'Не удалось открыть сохранённую очередь отправки. Повторите после восстановления доступа к устройству.',
           );
         },
@@ -81,7 +81,7 @@ export class Outbox implements AccountPart {
     const stops = [
       this.services.signals.onReturn(online),
       subscribeRealtime(this.services.realtime, { 'realtime:ready': online }),
-      // What has waited for its chat's keys goes out as soon as they are there.
+      // Messages that waited for their chat's keys are sent as soon as the keys are there.
       this.services.modes.state.subscribe(({ chatCryptoModes }, { chatCryptoModes: before }) => {
         const isReady = ({ chatId = '', state }: QueuedItem) =>
           state === 'error' && before[chatId] !== chatCryptoModes[chatId];
@@ -96,11 +96,11 @@ export class Outbox implements AccountPart {
     };
   }
 
-  private tellError(outboxError: string | null): void {
+  private showError(outboxError: string | null): void {
     if (this.state.getState().outboxError !== outboxError) this.state.setState({ outboxError });
   }
 
-  /** The chat's; with the other one of a protected chat of two, also those from before it existed. */
+  /** The chat's messages; with `partnerId` also first messages to that person, sent before the chat existed. */
   itemsOf(chatId: string, partnerId?: string): readonly QueuedItem[] {
     const isFirst = (item: QueuedItem) => !item.chatId && !!partnerId && item.targetUserId === partnerId;
     return this.state.getState().items.filter((item) => item.chatId === chatId || isFirst(item));
@@ -126,7 +126,7 @@ export class Outbox implements AccountPart {
     return this.queue.observeAccepted(chatId, messages);
   }
 
-  /** See `OutboxDeliveryQueue`: keeps long delivered messages from standing below newer ones. */
+  /** See `OutboxDeliveryQueue`: keeps messages delivered long ago from being shown below newer ones. */
   beginHistoryLoad(chatId: string): () => void {
     return this.queue.beginHistoryLoad(chatId);
   }
@@ -195,13 +195,13 @@ export class Outbox implements AccountPart {
     try {
       return await send(clientEventId);
     } catch (error) {
-      // The user has repeated a message that was given up, and has not stopped it again.
+      // The user has retried a message that was given up, and has not stopped it since.
       if (!isGivenUp(error) || this.queue.isHeld(id)) throw error;
       return send();
     }
   }
 
-  /** The user deletes one unsent message; its text goes back to the chat's draft when there is room. */
+  /** The user deletes one unsent message; its text goes back to the chat's draft if that is empty. */
   async discard(chatId: string, id: string): Promise<CancelOutcome> {
     if ((await this.services.modes.cryptoMode(chatId)) !== 'legacy_plain') {
       const outcome = await this.cancelPending(chatId, id);
@@ -219,12 +219,12 @@ export class Outbox implements AccountPart {
     return this.queue.removeChat(chatId);
   }
 
-  /** Takes back what is unsent in a protected chat, given a message only if that is among it. A text goes back to the chat's draft when there is room. */
+  /** Cancels the unsent messages of a protected chat; with `ifUnsent` only if that message is among them. A text returns to the chat's draft if that is empty. */
   async cancelPending(chatId: string, ifUnsent?: string): Promise<CancelOutcome> {
     const { protectedChats } = this.services;
     const messageIds = await protectedChats.unsentMessages(chatId);
     if (ifUnsent && !messageIds.includes(ifUnsent)) return 'empty';
-    // First of all nothing may go out by itself any more, whatever happens to this window.
+    // First, so that nothing is sent automatically even if this window closes now.
     await this.queue.hold(messageIds, stoppedText);
     const outcome = await protectedChats.cancelPending(chatId);
     if (messageIds.length === 0) return outcome;

@@ -16,7 +16,7 @@ export interface SecureDraftServices {
 export class SecureDraftStore extends DraftStore {
   private hydration: Promise<void> | null = null;
   private journalTail: Promise<void> = Promise.resolve();
-  /** Chats whose next journal write has not begun: it takes the entry as it is then. */
+  /** Chats with a journal write that has not begun: it will store the entry as it is then. */
   private readonly queued = new Set<string>();
 
   private readonly store = storeClient((operation, input) =>

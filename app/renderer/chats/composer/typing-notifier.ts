@@ -4,7 +4,7 @@ import type { RealtimeClient } from '../../core/realtime-client';
 const TYPING_START_RESEND_MS = 1_000;
 const TYPING_IDLE_STOP_MS = 2_000;
 
-/** Tells the others of one chat at a time that the user is typing there. */
+/** Notifies the members of one chat at a time that the user is typing there. */
 export class TypingNotifier {
   private activeChatId: string | null = null;
   private lastStartAt = 0;
@@ -36,7 +36,7 @@ export class TypingNotifier {
     if (chatId !== null) this.realtime.typingStop(chatId);
   }
 
-  /** The service has forgotten it by itself. */
+  /** Without a connection the service ends it by itself. */
   disconnected(): void {
     clearTimeout(this.stopTimer);
     this.activeChatId = null;

@@ -12,7 +12,7 @@ export interface VoiceNoteServices {
   readonly protectedChats: Pick<ProtectedChats, 'sendAttachments'>;
   readonly modes: Pick<ChatModes, 'cryptoMode'>;
   uploadPart(url: string, part: Blob, signal?: AbortSignal): Promise<string>;
-  /** Takes back what is unsent in a protected chat, if the message is among it. */
+  /** Cancels the unsent messages of a protected chat, if the given one is among them. */
   cancelPending(chatId: string, messageId: string): Promise<unknown>;
   /** The service has something new of the chat. */
   refreshChat(chatId: string): void;
@@ -20,7 +20,7 @@ export interface VoiceNoteServices {
 
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
-  /** Where the file is already, should only the message fail. */
+  /** The uploaded file's id, so that a retry doesn't upload it again. */
   attachmentId?: string;
 }
 

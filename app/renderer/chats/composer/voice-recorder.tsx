@@ -12,7 +12,7 @@ import { VoiceWaveform } from '../../ui/voice-waveform';
 import type { Composer, VoiceNote } from './composer';
 import styles from './voice-recorder.module.css';
 
-/** The recorder of one composer's screen. What it holds is dropped with the screen. */
+/** The recorder of one open composer. Leaving the screen drops an unsent recording. */
 export function useVoiceNoteRecorder(composer: Composer): VoiceNoteRecorder {
   const recorder = useMemo(
     () =>
@@ -31,7 +31,7 @@ interface VoiceProps {
   recorder: VoiceNoteRecorder;
 }
 
-/** Why the microphone does not work, or the note that is shown has not gone out. */
+/** Why the microphone doesn't work, or why the shown note was not sent. */
 export function VoiceFailure({ composer, recorder }: VoiceProps) {
   const error = useStore(recorder.state, (state) => state.error);
   const isBusy = useStore(recorder.state, ({ phase }) => phase !== 'idle');
@@ -44,11 +44,11 @@ interface VoiceRecorderProps extends VoiceProps {
   /** A message is edited: what is recorded ends here and waits until the edit is over. */
   hidden: boolean;
   disabled: boolean;
-  /** There is a text, which needs the room. */
+  /** The text needs the room. */
   collapsed: boolean;
 }
 
-/** Records a voice note, lets it be heard, and shows those that have not gone out yet. */
+/** Records and plays a voice note, and shows unsent ones. */
 export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed }: VoiceRecorderProps) {
   const phase = useStore(recorder.state, (state) => state.phase);
   const preview = useStore(recorder.state, (state) => state.preview);

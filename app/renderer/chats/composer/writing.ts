@@ -17,7 +17,7 @@ export interface WritingServices
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;
 }
 
-/** All that carries the account's words from a keystroke to the service. */
+/** The account's composers, drafts and outbox. */
 export class Writing implements AccountPart {
   readonly drafts: Drafts;
   readonly outbox: Outbox;

@@ -65,15 +65,15 @@ const INSTRUCTIONS: ScreenReaderInstructions = {
 
 interface MixedAttachmentDialogProps {
   composer: Composer;
-  /** Nobody outside the chat may learn of its links. */
+  /** The links must not be sent to the service. */
   protectedContent: boolean;
-  /** In a community's channel, whose members a caption may call. */
+  /** Given in a community's channel, whose members a caption may mention. */
   community?: MentionContext | undefined;
-  /** Given while a protected message is under way that can still be taken back. */
+  /** Given while a protected message is being sent and can still be cancelled. */
   onCancelPending?: (() => void) | undefined;
 }
 
-/** Shows the chosen files before they are sent. It is open while the composer has any. */
+/** Shows the chosen files before they are sent. Open while the composer has files. */
 export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDialogProps) {
   const { composerFiles, sending } = useStore(composer.state);
   const isDragging = useRef(false);
@@ -92,7 +92,7 @@ export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDia
         initialFocus={() => box.current?.querySelector('textarea')}
         showCloseButton={!sending}
         onKeyDown={(event) => {
-          // The dialog would keep the arrows from whatever is being moved with them.
+          // The dialog would swallow the arrow keys that move a file.
           if (isDragging.current) event.preventBaseUIHandler();
         }}
       >
@@ -131,7 +131,7 @@ function DialogFiles({
   const submit = () => {
     if (!sending && !isDragging.current) ask(() => composer.sendAttachments(sendAsFile));
   };
-  // The chat behind takes dropped files as well.
+  // The chat behind the dialog also accepts dropped files.
   const keep = (event: DragEvent) => event.stopPropagation();
   const drop = {
     onDragEnter: keep,
@@ -251,7 +251,7 @@ const closestOfGroup: CollisionDetection = ({ active, droppableContainers, ...re
 
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
 
-/** Through the files in their order, however the album has laid them out. */
+/** Moves through the files in their order, not by their position in the album. */
 const neighbourInGroup: KeyboardCoordinateGetter = (event, { active, context }) => {
   const { over, collisionRect, droppableRects } = context;
   const step = STEPS[event.code];
@@ -294,7 +294,7 @@ function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: S
 
   const end = () => {
     setDraggedId(null);
-    // The key that ended it must not close the dialog, too.
+    // The key that ended the drag must not close the dialog as well.
     setTimeout(() => {
       isDragging.current = false;
     });

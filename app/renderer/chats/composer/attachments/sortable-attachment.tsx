@@ -37,7 +37,7 @@ type Sortable = ReturnType<typeof useSortableAttachment>;
 
 interface OrderControlsProps extends RowActions {
   sortable: Sortable;
-  /** Two by two, over a picture. */
+  /** Two rows of two buttons, over a picture. */
   compact?: boolean;
 }
 
@@ -94,7 +94,7 @@ export function SortableMediaPreview({ fit, onNaturalSize, ...actions }: Sortabl
   const sortable = useSortableAttachment(actions.item);
   const url = useFileObjectUrl(file);
   const [isUnplayable, setUnplayable] = useState(false);
-  const tell = (width: number, height: number) => {
+  const report = (width: number, height: number) => {
     if (width > 0 && height > 0) onNaturalSize?.({ width, height });
   };
   return (
@@ -110,7 +110,7 @@ export function SortableMediaPreview({ fit, onNaturalSize, ...actions }: Sortabl
           alt={`Предпросмотр ${file.name}`}
           draggable={false}
           decoding="async"
-          onLoad={({ currentTarget }) => tell(currentTarget.naturalWidth, currentTarget.naturalHeight)}
+          onLoad={({ currentTarget }) => report(currentTarget.naturalWidth, currentTarget.naturalHeight)}
         />
       )}
       {url && !isImageMimeType(file.type) && !isUnplayable && (
@@ -121,7 +121,9 @@ export function SortableMediaPreview({ fit, onNaturalSize, ...actions }: Sortabl
           muted
           playsInline
           preload="metadata"
-          onLoadedMetadata={({ currentTarget }) => tell(currentTarget.videoWidth, currentTarget.videoHeight)}
+          onLoadedMetadata={({ currentTarget }) =>
+            report(currentTarget.videoWidth, currentTarget.videoHeight)
+          }
           onError={() => setUnplayable(true)}
         />
       )}

@@ -44,7 +44,7 @@ export function movedFiles(items: readonly SortableFile[], from: string, to: str
   return reorderWithinGroup(files, source.sourceIndex, target.sourceIndex, group);
 }
 
-/** Spreadsheets and editors put a picture of the copied text beside it: then the text is meant. */
+/** Spreadsheets and editors also copy a picture of the text; then only the text is pasted. */
 export function filesFromClipboard({ files, types }: DataTransfer): File[] {
   return types.includes('text/plain') && types.includes('text/html') ? [] : [...files];
 }

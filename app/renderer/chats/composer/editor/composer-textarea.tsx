@@ -23,7 +23,7 @@ const PLACEHOLDERS: Readonly<Record<string, string>> = {
   'Редактирование сообщения': 'Измените сообщение',
 };
 
-/** An input method may report the Enter that ended it once more. */
+/** An input method may report the Enter that ended it a second time. */
 const COMPOSITION_ECHO_MS = 100;
 
 export interface ComposerTextareaHandle {
@@ -44,13 +44,13 @@ interface ComposerTextareaProps extends AriaAttributes {
   disabled?: boolean;
   onChange: (value: string, caret: number) => void;
   onSelect?: (value: string, caret: number) => void;
-  /** Enter comes here only where it doesn't belong to the text. */
+  /** Not called for an Enter that adds a line to the text. */
   onKeyDown: (event: KeyboardEvent) => void;
   onBlur?: () => void;
   onPaste?: (event: ClipboardEvent) => void;
   onCompositionStart?: () => void;
   onCompositionEnd?: (value: string, caret: number) => void;
-  /** Markdown was asked for. */
+  /** Called when the user formats the text. */
   onFormat?: () => void;
 }
 
@@ -78,7 +78,7 @@ export function ComposerTextarea({
     current.setSelectionRange(from, to);
     if (from !== to || text) {
       const expected = before.slice(0, from) + text + before.slice(to);
-      // The one way that keeps the history of changes.
+      // Other ways of changing the text would clear the undo history.
       document.execCommand(text ? 'insertText' : 'delete', false, text);
       if (current.value !== expected) current.value = expected;
       onChange(expected, end);
@@ -139,7 +139,7 @@ export function ComposerTextarea({
     if (key !== 'Tab' || !rest['aria-expanded']) onKeyDown(event);
   };
 
-  // A touch keyboard tells what it wants to do to the text, not which key was pressed.
+  // Touch keyboards report the change of the text, not the pressed key.
   const beforeInput = useEffectEvent((event: InputEvent) => {
     const isLineBreak = event.inputType === 'insertLineBreak' || event.inputType === 'insertParagraph';
     if (!isLineBreak || event.isComposing || !event.cancelable) return;

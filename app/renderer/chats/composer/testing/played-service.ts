@@ -9,14 +9,14 @@ export class PlayedService {
   readonly messages: { chatId: string; text: string; clientMessageId: string }[] = [];
   private readonly drafts = new Map<string, DraftState<DraftValue>>();
   isReachable = true;
-  /** Does what it is asked, and the answer gets lost. */
+  /** Requests succeed, but their responses are lost. */
   isDeaf = false;
 
   draft(chatId: string): DraftState<DraftValue> {
     return this.drafts.get(chatId) ?? EMPTY;
   }
 
-  private async answer<T>(work: () => T): Promise<T> {
+  private async respond<T>(work: () => T): Promise<T> {
     await new Promise((resolve) => setTimeout(resolve, 5));
     if (!this.isReachable) throw new TypeError('Failed to fetch');
     const result = work();
@@ -30,13 +30,13 @@ export class PlayedService {
     return state;
   }
 
-  getDraft = (chatId: string) => this.answer(() => this.draft(chatId));
+  getDraft = (chatId: string) => this.respond(() => this.draft(chatId));
 
   saveDraft = (
     chatId: string,
     change: { baseRevision: number; mutationId: string; value: DraftValue | null },
   ) =>
-    this.answer(() => {
+    this.respond(() => {
       const { baseRevision, mutationId, value } = change;
       const state = this.draft(chatId);
       if (state.mutationId === mutationId || (!value && !state.value)) return { accepted: true, state };
@@ -45,7 +45,7 @@ export class PlayedService {
     });
 
   sendMessage = (chatId: string, text: string | null | undefined, options: SendMessageOptions = {}) =>
-    this.answer(() => {
+    this.respond(() => {
       if (!text?.trim()) throw new ApiError('Message must not be empty', 400);
       const { clientMessageId = '', draftVersion } = options;
       const isRepeat = this.messages.some((message) => message.clientMessageId === clientMessageId);

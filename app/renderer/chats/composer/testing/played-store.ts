@@ -6,7 +6,7 @@ export class PlayedStore {
   readonly outbox = emptyOutbox();
   readonly drafts: DraftJournal = draftJournalCodec.empty();
   readonly operations: string[] = [];
-  /** Called before each operation; what it throws is the answer. */
+  /** Called before each operation, which fails with what it throws. */
   before: (operation: string, input: unknown) => unknown = () => {};
 
   invokeCrypto = async (_userId: string, operation: string, input: unknown = {}): Promise<unknown> => {

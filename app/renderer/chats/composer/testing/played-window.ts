@@ -32,7 +32,7 @@ interface PlayedWindowOptions {
   messages?: ShownMessages;
   chatsApi?: Partial<ChatsClient>;
   userId?: string;
-  /** The other one in chats of two, by chat. */
+  /** The other person in direct chats, by chat. */
   partners?: Record<string, string>;
 }
 
