@@ -22,7 +22,7 @@ interface Surroundings {
   readonly uploadPart: PartUploader;
 }
 
-/** The files of one account: those being shown, and those on their way to the service. */
+/** The files of one account: those being shown, and those being uploaded. */
 export class AccountAttachments implements AccountPart, MediaServices {
   readonly blobs: AttachmentBlobCache;
   readonly videos = new VideoElementPool();
@@ -69,10 +69,10 @@ export class AccountAttachments implements AccountPart, MediaServices {
     };
   }
 
-  /** The plain chats are gone for good. */
+  /** The plain chats have been deleted permanently. */
   forgetPlainHistory(): void {
     this.uploads.cancelAll();
-    // Before the pictures, which tell what is encrypted.
+    // Before the pictures, which are needed to know what is encrypted.
     this.videos.clear((source) => isCryptoAttachmentUrl(source) || this.blobs.isEncryptedSource(source));
     this.blobs.clearLegacy();
     clearLinkPreviewCache();

@@ -9,7 +9,7 @@ interface AccountMediaProps {
   children: ReactNode;
 }
 
-/** Lets everything inside show the account's pictures, videos and links, open them, and see what is being uploaded. */
+/** Provides everything inside with the account's pictures, videos, link previews and uploads. */
 export function AccountMedia({ services, children }: AccountMediaProps) {
   return (
     <MediaServicesContext value={services}>

@@ -6,7 +6,7 @@ import { absoluteApiUrl } from '../core/service-url';
 import styles from './attachment-thumbnail.module.css';
 import { useAuthorizedBlobUrl } from './blobs/use-authorized-blob-url';
 
-/** Quotes are written by peers: any other address would tell its owner who reads them, and when. */
+/** Quotes are written by peers: loading another address would reveal to its owner who reads the message. */
 function isKnownAddress(url: string): boolean {
   if (isCryptoAttachmentUrl(url)) return attachmentRegistry.get(url) !== undefined;
   if (!URL.canParse(url)) return false;
@@ -15,13 +15,13 @@ function isKnownAddress(url: string): boolean {
 }
 
 interface AttachmentThumbnailProps {
-  /** Of the picture that stands for the attachment; without one it gets a sign. */
+  /** The picture to show; without one there is an icon. */
   url: string | null | undefined;
   isPicture: boolean;
   className?: string;
 }
 
-/** A small square beside the words that tell what it is. */
+/** A small square picture beside the attachment's description. */
 export function AttachmentThumbnail({ url, isPicture, className }: AttachmentThumbnailProps) {
   const address = absoluteApiUrl(url);
   const { blobUrl } = useAuthorizedBlobUrl(address && isKnownAddress(address) ? address : null);

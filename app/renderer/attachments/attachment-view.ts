@@ -8,16 +8,16 @@ export const ATTACHMENT_KINDS = ['album', 'voice', 'audio', 'file'] as const;
 export type AttachmentKind = (typeof ATTACHMENT_KINDS)[number];
 
 export interface AttachmentViewProps {
-  /** All those of one message that are of the view's kind; never none. */
+  /** The message's attachments of the view's kind; at least one. */
   attachments: readonly MessageAttachment[];
   messageId: string;
-  /** The user's own message, whose ground has another colour. */
+  /** The user's own message, which has another background colour. */
   own: boolean;
 }
 
 /**
  * Draws a message's attachments of one kind. It mounts and unmounts as the list scrolls, so what took long to load
- * is kept elsewhere; its height must be known at the first drawing, or the messages around it jump.
+ * is kept elsewhere. Its height must be right at the first rendering, or the messages around it jump.
  */
 export type AttachmentView = (props: AttachmentViewProps) => ReactNode;
 

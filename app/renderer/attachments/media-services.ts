@@ -4,14 +4,14 @@ import type { ServiceFetch } from '../content/fetch-attachment-blob';
 import type { AttachmentBlobCache } from './blobs/attachment-blob-cache';
 import type { VideoElementPool } from './video/video-element-pool';
 
-/** What pictures and videos are loaded, saved and opened with; one for each account, and one for the viewer window. */
+/** Loads, saves and opens pictures and videos; one for each account, and one for the viewer window. */
 export interface MediaServices {
   readonly blobs: AttachmentBlobCache;
   readonly videos: VideoElementPool;
   readonly fetch: ServiceFetch;
-  /** Resolves with false when the user chose no place. */
+  /** Resolves with false when the user cancelled the dialog. */
   save(url: string, name: string): Promise<boolean>;
-  /** Null where there is no window of its own for media. */
+  /** Null on platforms without a viewer window. */
   readonly openViewerWindow: ((payload: DesktopImageViewerOpenPayload) => Promise<boolean>) | null;
 }
 

@@ -8,7 +8,7 @@ export interface MaybeSize {
   readonly height?: number | null | undefined;
 }
 
-/** Of chosen pictures and videos that have been shown. */
+/** Sizes of chosen pictures and videos, known once they have been shown. */
 export const fileSizes = new WeakMap<File, Size>();
 
 const LARGEST_PICTURE = 500;
@@ -16,7 +16,7 @@ export const DEFAULT_VIDEO_SIZE: Size = { width: 16, height: 9 };
 const VIDEO_TILE_MAX_WIDTH = 500;
 const VIDEO_TILE_MAX_HEIGHT = 560;
 
-/** Null for a size that nobody measured, or measured wrongly. */
+/** Null for a missing or impossible size. */
 export function validMediaSize({ width, height }: MaybeSize): Size | null {
   const isValid = [width, height].every((side) => Number.isFinite(side) && Number(side) > 0);
   return isValid ? { width: Number(width), height: Number(height) } : null;

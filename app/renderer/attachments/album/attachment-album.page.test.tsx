@@ -10,7 +10,7 @@ const services = { blobs: { hold: () => () => {}, peek: () => view } } as unknow
 
 afterEach(cleanup);
 
-test('a file that is no picture is told to be broken', () => {
+test('a file that is no picture is shown as broken', () => {
   vi.stubGlobal(
     'IntersectionObserver',
     class {
@@ -29,7 +29,7 @@ test('a file that is no picture is told to be broken', () => {
   expect(screen.queryByRole('button')).toBeNull();
 });
 
-test('a picture that can not be decoded leaves its sign', () => {
+test('a picture that can not be decoded leaves an icon', () => {
   const { container } = render(
     <MediaServicesContext value={services}>
       <AttachmentThumbnail url="/attachments/a" isPicture />

@@ -9,7 +9,7 @@ export interface AlbumLayoutOptions {
   availableWidth: number;
   maxHeight: number;
   gap: number;
-  /** No row gets lower than this, whatever the height of all. */
+  /** No row gets lower than this, even if the album then exceeds `maxHeight`. */
   minRowHeight?: number;
 }
 
@@ -49,7 +49,7 @@ function aspectRatioOf({ width, height }: AlbumItem): number {
   return isKnown ? Number(width) / Number(height) : 1;
 }
 
-/** Both in parts of the album's width. */
+/** Both as fractions of the album's width. */
 function heightsFor(count: number): { largestRow: number; target: number } {
   const largestRow = count <= 2 ? 0.72 : count <= 4 ? 0.6 : 0.44;
   const target = count <= 2 ? 1 : count === 3 ? 0.9 : count <= 6 ? 0.82 : 1.06;

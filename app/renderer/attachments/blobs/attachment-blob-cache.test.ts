@@ -43,7 +43,7 @@ test('one download serves all who show a picture, and those who show it again so
   expect(URL.revokeObjectURL).toHaveBeenCalledWith('blob:1');
 });
 
-test('a failed picture is loaded again for everybody, when somebody asks or the connection is back', async () => {
+test('a failed picture is loaded again for all who show it, on request or when the connection is back', async () => {
   const { cache, load } = makeCache();
   load.mockRejectedValueOnce(new Error('offline')).mockRejectedValueOnce(new Error('offline'));
   const changed = vi.fn();

@@ -7,13 +7,13 @@ export interface AttachmentBlobCacheOptions {
   load(url: string, signal: AbortSignal): Promise<Blob>;
   maxEntries?: number;
   maxBytes?: number;
-  /** How long something that nobody shows is kept. */
+  /** How long something is kept after it was last shown. */
   ttlMs?: number;
   /** How long a download goes on after its picture was scrolled away. */
   abandonMs?: number;
 }
 
-/** What there is of a source; a changed state is a new object. */
+/** The state of a source; each change is a new object. */
 export interface BlobView {
   readonly blobUrl: string | null;
   readonly error: boolean;
@@ -23,14 +23,14 @@ interface Entry {
   download: AbortController;
   view: BlobView;
   bytes: number;
-  /** Those who show it. */
+  /** Subscribers of components that show it. */
   readonly holders: Set<() => void>;
   expiry: ReturnType<typeof setTimeout> | undefined;
 }
 
 const LOADING: BlobView = { blobUrl: null, error: false };
 
-/** Downloads and decrypts each picture once, for everybody who shows it, and keeps those last shown. */
+/** Downloads and decrypts each picture once, for all components that show it, and keeps those shown last. */
 export class AttachmentBlobCache {
   /** Those released longest ago first. */
   private readonly entries = new Map<string, Entry>();
@@ -81,12 +81,12 @@ export class AttachmentBlobCache {
     };
   }
 
-  /** Looks without loading anything. */
+  /** Returns the current state without loading anything. */
   peek(url: string): BlobView | undefined {
     return this.entries.get(url)?.view;
   }
 
-  /** For when the connection is back: what is on the screen and failed is tried once more. */
+  /** Retries what failed and is still shown, when the connection is back. */
   retryFailed(): void {
     for (const [url, entry] of this.entries) {
       if (entry.view.error && entry.holders.size > 0) this.loadAgain(url, entry);
@@ -103,7 +103,7 @@ export class AttachmentBlobCache {
     for (const url of [...this.entries.keys()]) this.evict(url);
   }
 
-  /** Forgets everything of plain chats. */
+  /** Drops everything of plain chats. */
   clearLegacy(): void {
     for (const url of [...this.entries.keys()]) if (!isCryptoAttachmentUrl(url)) this.evict(url);
   }
@@ -132,7 +132,7 @@ export class AttachmentBlobCache {
     for (const changed of [...entry.holders]) changed();
   }
 
-  /** What is on the screen stays, however much it is. */
+  /** What is shown stays, even above the limit. */
   private enforceLimits(): void {
     const { maxEntries, maxBytes } = this.options;
     let bytes = 0;

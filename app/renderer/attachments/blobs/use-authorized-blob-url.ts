@@ -8,8 +8,8 @@ export interface AuthorizedBlobState {
 }
 
 /**
- * An address that the page can show for one that only the account may read. Without `enabled` nothing is loaded, but
- * what is there already is shown.
+ * An object URL for an address that needs the account's token. Without `enabled` nothing is loaded, but a loaded
+ * file is still shown.
  */
 export function useAuthorizedBlobUrl(url: string | null | undefined, enabled = true): AuthorizedBlobState {
   const { blobs } = useMediaServices();

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** An address for a file of this device, as long as the component is there; null at its first drawing. */
+/** An object URL for a local file while the component is mounted; null at the first rendering. */
 export function useFileObjectUrl(file: Blob, enabled = true): string | null {
   const [url, setUrl] = useState<string | null>(null);
   useEffect(() => {

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState } from 'react';
 
 type Report = (isNear: boolean) => void;
 
-/** Tells elements when they come within a screen's height of being seen; one observer serves the whole page. */
+/** Whether an element is within one screen's height of being visible. The whole page shares one observer. */
 class NearScreen {
   private readonly reports = new WeakMap<Element, Report>();
   private observer: IntersectionObserver | undefined;

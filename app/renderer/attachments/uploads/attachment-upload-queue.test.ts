@@ -5,7 +5,7 @@ import { AttachmentUploadQueue, type AttachmentUploadRequest } from './attachmen
 const fileOf = (name: string, type = 'image/png') => new File([name], name, { type });
 const version = { revision: 3, mutationId: 'm' };
 
-/** A service whose answers are given by hand, under the names of the files. */
+/** A service whose uploads the test finishes by hand, by the files' names. */
 function world() {
   const uploads = new Map<string, { resolve(): void; reject(error: Error): void; signal: AbortSignal }>();
   const sends: { resolve(): void; reject(error: Error): void; options: { attachmentIds: string[] } }[] = [];
@@ -14,8 +14,8 @@ function world() {
     uploadAttachment: vi.fn((_chatId, file: File, { signal, onProgress }) => {
       progress.set(file.name, onProgress);
       return new Promise((resolve, reject) => {
-        const answer = () => resolve({ attachment: { id: `id-${file.name}` } });
-        uploads.set(file.name, { resolve: answer, reject, signal });
+        const finish = () => resolve({ attachment: { id: `id-${file.name}` } });
+        uploads.set(file.name, { resolve: finish, reject, signal });
       });
     }),
     sendMessage: vi.fn(
@@ -69,7 +69,7 @@ test('a failed file holds the message back until it is removed; the others keep 
   expect([queue.state.getState().jobs, chatsApi.deleteAttachment.mock.calls]).toEqual([[], []]);
 });
 
-test('a message that failed is sent again under the same id, without uploading and preparing anew', async () => {
+test('a message that failed is sent again under the same id, without uploading and preparing again', async () => {
   const { queue, enqueue, finish, sends, chatsApi, statuses } = world();
   const prepareDraft = vi.fn(async () => version);
   const onDraftSent = vi.fn();
@@ -100,7 +100,7 @@ test('a cancelled message leaves nothing at the service', async () => {
   expect(sends).toHaveLength(0);
 });
 
-test('after a sign-out nothing is sent, completed or shown, wherever it was', async () => {
+test('after a sign-out nothing is sent, completed or shown, at any stage', async () => {
   const { queue, enqueue, finish, sends, completed } = world();
   let prepared = (_: typeof version) => {};
   enqueue(['a'], { prepareDraft: () => new Promise((resolve) => (prepared = resolve)) });

@@ -17,7 +17,7 @@ import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
 
 const UPLOADS_AT_ONCE = 3;
-/** Mere progress is told no more often than anybody could see. */
+/** Progress is published no more often than a user can notice. */
 const PROGRESS_PAUSE_MS = 50;
 
 export const AUDIO_MULTIPART_UNAVAILABLE_TEXT =
@@ -36,7 +36,7 @@ export interface AttachmentUploadRequest {
   /** Awaited once, before the message is sent. */
   prepareDraft?: () => Promise<DraftVersion | undefined>;
   onDraftSent?: (version: DraftVersion) => void;
-  /** The user has taken the message back. */
+  /** Called when the user cancels the message. */
   onCancelled?(): void;
   /** In the order in which the message will show them. */
   files: { file: File; displayMode: 'media' | 'file' }[];
@@ -52,7 +52,7 @@ export interface AttachmentUploadFile {
   readonly error?: string | undefined;
 }
 
-/** A message on its way, as the chat shows it. What did not change stays the same object. */
+/** A message being uploaded, as the chat shows it. Unchanged parts stay the same objects. */
 export interface AttachmentUploadJob
   extends Readonly<
     Pick<
@@ -85,7 +85,7 @@ interface QueueServices {
 
 interface FileWork {
   view: AttachmentUploadFile;
-  /** Of the upload under way; another one means that this one counts no more. */
+  /** The running upload's; a different one means that this upload was replaced. */
   upload: AbortController | null;
   attachment: Attachment | null;
 }
@@ -96,13 +96,13 @@ interface Job {
   readonly queuedAt: number;
   files: FileWork[];
   isRunning: boolean;
-  /** The message may be at the service already, so nothing can be taken back. */
+  /** The message may have been sent already, so it can't be cancelled. */
   isSending: boolean;
   draftVersion: DraftVersion | undefined;
   view: AttachmentUploadJob | null;
 }
 
-/** Uploads the files of one account's plain chats, then sends each message; chats may be left meanwhile. */
+/** Uploads the files of one account's plain chats, then sends each message; also while other chats are open. */
 export class AttachmentUploadQueue {
   /** Oldest first. */
   readonly state = createStore<{ readonly jobs: readonly AttachmentUploadJob[] }>(() => ({ jobs: [] }));
@@ -141,7 +141,7 @@ export class AttachmentUploadQueue {
     return id;
   }
 
-  /** The upload is shown until the listeners have brought the message itself. Returns a function that unsubscribes. */
+  /** The upload is shown until the listeners have loaded the sent message. Returns a function that unsubscribes. */
   onCompleted(listener: CompletionListener): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -182,7 +182,7 @@ export class AttachmentUploadQueue {
     void this.run(job);
   }
 
-  /** The service has told of the message before it answered. */
+  /** The message's event has arrived before the response. */
   acknowledge(clientMessageId: string): void {
     const job = [...this.jobs.values()].find(({ id }) => clientMessageIdOf(id) === clientMessageId);
     if (!job) return;
@@ -190,7 +190,7 @@ export class AttachmentUploadQueue {
     this.drop(job);
   }
 
-  /** Ends everything, also what is being sent: whatever is still answered changes nothing. */
+  /** Cancels everything; late responses are ignored. */
   cancelAll(): void {
     for (const job of [...this.jobs.values()]) {
       job.isSending = false;
@@ -216,7 +216,7 @@ export class AttachmentUploadQueue {
     if (this.isCurrent(job) && job.files.every(({ view }) => view.status === 'uploaded'))
       await this.send(job);
     job.isRunning = false;
-    // Tried again meanwhile.
+    // Retried meanwhile.
     if (job.files.some(({ view }) => view.status === 'queued')) void this.run(job);
   }
 
@@ -295,7 +295,7 @@ export class AttachmentUploadQueue {
     if (attachment) this.deleteAttachment(attachment);
   }
 
-  /** Left behind, it would go by itself after a day. */
+  /** If this fails, the service deletes it after a day. */
   private deleteAttachment({ id }: Attachment): void {
     this.services.chatsApi.deleteAttachment(id).catch(() => {});
   }
@@ -349,7 +349,7 @@ function viewOf(job: Job): AttachmentUploadJob {
   return job.view;
 }
 
-/** Services that take no long recordings yet refuse them as an invalid request. */
+/** Services that don't support long recordings yet reject them as an invalid request. */
 function uploadErrorMessage(error: unknown, file: File): string {
   const isRefusedAudio =
     error instanceof ApiError &&

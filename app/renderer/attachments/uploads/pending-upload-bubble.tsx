@@ -32,7 +32,7 @@ const isSeen = ({ displayMode, file }: AttachmentUploadFile) =>
 const isHeard = ({ displayMode, file }: AttachmentUploadFile) =>
   displayMode === 'media' && file.type.startsWith('audio/');
 
-/** A message with files until the service has it, standing behind the chat's messages. */
+/** A message whose files are being uploaded, shown below the chat's messages. */
 export const PendingUploadBubble = memo(function PendingUploadBubble(props: PendingUploadBubbleProps) {
   const { upload, uploads } = props;
   const { id, files, caption, progress, status } = upload;

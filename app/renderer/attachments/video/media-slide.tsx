@@ -57,7 +57,7 @@ export function formatMediaTime(seconds: number): string {
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
 }
 
-/** A video in the viewer, which starts by itself and has controls of its own. */
+/** A video in the viewer. It starts automatically and has its own controls. */
 export function MediaSlide(props: MediaSlideProps) {
   const { media, source, poster, onDownloadOriginal, suppressTap, ...handlers } = props;
   const { alt, width, height } = media;
@@ -98,8 +98,8 @@ export function MediaSlide(props: MediaSlideProps) {
     const failed = () => setFailed(true);
     const end = new AbortController();
     const { signal } = end;
-    const news = ['play', 'pause', 'timeupdate', 'durationchange', 'loadedmetadata', 'volumechange'];
-    for (const event of news) element.addEventListener(event, update, { signal });
+    const changes = ['play', 'pause', 'timeupdate', 'durationchange', 'loadedmetadata', 'volumechange'];
+    for (const event of changes) element.addEventListener(event, update, { signal });
     element.addEventListener('loadedmetadata', measured, { signal });
     element.addEventListener('play', started, { signal });
     element.addEventListener('error', failed, { signal });
@@ -107,7 +107,7 @@ export function MediaSlide(props: MediaSlideProps) {
     const unregister = registerExclusiveMedia(element, () => element.pause());
     setVideo(element);
     setFailed(element.error !== null);
-    // One that was shown before tells nothing of what it has loaded.
+    // One that was shown before doesn't fire the events of loading again.
     update();
     measured();
     play(element);
@@ -145,7 +145,7 @@ export function MediaSlide(props: MediaSlideProps) {
     const onKeyDown = (event: KeyboardEvent) => {
       const isInControls = event.target instanceof Element && event.target.closest('[data-media-control]');
       if (event.key !== ' ' || isInControls) return;
-      // The viewer's close button, which has the focus, would take it as a click.
+      // The viewer's close button, which has the focus, would be clicked by it.
       event.preventDefault();
       if (!event.repeat) latestToggle();
     };

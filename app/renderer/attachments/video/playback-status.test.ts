@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isServiceAttachment, pollPlaybackStatus, refreshVideos } from './playback-status';
 
 const URL = 'http://127.0.0.1:3000/attachments/1';
-const answer = (body: object, ok = true) => ({ ok, json: async () => body }) as Response;
+const respond = (body: object, ok = true) => ({ ok, json: async () => body }) as Response;
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -13,7 +13,7 @@ test('a video in preparation is asked about ever more slowly, and not for ever',
   const fetch = vi.fn(async () => {
     times.push(Math.round((Date.now() - begin) / 100) / 10);
     if (times.length % 5 === 0) throw new TypeError('offline');
-    return answer({ status: 'processing' });
+    return respond({ status: 'processing' });
   });
   pollPlaybackStatus(URL, { fetch }, () => {});
   await vi.advanceTimersByTimeAsync(3_600_000);
@@ -22,13 +22,13 @@ test('a video in preparation is asked about ever more slowly, and not for ever',
   expect([times.length, times[239]! - times[238]!]).toEqual([240, 10]);
 });
 
-test('ends with the answer, or when nobody wants it any more', async () => {
-  const fetch = vi.fn(async () => answer({ status: 'ready', width: 5 }));
-  const told = vi.fn();
-  pollPlaybackStatus(URL, { fetch }, told);
-  pollPlaybackStatus(URL, { fetch }, told)();
+test('ends with the final status, or when it is stopped', async () => {
+  const fetch = vi.fn(async () => respond({ status: 'ready', width: 5 }));
+  const onStatus = vi.fn();
+  pollPlaybackStatus(URL, { fetch }, onStatus);
+  pollPlaybackStatus(URL, { fetch }, onStatus)();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(told.mock.calls).toEqual([[{ status: 'ready', width: 5 }]]);
+  expect(onStatus.mock.calls).toEqual([[{ status: 'ready', width: 5 }]]);
 });
 
 test('the token goes to attachments of the service only', () => {
@@ -40,7 +40,7 @@ test('the token goes to attachments of the service only', () => {
   expect([URL, ...others, undefined].map(isServiceAttachment)).toEqual([true, false, false, false, false]);
 });
 
-test('one video that does not answer holds up no click', async () => {
+test('a video without a response delays no click', async () => {
   vi.useRealTimers();
   const never = (_: string, { signal }: RequestInit) =>
     new Promise<Response>((_resolve, reject) =>
@@ -48,9 +48,9 @@ test('one video that does not answer holds up no click', async () => {
     );
   const fetch = (url: string, init: RequestInit) =>
     url.includes('/2/')
-      ? answerSoon({ status: 'ready', playbackUrl: '/attachments/2/new' })
+      ? respondSoon({ status: 'ready', playbackUrl: '/attachments/2/new' })
       : never(url, init);
-  const answerSoon = async (body: object) => answer(body);
+  const respondSoon = async (body: object) => respond(body);
   const images = ['1', '2', '3'].map((id) => ({
     id,
     kind: 'video' as const,

@@ -7,7 +7,7 @@ const FIRST_WAIT_MS = 1500;
 const LONGEST_WAIT_MS = 10_000;
 const POLLS_OF_EQUAL_WAIT = 8;
 const MOST_POLLS = 240;
-/** A click must not wait longer for videos that may not even be looked at. */
+/** Opening the viewer waits no longer than this for the status of other videos. */
 const REFRESH_LIMIT_MS = 1000;
 
 export interface VideoPlaybackStatus {
@@ -21,7 +21,7 @@ export interface VideoPlaybackStatus {
 
 type StatusServices = Pick<MediaServices, 'fetch'>;
 
-/** Only such an address may be asked for a status, with the account's token. */
+/** The account's token may only be sent to such an address. */
 export function isServiceAttachment(url: string | undefined): boolean {
   if (!url || !URL.canParse(url)) return false;
   const { origin, username, password, pathname } = new URL(url);
@@ -55,7 +55,7 @@ export function pollPlaybackStatus(
       onStatus(answer);
       if (answer.status === 'ready' || answer.status === 'failed') return;
     } catch {
-      // The next poll may do better.
+      // The next poll may succeed.
     }
     if (end.signal.aborted || count >= MOST_POLLS) return;
     const wait = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * Math.ceil(count / POLLS_OF_EQUAL_WAIT));
@@ -68,7 +68,7 @@ export function pollPlaybackStatus(
   };
 }
 
-/** Brings the other videos up to date before they are handed to the viewer window; late answers change nothing. */
+/** Brings the other videos up to date before they are handed to the viewer window; late responses are ignored. */
 export async function refreshVideos(
   { images, activeIndex }: DesktopImageViewerOpenPayload,
   services: StatusServices,

@@ -18,7 +18,7 @@ interface VideoAttachmentProps {
   attachment: MessageAttachment;
   /** "tile" has the video's own shape and size, "width" its shape in the width there is, "box" fills its box. */
   fit?: 'tile' | 'width' | 'box';
-  /** What the viewer shows beside it. */
+  /** The other items of the viewer. */
   viewerMedia?: readonly ViewerMediaItem[];
 }
 
@@ -98,30 +98,30 @@ function tileStyle(size: Size, fit: VideoAttachmentProps['fit']): CSSProperties 
 
 const isFinal = (status: string | null | undefined) => status === 'ready' || status === 'failed';
 
-/** The video with what the service has told since its message came. */
+/** The video with the playback status that the service has reported since the message was loaded. */
 function usePreparedVideo(attachment: MessageAttachment) {
   const { fetch } = useMediaServices();
-  const [news, setNews] = useState<VideoPlaybackStatus | null>(null);
+  const [update, setUpdate] = useState<VideoPlaybackStatus | null>(null);
   const known = attachment.processingStatus ?? (attachment.posterUrl ? 'ready' : 'pending');
-  const isNewer = news !== null && (isFinal(news.status) || !isFinal(known));
-  const status = isNewer ? news.status : known;
+  const isNewer = update !== null && (isFinal(update.status) || !isFinal(known));
+  const status = isNewer ? update.status : known;
 
   const url = absoluteApiUrl(attachment.url);
   const isWaiting = !isFinal(status);
-  // A step from one state of waiting to the next begins the schedule anew.
+  // Each change of the waiting state restarts the schedule.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (!isWaiting || !url || !isServiceAttachment(url)) return;
-    return pollPlaybackStatus(url, { fetch }, setNews);
+    return pollPlaybackStatus(url, { fetch }, setUpdate);
   }, [url, fetch, isWaiting, status]);
 
   const own = toViewerMedia(attachment);
   const video: ViewerMediaItem = {
     ...own,
     kind: 'video',
-    playbackUrl: absoluteApiUrl(news?.playbackUrl) ?? own.playbackUrl,
-    posterUrl: absoluteApiUrl(news?.posterUrl) ?? own.posterUrl,
-    ...(news && validMediaSize(news)),
+    playbackUrl: absoluteApiUrl(update?.playbackUrl) ?? own.playbackUrl,
+    posterUrl: absoluteApiUrl(update?.posterUrl) ?? own.posterUrl,
+    ...(update && validMediaSize(update)),
   };
-  return { video, status, failureKind: isNewer ? news.failureKind : attachment.processingFailureKind };
+  return { video, status, failureKind: isNewer ? update.failureKind : attachment.processingFailureKind };
 }

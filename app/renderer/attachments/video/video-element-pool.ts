@@ -2,7 +2,7 @@ const MINUTE_MS = 60_000;
 
 export interface VideoElementPoolOptions {
   maxEntries?: number;
-  /** How long a video that nobody shows is kept. */
+  /** How long a video is kept after it was last shown. */
   ttlMs?: number;
   createElement?: () => HTMLVideoElement;
 }
@@ -48,7 +48,7 @@ export class VideoElementPool {
     return { element: entry.element, release: () => this.release(entry) };
   }
 
-  /** Evicts those in use, too; with `keep` only videos whose source it refuses. */
+  /** Evicts those in use, too; `keep` returns true for sources that stay. */
   clear(keep: (source: string) => boolean = () => false): void {
     for (const entry of [...this.entries]) if (!keep(entry.source)) this.evict(entry);
   }

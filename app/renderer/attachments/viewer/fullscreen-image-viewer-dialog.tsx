@@ -16,13 +16,13 @@ interface FullscreenImageViewerDialogProps {
   images: readonly ViewerMediaItem[];
   activeIndex: number;
   open: boolean;
-  /** Gets the focus back. */
+  /** Gets the focus when the viewer closes. */
   returnFocusRef: RefObject<HTMLElement | null>;
   onOpenChange: (open: boolean) => void;
   onActiveIndexChange: (index: number) => void;
 }
 
-/** The viewer as a dialog of the page, for protected chats and wherever there is no window for it. */
+/** The viewer as a dialog, for protected chats and platforms without a viewer window. */
 export function FullscreenImageViewerDialog(props: FullscreenImageViewerDialogProps) {
   const { images, activeIndex, open, returnFocusRef, onOpenChange } = props;
   const item = images[activeIndex];
@@ -34,7 +34,7 @@ export function FullscreenImageViewerDialog(props: FullscreenImageViewerDialogPr
     respectModalGestureBoundary: false,
   });
 
-  /** The picture itself would take the press for its own gesture. */
+  /** Without this the picture would use the touch for its own gesture. */
   function watchEdge(event: PointerEvent<HTMLDivElement>) {
     const surface = box.current?.querySelector('[data-slot="image-viewer-surface"]');
     if (surface?.getAttribute('data-is-at-fit') !== 'true') return;
@@ -94,7 +94,7 @@ function LoadedGallery(props: FullscreenImageViewerDialogProps & { item: ViewerM
   );
 }
 
-/** Loaded ahead, so that a swipe shows it at once. */
+/** Loaded in advance, so that a swipe shows it at once. */
 function useNeighbour(images: readonly ViewerMediaItem[], index: number, delta: number): string | null {
   const neighbour = images.length > 1 ? images[wrapIndex(index, images.length, delta)] : undefined;
   return useAuthorizedBlobUrl(neighbour?.kind === 'video' ? neighbour.posterUrl : neighbour?.originalUrl)

@@ -16,7 +16,7 @@ function canCopyImagesToClipboard(): boolean {
 
 export async function copyImageToClipboard(url: string): Promise<void> {
   if (!canCopyImagesToClipboard()) throw new ImageClipboardUnavailableError();
-  // Asked for at once, while the user's click still counts; the picture may follow.
+  // Written at once, since it is only allowed directly after a click; the picture may be loaded later.
   const png = fetchImageAsPng(url);
   png.catch(() => {});
   await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })]);

@@ -9,15 +9,15 @@ type ShownItem = DesktopImageViewerState['images'][number];
 
 interface Shown {
   readonly state: DesktopImageViewerState;
-  /** A new one begins with a picture in its place, however the last was left. */
+  /** Changes with each opening, which resets zoom and position. */
   readonly opening: number;
 }
 
-/** The whole of the viewer's own window. The host knows the addresses of the files, and gives them one by one. */
+/** The page of the viewer window. The host keeps the files' addresses and provides them one by one. */
 export function ImageViewerWindowApp({ viewer }: { viewer: ImageViewerApi }) {
   const [shown, setShown] = useState<Shown | null>(null);
 
-  /** Steps of this page that the host has not told of yet. */
+  /** Steps of this page that the host has not confirmed yet. */
   const steps = useRef(0);
 
   useEffect(() => {
@@ -86,26 +86,26 @@ function WindowGallery({ viewer, state, item, onStep }: WindowGalleryProps) {
   );
 }
 
-/** The host keeps the address. */
+/** The address stays in the host. */
 const toItem = (item: ShownItem): ViewerMediaItem => ({ ...item, originalUrl: '' });
 
 function useSource(viewer: ImageViewerApi, { id, kind, previewUrl, previewMatchesOriginal }: ShownItem) {
   const preview = kind === 'image' && previewMatchesOriginal ? previewUrl : undefined;
   const isPreviewGone = useIsGone(preview);
   const usesPreview = preview !== undefined && !isPreviewGone;
-  const [answer, setAnswer] = useState<{ id: string; url: string | null } | null>(null);
+  const [loaded, setLoaded] = useState<{ id: string; url: string | null } | null>(null);
 
   useEffect(() => {
     if (usesPreview) return;
     let isCurrent = true;
-    const take = (url: string | null) => isCurrent && setAnswer({ id, url });
+    const take = (url: string | null) => isCurrent && setLoaded({ id, url });
     viewer.getImageSource(id).then(take, () => take(null));
     return () => {
       isCurrent = false;
     };
   }, [viewer, id, usesPreview]);
 
-  const url = !usesPreview && answer?.id === id ? answer.url : undefined;
+  const url = !usesPreview && loaded?.id === id ? loaded.url : undefined;
   const image = useAuthorizedBlobUrl(kind === 'image' ? url : null);
   if (usesPreview) return { source: preview, loading: false, error: false };
   const source = (kind === 'video' ? url : image.blobUrl) ?? null;

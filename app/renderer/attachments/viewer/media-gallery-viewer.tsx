@@ -25,14 +25,14 @@ import { type Point, ZoomStage } from './zoom-stage';
 export interface MediaGalleryViewerProps {
   images: readonly ViewerMediaItem[];
   activeIndex: number;
-  /** What the page can show of the active item; null until there is something. */
+  /** The active item's URL; null until it is loaded. */
   source: string | null;
   posterSource?: string | null;
   previousSource?: string | null;
   nextSource?: string | null;
   loading: boolean;
   error: boolean;
-  /** Resolves with false when the user chose no place. */
+  /** Resolves with false when the user cancelled the dialog. */
   saveItem: (item: ViewerMediaItem) => Promise<boolean>;
   onClose: () => void;
   onActiveIndexChange: (index: number) => void;
@@ -40,7 +40,7 @@ export interface MediaGalleryViewerProps {
 
 interface Status {
   readonly text: string;
-  /** Nothing went wrong: the words go by themselves. */
+  /** A success, whose text disappears by itself. */
   readonly isGood?: true;
 }
 
@@ -48,7 +48,7 @@ interface Status {
 export const wrapIndex = (index: number, count: number, delta: number): number =>
   count <= 1 ? 0 : (index + delta + count) % count;
 
-/** Shows one picture or video of several, over the whole window. Its owner loads them and says which one it is. */
+/** Shows one picture or video of several, over the whole window. Its parent loads them and chooses the active one. */
 export function MediaGalleryViewer(props: MediaGalleryViewerProps) {
   const item = props.images[props.activeIndex];
   return item ? <Viewer {...props} item={item} /> : null;
@@ -111,16 +111,16 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
     return () => observer.disconnect();
   }, [stage]);
 
-  // The page's back gesture starts only where no picture would be moved by it.
+  // The page's back gesture is only possible while the picture can't be moved.
   useLayoutEffect(() => {
-    const tell = () => {
+    const update = () => {
       surface.current!.dataset['isAtFit'] = String(isVideo || stage.isAtFit);
     };
-    tell();
-    return stage.state.subscribe(tell);
+    update();
+    return stage.state.subscribe(update);
   }, [stage, isVideo]);
 
-  // The browser lets only such a listener keep the page from zooming as well.
+  // Only a listener that isn't passive can keep the page from zooming.
   useEffect(() => {
     const box = viewport.current!;
     const onWheel = (event: WheelEvent) => {
@@ -140,7 +140,7 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
       else if (hasSeveral && !isInControls && event.key === 'ArrowLeft') latest.current.step(-1);
       else if (hasSeveral && !isInControls && event.key === 'ArrowRight') latest.current.step(1);
       else return;
-      // A dialog under the viewer must not take the same key.
+      // A dialog under the viewer must not react to the same key.
       event.preventDefault();
       event.stopPropagation();
     };
@@ -187,7 +187,7 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
     if (!gestures.suppressTap(event.timeStamp)) close();
   }
 
-  /** A picture can't have the focus: the key for menus opens its menu from every button. */
+  /** A picture can't have the focus, so the menu key opens its menu from every button. */
   function openMenuByKey(event: MouseEvent) {
     event.preventDefault();
     const isMouse = event.button === 2;
@@ -350,7 +350,7 @@ function Picture({ stage, source, alt, ...handlers }: PictureProps) {
       src={source}
       alt={alt}
       draggable={false}
-      // Swiped in as a neighbour, it must not blink.
+      // It must not flicker after being swiped in.
       decoding="sync"
       className={styles.picture}
       data-animated={animated}

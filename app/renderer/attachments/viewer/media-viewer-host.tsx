@@ -26,11 +26,11 @@ interface OpenViewer {
 }
 
 interface MediaViewerHostProps {
-  /** In place of the items that the viewer was opened with, for a list that grows; an item that leaves it is closed. */
+  /** Replaces the items that the viewer was opened with, for a list that grows. Removing the shown item closes the viewer. */
   items?: readonly ViewerMediaItem[] | undefined;
-  /** Deleted while it is looked at: the viewer closes. */
+  /** Whether the shown item was deleted, which closes the viewer. */
   isGone?: (id: string) => boolean;
-  /** Keeps everything in this page's own viewer. */
+  /** Never opens the viewer window. */
   inPage?: boolean;
   onShown?: (index: number) => void;
   children: ReactNode;
@@ -93,7 +93,7 @@ function canUseWindow({ openViewerWindow }: MediaServices, items: readonly Viewe
   return openViewerWindow !== null && !items.some(({ originalUrl }) => isCryptoAttachmentUrl(originalUrl));
 }
 
-/** Resolves with false when there is no window after all: the page's own viewer shows as much. */
+/** Resolves with false when the window can't be opened; then the page's own viewer is used. */
 async function openInWindow(services: MediaServices, items: readonly ViewerMediaItem[], index: number) {
   const payload = buildImageViewerPayload(items, index, services.blobs);
   await refreshVideos(payload, services);

@@ -85,7 +85,7 @@ test('a new touch during the movement to the next picture does not lose the step
   expect(actions.step).toHaveBeenCalledOnce();
 });
 
-test('two fingers zoom whatever was under way, and two taps show the full size', () => {
+test('two fingers zoom during any other gesture, and two taps show the full size', () => {
   gestures.press(touch(400, 300, 0));
   gestures.move(touch(430, 300, 10));
   gestures.press(touch(530, 300, 20, 2));

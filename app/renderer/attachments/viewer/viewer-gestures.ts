@@ -10,7 +10,7 @@ const SETTLE_MS = 180;
 const CLICK_GRACE_MS = 800;
 const FLICK_DISTANCE_PX = 32;
 
-/** What is needed of a pointer event. */
+/** The used part of a pointer event. */
 export interface Touch {
   readonly pointerId: number;
   readonly pointerType: string;
@@ -22,13 +22,13 @@ export interface Touch {
 }
 
 export interface GestureActions {
-  /** The neighbour must be drawn when this returns. */
+  /** The neighbour must be rendered when this returns. */
   step(direction: 1 | -1): void;
   close(): void;
   openMenu(point: Point): void;
 }
 
-/** The elements that follow a finger; their style properties belong to the gestures alone. */
+/** The elements that follow a finger. Nothing else may set these style properties. */
 export interface GestureElements {
   /** Follows a downward swipe through `--viewer-close-y`. */
   readonly surface: HTMLElement;
@@ -58,7 +58,7 @@ const distance = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y
 
 /**
  * Turns touches and drags on a picture or video into swiping, closing, zooming and moving. Drags move the elements
- * directly, without drawing the viewer anew.
+ * directly, without rendering the viewer again.
  */
 export class ViewerGestures {
   /** The picture on the screen; a video has nothing to zoom. */
@@ -181,7 +181,7 @@ export class ViewerGestures {
     if (event.timeStamp - this.doubleTapAt >= DOUBLE_TAP_MS) this.toggleZoom(event);
   }
 
-  /** Everything back in its place, for another picture. */
+  /** Resets everything for another picture. */
   reset(): void {
     this.forgetTouches();
     this.shift(0, false);
@@ -246,7 +246,7 @@ export class ViewerGestures {
       return;
     }
     const direction = dx < 0 ? 1 : -1;
-    // The neighbour stands beyond the window's edge, not only the viewport's.
+    // The neighbour is outside the window, not only outside the viewport.
     this.shift(-direction * (this.elements?.surface.clientWidth ?? 0), true);
     this.afterSettling(() => {
       this.actions.step(direction);
@@ -267,7 +267,7 @@ export class ViewerGestures {
     this.afterSettling(() => this.actions.close());
   }
 
-  /** What a movement leads to happens at its end, or as soon as the next touch begins. */
+  /** Runs the action when the animation ends, or when the next touch begins. */
   private afterSettling(then: () => void): void {
     const finish = () => {
       clearTimeout(timer);

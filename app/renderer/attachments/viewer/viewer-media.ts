@@ -6,7 +6,7 @@ import { absoluteApiUrl } from '../../core/service-url';
 import type { AttachmentBlobCache } from '../blobs/attachment-blob-cache';
 import { type MaybeSize, validMediaSize } from '../media-sizes';
 
-/** The viewer window refuses more. */
+/** The viewer window accepts no more. */
 const MOST_ITEMS = 100;
 
 /** A picture or video as every viewer shows it. */
@@ -36,7 +36,7 @@ export function toViewerMedia(attachment: MessageAttachment): ViewerMediaItem {
   };
 }
 
-/** What the viewer window is opened with: the active item and at most so many around it as the window takes. */
+/** What the viewer window is opened with: the active item and as many around it as the window accepts. */
 export function buildImageViewerPayload(
   items: readonly ViewerMediaItem[],
   activeIndex: number,

@@ -15,7 +15,7 @@ const OFFSET_TOLERANCE_PX = 1;
 const CENTRE: Point = { x: 0, y: 0 };
 const UNKNOWN: Size = { width: 0, height: 0 };
 
-/** The scale at which all of a picture is seen; it is never enlarged for that. */
+/** The scale at which the whole picture fits; never more than 1. */
 export function fitScale(natural: Size, viewport: Size): number {
   if (!validMediaSize(natural) || !validMediaSize(viewport)) return 1;
   return Math.min(1, viewport.width / natural.width, viewport.height / natural.height);
@@ -39,10 +39,10 @@ export interface ZoomState {
   readonly viewport: Size;
   readonly mode: 'fit' | 'actual' | 'custom';
   readonly scale: number;
-  /** Where the picture's middle is, seen from the viewport's. */
+  /** From the viewport's centre to the picture's. */
   readonly offset: Point;
   readonly loaded: boolean;
-  /** The next change of the scale is shown as a movement. */
+  /** The next change is animated. */
   readonly animated: boolean;
 }
 
@@ -110,7 +110,7 @@ export class ZoomStage {
     this.place({ mode: 'actual', scale: 1, animated: false });
   }
 
-  /** Between the whole picture and its full size, where the point, seen from the middle, stays in place. */
+  /** Toggles between the whole picture and its full size, where the point (from the centre) stays in place. */
   toggle(point: Point): void {
     const { loaded } = this.state.getState();
     if (!loaded) return;
@@ -132,7 +132,7 @@ export class ZoomStage {
     this.place({ mode: 'custom', scale: clampViewerScale(scale, this.fit), animated: false });
   }
 
-  /** After zooming: close to the whole picture means the whole picture. */
+  /** After zooming: snaps to the whole picture when the scale is close to it. */
   settle(): void {
     if (isSameScale(this.state.getState().scale, this.fit)) this.showWhole();
   }
