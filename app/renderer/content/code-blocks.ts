@@ -16,7 +16,7 @@ interface Line {
   end: number;
 }
 
-/** What is still open at the end of a line of code. */
+/** Brackets, quotes and comments that are still open at the end of a line of code. */
 export interface LineScanState {
   depth: number;
   quote: string;
@@ -116,7 +116,7 @@ function growBlock(
   for (let index = first; index < lines.length; index += 1) {
     const { text } = lines[index]!;
     const trimmed = text.trim();
-    // A blank line joins the block only together with a later one.
+    // A blank line belongs to the block only if another line of it follows.
     if (!trimmed) continue;
     const inside = state.quote !== '' || state.comment;
     if (index > first && !inside && !continuesCodeBlock(trimmed, family, state.depth > 0)) break;
@@ -143,12 +143,12 @@ function namesTable(statement: string): boolean {
   return /\b(?:(?:FROM|INTO)\s+["'`\w]|SET\s+\w+\s*=|TABLE\s+\w+\s*\()/i.test(statement);
 }
 
-/** Queries that need no ";" to be known as such. */
+/** Queries that are recognised without a ";". */
 function isWholeQuery(statement: string): boolean {
   return /^\s*SELECT\s+(?:\*|COUNT\s*\()/i.test(statement);
 }
 
-/** Whether the code could as well be a sentence. */
+/** Whether the code could also be a sentence. */
 function isTooLittle(code: string, family: CodeFamily, singleLine: boolean): boolean {
   if (family === 'sql') return !namesTable(code) || !(code.trimEnd().endsWith(';') || isWholeQuery(code));
   if (family !== 'python') return false;
@@ -186,7 +186,7 @@ export function scanCodeLine(line: string, state: LineScanState, family: CodeFam
 }
 
 const SCRIPT_CONTINUATIONS = [
-  // Nothing but what closes.
+  // Only closing brackets.
   /^[}\]);,]+\s*;?$/,
   /^(?:return|throw|raise|yield|await)\s+(?:\S+["'`();+*/.[\]{}]|\S+\s*[+*/=-])/,
   /^(?:if|else|for|while|try|catch|except|finally)\b.*[{:]$/,

@@ -1,4 +1,4 @@
-/** The vocabulary by which code in a message is told from prose. */
+/** The vocabulary that distinguishes code in a message from prose. */
 export type CodeFamily = 'html' | 'css' | 'javascript' | 'python' | 'sql' | 'bash' | 'json';
 
 /** A markup block may use only these elements. */

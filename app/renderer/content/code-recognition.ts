@@ -1,7 +1,7 @@
 import type { ContentFormat, Mention } from '@nadri/api-client';
 import { fenceDetectedCode } from './code-blocks';
 
-/** The text as it will be sent. When recognition fails, the message goes out as it was typed. */
+/** The text in the form in which it is sent. When recognition fails, it stays as typed. */
 export function applyCodeRecognition(
   text: string,
   contentFormat: ContentFormat,

@@ -141,7 +141,7 @@ function toggleCodeBlock(selection: Selection): ComposerTextEdit {
 
 const LIST_MARKER = /^(?:[-+*]|\d+[.)]) /;
 
-/** How a command marks its lines, and which older marks its own takes the place of. */
+/** How a command marks its lines, and which existing marks it replaces. */
 function lineMarksOf(format: string): { own: RegExp; replaced?: RegExp; mark: (line: number) => string } {
   switch (format) {
     case 'bullet':

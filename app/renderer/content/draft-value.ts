@@ -4,7 +4,7 @@ import { isPlainRecord } from '@nadri/shared/values';
 
 const MAX_TEXT_LENGTH = 100_000;
 
-/** What the composer holds of an unsent message. */
+/** The composer's content for an unsent message. */
 export interface DraftValue {
   text: string;
   contentFormat: ContentFormat;
@@ -29,7 +29,7 @@ export interface DraftEntry {
   dirty: boolean;
   /** Another device's newer version that competes with the local one. */
   conflict?: DraftServerState;
-  /** The version last written to the service, whose answer may have been lost. */
+  /** The version last written to the service, whose response may have been lost. */
   writing?: string;
   /** Versions that went out as messages. */
   queuedMutations?: string[];

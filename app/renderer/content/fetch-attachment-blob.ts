@@ -2,7 +2,7 @@ import { decryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
 import { attachmentRegistry, isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { serviceFetch } from '../core/service-fetch';
 
-/** Fetches from the service with whatever it takes to be let in. */
+/** Fetches from the service with the account's credentials. */
 export type ServiceFetch = (url: string, init: RequestInit) => Promise<Response>;
 
 /** Downloads an attachment; one of a protected chat is decrypted with its registered key. */

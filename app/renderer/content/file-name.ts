@@ -1,9 +1,9 @@
 import { withoutDirectionMarks } from './direction-marks';
 
-/** Letters that come out when the bytes of a UTF-8 name are taken for single characters. */
+/** Letters that appear when the bytes of a UTF-8 name are read as single characters. */
 const MISREAD = /[ÂÃÐÑâð]/;
 
-/** Puts right a name whose bytes were once read in the wrong encoding; any other stays as it is. */
+/** Repairs a name whose bytes were read in the wrong encoding; others stay unchanged. */
 export function repairFileName(name: string): string {
   if (!MISREAD.test(name)) return name;
   const codes = [...name].map((character) => character.codePointAt(0)!);

@@ -12,7 +12,7 @@ export class LimitedRequests {
       return await task();
     } finally {
       const next = this.waiting.shift();
-      // The place goes to the next task without becoming free in between.
+      // The next task takes over the place directly.
       if (next) next();
       else this.running -= 1;
     }

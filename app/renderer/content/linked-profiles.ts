@@ -13,7 +13,7 @@ const RETRY_AFTER_MS = 30_000;
 /** The profile, or null when it is unavailable. */
 export type LinkedProfile = PublicProfile | null;
 
-/** The profiles that messages link to. Each is asked for once, however many cards show it. */
+/** The profiles that messages link to. Each is loaded once for all cards. */
 export class LinkedProfiles {
   private readonly known = new Map<string, { profile: LinkedProfile; askAgainAt: number }>();
   private readonly pending = new Map<string, Promise<LinkedProfile>>();
@@ -21,7 +21,7 @@ export class LinkedProfiles {
 
   constructor(private readonly client: Pick<ProfileLinkClient, 'getByUsername'>) {}
 
-  /** What a card can show at once; nothing before the first answer. */
+  /** What a card can show at once; undefined before the first response. */
   peek(username: string): LinkedProfile | undefined {
     return this.known.get(username.toLowerCase())?.profile;
   }

@@ -7,7 +7,7 @@ import {
 } from '@nadri/shared/chat/message-content';
 import type { MessageAttachment } from './register-encrypted-attachment';
 
-/** Searches messages that only this device can read, in the forms in which the service answers for plain chats. */
+/** Searches messages that only this device can read, with results in the same form as the service's for plain chats. */
 export interface LocalMessage {
   id: string;
   text: string;

@@ -1,9 +1,9 @@
 import { cssPropertyRule, cssSelectorRule, markupTagNames, voidMarkupTagNames } from './code-language';
 
 export interface MarkupScan {
-  /** Where the block ends; absent when the text is no block. */
+  /** Where the block ends; absent if there is none. */
   end?: number;
-  /** How far the scan went. */
+  /** Where the scan stopped. */
   scanned: number;
 }
 

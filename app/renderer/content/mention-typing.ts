@@ -104,7 +104,7 @@ export function findMentionTrigger(
   return { start, end: caret, query, ...(text[start] === '#' && { trigger: '#' }) };
 }
 
-/** Puts the candidate in place of what was typed; the cursor stands after the space that follows it. */
+/** Replaces the typed text by the candidate; the cursor is then after the following space. */
 export function insertMention(
   text: string,
   mentions: readonly Mention[],
@@ -145,8 +145,8 @@ function commonSuffixLength(first: string, second: string, limit: number): numbe
 }
 
 /**
- * Moves mentions along with an edit and drops those that it touched. What stands behind the caret is as it was, which
- * tells apart edits that leave the same text.
+ * Moves mentions along with an edit and drops those that it touched. The text after the caret is unchanged,
+ * which distinguishes edits with the same result.
  */
 export function rebaseMentions(
   before: string,
@@ -197,7 +197,7 @@ interface NamedUser {
   displayName: string;
 }
 
-/** The present names by user id, for the mentions in messages. */
+/** The current names by user id, for the mentions in messages. */
 export function mentionDisplayNames(
   participants: readonly NamedUser[],
   members?: readonly NamedUser[],

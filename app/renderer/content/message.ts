@@ -11,19 +11,19 @@ import type { LinkPreview } from '@nadri/shared/e2ee/link-preview';
 import type { InvitePreview } from '@nadri/shared/e2ee/nadri-link-preview';
 import type { MessageAttachment } from './register-encrypted-attachment';
 
-/** Where a message of one's own is on its way out, as long as no history shows it. */
+/** The sending state of an own message, until a history contains it. */
 export interface OutboxView {
   id: string;
   state: 'waiting' | 'error' | 'accepted';
   error: string;
   failureCode?: SendFailureCode;
-  /** The words are stored on this device and outlive a restart. */
+  /** The text is stored on this device and survives a restart. */
   durable: boolean;
 }
 
 /**
  * One message as all views know it, whether it came from a page of a plain chat, a protected history, an event, or is
- * still on its way out. Values written by peers have been checked by whoever made the record.
+ * still on its way out. Values written by peers were checked when this record was made.
  */
 export interface Message {
   id: string;
@@ -54,7 +54,7 @@ export interface Message {
   outbox?: OutboxView;
 }
 
-/** What a message is known by from its first appearance on: rows keep it when the service gives the message an id. */
+/** Identifies a message's row from its first appearance on, also after the service has given it an id. */
 export function messageKey(message: Pick<Message, 'id' | 'clientMessageId' | 'outbox'>): string {
   return message.clientMessageId ?? message.outbox?.id ?? message.id;
 }

@@ -10,7 +10,7 @@ const startOfDay = (time: Date) => new Date(time.getFullYear(), time.getMonth(),
 const daysBetween = (earlier: Date, later: Date) =>
   Math.round((startOfDay(later) - startOfDay(earlier)) / (24 * 60 * 60 * 1000));
 
-/** When a message was written; empty for what is no time. */
+/** When a message was written; empty for an invalid time. */
 export function formatMessageTimeLabel(createdAt: string, now = new Date()): string {
   const time = new Date(createdAt);
   if (Number.isNaN(time.getTime())) return '';

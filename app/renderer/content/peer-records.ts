@@ -2,14 +2,14 @@ import type { Mention, ReplyQuote } from '@nadri/api-client';
 import { isPlainRecord } from '@nadri/shared/values';
 
 /*
- * What a protected message tells about other messages was written by its sender, whose application may have written
- * anything. These readers let through texts and nothing else.
+ * What a protected message contains about other messages was written by its sender, whose application may have sent
+ * anything. These functions accept only texts.
  */
 
 const textOr = <Fallback>(value: unknown, fallback: Fallback): string | Fallback =>
   typeof value === 'string' ? value : fallback;
 
-/** Null for what is no quote. */
+/** Null for an invalid quote. */
 export function readReplyQuote(value: unknown): ReplyQuote | null {
   if (!isPlainRecord(value) || typeof value['id'] !== 'string') return null;
   const attachment = readQuotedAttachment(value['attachment']);
@@ -38,7 +38,7 @@ function readQuotedAttachment(value: unknown): ReplyQuote['attachment'] {
   };
 }
 
-/** From whom a message was forwarded; null when that is not told. */
+/** From whom a message was forwarded; null if it doesn't say. */
 export function readForward(value: unknown): { senderId: string; senderDisplayName: string } | null {
   if (!isPlainRecord(value) || typeof value['senderDisplayName'] !== 'string') return null;
   return { senderId: textOr(value['senderId'], ''), senderDisplayName: value['senderDisplayName'] };

@@ -5,8 +5,8 @@ import { readForward, readMentions, readReplyQuote } from './peer-records';
 import type { MessageAttachment } from './register-encrypted-attachment';
 
 /*
- * The rows of plain chats as the service tells them. A row that cannot be one is left out: it must not cost the user
- * the whole page.
+ * Reads messages of plain chats from the service's responses. An invalid one is left out, so that the others are
+ * still shown.
  */
 
 const DELIVERY_STATUSES: readonly unknown[] = ['sent', 'delivered', 'read'] satisfies DeliveryStatus[];
@@ -18,7 +18,7 @@ const textOr = <Fallback>(value: unknown, fallback: Fallback): string | Fallback
 const isTime = (value: unknown): value is string =>
   typeof value === 'string' && !Number.isNaN(Date.parse(value));
 
-/** Null for what is no message. `id` stands for the field that some events name differently. */
+/** Null for an invalid message. `id` is given for events that name this field differently. */
 export function readPlainMessage(
   value: unknown,
   id = isPlainRecord(value) ? value['id'] : null,
@@ -52,9 +52,9 @@ export function readPlainMessage(
   };
 }
 
-/** From the newest first, as pages come, to the oldest first. */
+/** Turns a page, which has the newest message first, into the oldest first. */
 export function readMessagePage(messages: unknown): Message[] {
-  if (!Array.isArray(messages)) throw new Error('The answer has no list of messages');
+  if (!Array.isArray(messages)) throw new Error('The response has no list of messages');
   return messages.flatMap((one) => readPlainMessage(one) ?? []).reverse();
 }
 

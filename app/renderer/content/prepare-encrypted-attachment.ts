@@ -39,7 +39,7 @@ const MEDIA_TIMEOUT_MS = 15_000;
 const POSTER_WIDTH = 480;
 const POSTER_QUALITY = 0.8;
 
-/** Measures and encrypts a file. Whatever can't be found out about it is left out. */
+/** Measures and encrypts a file. Unknown properties are left out. */
 export async function prepareEncryptedAttachment(
   chatId: string,
   item: AttachmentItem,
@@ -86,7 +86,7 @@ function typeOfFile({ type }: Blob): AttachmentMetadata['type'] {
   return family === 'image' || family === 'video' || family === 'audio' ? family : 'file';
 }
 
-/** Adds the tags to the facts and answers the cover. */
+/** Adds the tags to the properties and returns the cover. */
 async function readTags(file: File, facts: MediaFacts): Promise<Blob | undefined> {
   const { parseBlob } = await import('music-metadata');
   const { common, format } = await parseBlob(file, { duration: true });

@@ -9,14 +9,14 @@ export type ProfileLinkSegment = { start: number; end: number } & (
 
 const host = new URL(PUBLIC_WEB_ORIGIN).host.replace(/[.]/g, '\\.');
 
-/** A full stop ends the sentence, not the name; only one with more of the name behind it belongs to it. */
+/** A final full stop ends the sentence; it belongs to the name only if more of the name follows. */
 const PROFILE_LINK = new RegExp(
   `(?<![\\p{L}\\p{N}_/?&=#.-])https://${host}/u/([a-z0-9._]{2,31}[a-z0-9_])/?` +
     '(?!\\.+[a-z0-9_])(?=$|[\\s)\\]},.!;:<]|\\?(?:$|\\s))',
   'giu',
 );
 
-/** The whole text in order, the links to profiles of the service apart. */
+/** Splits the text into links to profiles and everything else. */
 export function splitProfileLinks(text: string): ProfileLinkSegment[] {
   const segments: ProfileLinkSegment[] = [];
   let position = 0;

@@ -22,13 +22,13 @@ interface MadeMessage {
 }
 
 /**
- * Makes messages of a protected chat's history. The same message is answered for the same row, so that only rows that
- * changed are drawn again; a quote follows the message that it quotes.
+ * Makes messages of a protected chat's history. An unchanged row returns the same object, so that only changed
+ * rows render again; a quote follows the message that it quotes.
  */
 export class ProtectedMessages {
   private readonly made = new WeakMap<ReadableMessage, MadeMessage>();
   private lastReadAt = '';
-  /** The few that were read before the rest of a long history, whose rows then come anew. */
+  /** The last messages, read before the rest of a long history, whose rows are then read again. */
   private recent = new Map<string, Message>();
 
   constructor(private readonly context: ProtectedMessagesContext) {}
@@ -119,7 +119,7 @@ export class ProtectedMessages {
   }
 }
 
-/** One that claims the place of another file is shown as missing: it must not cost the user the whole chat. */
+/** One that claims the place of another file is shown as missing: the rest of the chat must stay readable. */
 function readAttachment(chatId: string, envelope: AttachmentEnvelope, baseUrl: string): MessageAttachment {
   try {
     return registerEncryptedAttachment(chatId, envelope, baseUrl);
@@ -140,7 +140,7 @@ function readAttachment(chatId: string, envelope: AttachmentEnvelope, baseUrl: s
   }
 }
 
-/** What the quoted message says now, not what it said then. */
+/** The quoted message's current text, not the one at the time. */
 function quoteOf({ reply }: ReadableMessage, quoted: ReadableMessage | undefined): ReplyQuote | null {
   const stored = readReplyQuote(reply?.quote);
   if (!stored || !quoted) return stored;

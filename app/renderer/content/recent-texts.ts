@@ -1,4 +1,4 @@
-/** Keeps what was worked out for the texts used last, up to a total length of these texts. */
+/** Caches a result for each recently used text, up to a total length of these texts. */
 export class RecentTexts<Value> {
   private readonly values = new Map<string, Value>();
   private length = 0;

@@ -3,11 +3,11 @@ export const searchKey = (text: string): string => text.trim().toLocaleLowerCase
 
 export interface SearchStep {
   index: number;
-  /** The result lies just behind those that are loaded. */
+  /** The result is the next one after the loaded ones. */
   loadMore: boolean;
 }
 
-/** Where "previous" or "next" leads from a result; nothing at either end. */
+/** The result that "previous" or "next" leads to; undefined at either end. */
 export function nextSearchResult(
   current: number,
   loaded: number,

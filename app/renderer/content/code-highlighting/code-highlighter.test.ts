@@ -19,15 +19,16 @@ test('code that takes too long stays plain, its worker ends, and the next block 
   const highlighter = new CodeHighlighter(() => {
     started += 1;
     const number = started;
-    const answer = (data: unknown) =>
+    const respond = (data: unknown) =>
       void Promise.resolve().then(() => worker.onmessage?.call(worker as Worker, { data } as MessageEvent));
     const worker: Pick<Worker, 'postMessage' | 'terminate' | 'onmessage' | 'onerror'> = {
       onmessage: null,
       onerror: null,
-      postMessage: ({ code }: { code: string }) => code !== 'endless' && answer({ markup: `<i>${code}</i>` }),
+      postMessage: ({ code }: { code: string }) =>
+        code !== 'endless' && respond({ markup: `<i>${code}</i>` }),
       terminate: () => ended.push(number),
     };
-    answer('ready');
+    respond('ready');
     return worker;
   });
   const results = ['a', 'endless', 'b'].map((code) => highlighter.highlight(code, 'js'));

@@ -1,6 +1,6 @@
 import { RecentTexts } from '../recent-texts';
 
-/** Some code takes a highlighter minutes. What takes longer than this stays plain. */
+/** Some code takes minutes to highlight. After this time it stays plain. */
 export const HIGHLIGHT_LIMIT_MS = 1_000;
 const CACHED_LENGTH = 1_000_000;
 
@@ -12,7 +12,7 @@ interface Task {
   finish(markup: string | null): void;
 }
 
-/** Highlights code beside the page, one block after another. */
+/** Highlights code in a worker, one block after another. */
 export class CodeHighlighter {
   private readonly results = new RecentTexts<Promise<string | null>>(CACHED_LENGTH);
   private readonly waiting: Task[] = [];

@@ -1,6 +1,6 @@
 import highlighter from 'highlight.js/lib/common';
 
-/** More marked pieces than this cost the page more than colours are worth. */
+/** With more spans than this the page gets too slow. */
 const MAX_MARKED_PIECES = 10_000;
 
 /** The code as escaped markup, each word of the language in a span; null when it stays plain. */

@@ -18,7 +18,7 @@ export interface EmojiCatalogCache {
 const CACHE_KEY = 'nadri.emoji-catalog.v2';
 const EMPTY: EmojiCatalogCache = { cacheVersion: 2, assetVersion, emojis: [] };
 
-/** The list when all its entries are whole and different; a partly broken one is worth nothing. */
+/** The list if all its entries are valid and different; otherwise undefined. */
 function validEmojiCatalog(value: unknown): EmojiCatalogEntry[] | undefined {
   if (!Array.isArray(value) || value.length === 0) return undefined;
   const isText = (text: unknown) => typeof text === 'string' && text !== '';
@@ -29,7 +29,7 @@ function validEmojiCatalog(value: unknown): EmojiCatalogEntry[] | undefined {
   return new Set(emojis.map(({ emoji }) => emoji)).size === emojis.length ? emojis : undefined;
 }
 
-/** Every emoji on offer: from the service, from the last run, or as the application brought it along. */
+/** All emoji to choose from: from the service, from the last run, or from the application itself. */
 export class EmojiCatalog {
   private cache: EmojiCatalogCache | undefined;
   private refreshed = false;
@@ -41,7 +41,7 @@ export class EmojiCatalog {
     private readonly storage: Pick<Storage, 'getItem' | 'setItem'>,
   ) {}
 
-  /** What is known without waiting; empty at the very first start. */
+  /** The catalogue known without waiting; empty at the very first start. */
   get cached(): EmojiCatalogEntry[] {
     return this.read().emojis;
   }
@@ -53,7 +53,7 @@ export class EmojiCatalog {
       const { default: shipped } = await import('virtual:emoji-catalog');
       const valid = validEmojiCatalog(shipped);
       if (!valid) throw new Error('Bundled emoji catalog is empty or malformed');
-      // An answer of the service may have come first.
+      // The service's response may have come first.
       emojis = this.read().emojis;
       if (emojis.length === 0) emojis = this.write(valid);
     }
@@ -61,7 +61,7 @@ export class EmojiCatalog {
     return emojis;
   }
 
-  /** Asks the service, once in a run unless forced. A good catalogue outlives every failure. */
+  /** Asks the service, once in a run unless forced. A failure keeps the current catalogue. */
   load({ force = false } = {}): Promise<EmojiCatalogEntry[]> {
     if (!force && this.refreshed) return Promise.resolve(this.cached);
     this.refreshing ??= this.refresh().finally(() => {
@@ -115,7 +115,7 @@ export class EmojiCatalog {
     try {
       this.storage.setItem(CACHE_KEY, JSON.stringify(this.cache));
     } catch {
-      // A full storage costs only the next start.
+      // With a full storage, only the next start is slower.
     }
     for (const listener of this.listeners) listener(emojis);
     return emojis;

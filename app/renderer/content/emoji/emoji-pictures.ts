@@ -1,7 +1,7 @@
 import { ownEntry } from '@nadri/shared/values';
 
 export interface EmojiIcon {
-  /** What stands inside the SVG element. */
+  /** The content of the SVG element. */
   body: string;
   width?: number;
   height?: number;
@@ -24,7 +24,7 @@ export function loadedEmojiIconSet(): EmojiIconSet | undefined {
   return loaded;
 }
 
-/** Loads the pictures once; after a failure the font draws every emoji until the page starts anew. */
+/** Loads the pictures once; after a failure the font draws every emoji until the page is reloaded. */
 export function loadEmojiIconSet(): Promise<EmojiIconSet> {
   loading ??= Promise.all([import('virtual:emoji-characters'), import('virtual:emoji-pictures')]).then(
     ([{ default: chars }, { default: pictures }]) => {
@@ -48,7 +48,7 @@ export function emojiIconFor(set: EmojiIconSet, emoji: string): EmojiIcon | unde
 
 const addresses = new WeakMap<EmojiIcon, string>();
 
-/** The picture as an address of its own, in which the names of its parts can't meet those of other pictures. */
+/** The picture as a data URL, so that ids inside it can't clash with those of other pictures. */
 export function emojiPictureUrl(set: EmojiIconSet, emoji: string): string | undefined {
   const icon = emojiIconFor(set, emoji);
   if (!icon) return undefined;

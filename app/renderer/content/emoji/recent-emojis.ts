@@ -28,7 +28,7 @@ class RecentList {
     try {
       localStorage.setItem(this.keyOf(userId), JSON.stringify(recent));
     } catch {
-      // The list is a convenience.
+      // The list isn't important enough to report an error.
     }
     return recent;
   }

@@ -1,4 +1,4 @@
-/** A message text as a tree. What is stored and sent is always the author's own text; trees exist to be drawn. */
+/** A message text as a tree. Only the author's own text is stored and sent; trees are for display. */
 export interface MarkdownNode {
   type:
     | 'doc'

@@ -10,7 +10,7 @@ export function paddingOfInlineCode(text: string): string {
 
 interface Fence {
   marks: string;
-  /** What follows on the line. */
+  /** The rest of the line. */
   info: string;
 }
 
@@ -26,7 +26,7 @@ export function closesFence(line: string, opening: string): boolean {
   return !!fence?.marks.startsWith(opening) && !fence.info.trim();
 }
 
-/** Whether the caret stands in code whose fence is still open there. */
+/** Whether the caret is in code whose fence is still open there. */
 export function isInsideOpenFence(text: string, caret: number): boolean {
   let open = '';
   for (const line of text.slice(0, caret).split('\n')) {

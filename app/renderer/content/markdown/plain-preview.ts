@@ -4,7 +4,7 @@ import { parseMessageMarkdownSource } from './reader';
 /** More than any preview has room for. */
 const MAX_LENGTH = 1_000;
 
-/** Signs without their partner, which stands on a line that the preview leaves out. */
+/** Unpaired signs, whose partner is on a line that the preview leaves out. */
 const UNPAIRED_SIGNS = /(?<![^\s(«"])(?:\*\*|__|~~)(?=\S)/g;
 
 const INLINE = new Set<MarkdownNode['type']>(['text', 'hardBreak']);

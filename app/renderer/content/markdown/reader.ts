@@ -3,9 +3,9 @@ import { RecentTexts } from '../recent-texts';
 import { type MarkdownMark, type MarkdownNode, plainParagraphsDocument } from './document';
 import { closesFence, fenceOf } from './fences';
 
-/** Deeper blocks are shown as typed. Nobody reads so far in, and each level costs the reader and the page. */
+/** Deeper blocks are shown as typed, since each level costs time. */
 const MAX_DEPTH = 30;
-/** A text of more pieces is shown as typed, in one piece: the page would draw it for seconds. */
+/** A text with more nodes is shown as typed: rendering it would take seconds. */
 const MAX_PIECES = 10_000;
 const MAX_LINES = 10_000;
 const MAX_ADDRESS = 2_000;
@@ -13,12 +13,12 @@ const MAX_ADDRESS = 2_000;
 /** One block of the outermost level. */
 interface Block {
   tokens: Token[];
-  /** The lines it stands on; blank ones at its end don't count. */
+  /** Its lines, without blank ones at the end. */
   first: number;
   last: number;
 }
 
-/** Targets and labels stay as typed; what may be a link is decided where links are drawn. */
+/** Targets and labels stay as typed; which links are allowed is decided when they are rendered. */
 const reader = new MarkdownIt({ html: true, breaks: true, linkify: true, maxNesting: MAX_DEPTH + 3 });
 reader.normalizeLink = (url) => url;
 reader.normalizeLinkText = (text) => text;
@@ -40,14 +40,14 @@ reader.linkify
     },
   });
 
-/** What one reading learns about the outermost blocks, by their first lines. */
+/** The outermost blocks of a text, by their first lines. */
 interface ReadingNotes extends Env {
   block: number;
   definitions: Map<number, Env['references']>;
   tooDeep: Set<number>;
 }
 
-// A definition holds only within its outermost block. One that stands alone there is shown as typed.
+// A definition holds only within its outermost block. A block with nothing else is shown as typed.
 reader.block.ruler.before('table', 'note_block', (state, line) => {
   const notes = state.env as ReadingNotes;
   if (state.level === 0) {
@@ -74,7 +74,7 @@ reader.core.ruler.at('inline', ({ tokens, env, Token }) => {
   }
 });
 
-/** Marks runs of "~". Apart from all characters, so that runs of one length find only each other. */
+/** Marks runs of "~" with codes beyond all characters, so that only runs of the same length match. */
 const STRIKE = 0x110000;
 
 /** One or two "~" on both sides, as many before as behind. */
@@ -247,7 +247,7 @@ function parseSource(text: string): MarkdownNode {
     for (const node of fence ? [fence] : nodesOfBlock(block, reading)) content.push(node);
     position = block.last + 1;
   }
-  // A line end behind the last line ends it and adds none.
+  // A final line break adds no further line.
   if (blocks.length > 0) addBlankLines(lines.length - 1);
   return countPieces(content) > MAX_PIECES ? asTyped(text) : { type: 'doc', content };
 }
@@ -260,11 +260,11 @@ function asTyped(text: string): MarkdownNode {
   return { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] };
 }
 
-/** Characters of the texts whose trees are kept, so that a row that comes back into view costs nothing. */
+/** Total length of the texts whose trees are cached for rows that come back into view. */
 const CACHED_LENGTH = 1_000_000;
 const trees = new RecentTexts<MarkdownNode>(CACHED_LENGTH);
 
-/** Reads a message for display. The tree is shared: nobody may change it. */
+/** Reads a message for display. The tree is shared and must not be changed. */
 export function parseMessageMarkdownSource(text: string): MarkdownNode {
   return trees.get(text, () => parseSource(text.replace(/\r\n?/g, '\n')));
 }

@@ -8,7 +8,7 @@ export function serializeMessageMarkdown(document: MarkdownNode): string {
   if (!blocks.every(isPlainParagraph)) return writeBlocks(blocks);
   const lines = blocks.map(textOf);
   const asTyped = lines.join('\n');
-  // Most texts hold no markup, and then nobody wants to see backslashes in them.
+  // Text without markup must not get backslashes.
   return readsAsTyped(asTyped) ? asTyped : lines.map(escapeLine).join('\n');
 }
 
@@ -24,7 +24,7 @@ function readsAsTyped(text: string): boolean {
   return blocks.every(isWritten) && linesOf(blocks).join('\n') === text;
 }
 
-/** The lines that a reader sees. */
+/** The visible lines. */
 function linesOf(blocks: readonly MarkdownNode[]): string[] {
   return blocks.flatMap((block) =>
     block.type === 'sourceBlankLines' ? Array<string>(block.attrs?.lines ?? 1).fill('') : [textOf(block)],
