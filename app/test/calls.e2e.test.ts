@@ -156,8 +156,9 @@ async function expectEnd(texts: [Page, string][]): Promise<void> {
 }
 
 async function talk(): Promise<void> {
-  await button(anna, 'Начать аудиозвонок').click();
-  await button(boris, 'Принять звонок').click();
+  // The second click must not reach what the call's window shows next.
+  await button(anna, 'Начать аудиозвонок').dblclick();
+  await button(boris, 'Принять звонок').dblclick();
   await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
 }
 
@@ -165,6 +166,7 @@ it('lets two people hear each other, also after the service was away, until one 
   await talk();
   await Promise.all([anna, boris].map(expectSound));
 
+  expect(await boris.getByRole('slider').getAttribute('aria-valuetext')).toBe('100%');
   await anna.getByRole('combobox', { name: 'Микрофон' }).click();
   await anna.getByRole('option', { name: /Fake/ }).last().click();
   await waitUntil('the chosen microphone is open', () =>

@@ -1,7 +1,8 @@
 import { Dialog as DialogParts } from '@base-ui/react/dialog';
 import { Mic, MicOff, Minimize2, Phone, PhoneOff } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { useAudioSettings } from '../audio/use-audio-settings';
 import { absoluteApiUrl } from '../core/service-url';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent } from '../ui/dialog';
@@ -22,12 +23,32 @@ interface CallDialogProps {
   onMinimize: () => void;
 }
 
+/** For this long after a change a second click is still meant for what was there before. */
+const DOUBLE_CLICK_MS = 500;
+
+/** False right after the value has changed. */
+function useSettled(value: string): boolean {
+  const [settled, setSettled] = useState<string | null>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(value), DOUBLE_CLICK_MS);
+    return () => clearTimeout(timer);
+  }, [value]);
+  return settled === value;
+}
+
 export function CallDialog({ controller, question, open, onMinimize, ...answering }: CallDialogProps) {
   const status = useCall(controller, (state) => state.status);
+  const { allowGameMode } = useAudioSettings();
+  const isSettled = useSettled(`${open}:${isTalking({ status }) ? 'talking' : status}`);
   const isMinimizable = status === 'outgoing' || isTalking({ status });
   const content = useRef<HTMLDivElement>(null);
   return (
-    <Dialog open={open} onOpenChange={() => isMinimizable && onMinimize()}>
+    <Dialog
+      open={open}
+      onOpenChange={(_, { reason }) => {
+        if (isMinimizable && (isSettled || reason !== 'outside-press')) onMinimize();
+      }}
+    >
       <DialogContent
         ref={content}
         className={styles.box ?? ''}
@@ -36,19 +57,21 @@ export function CallDialog({ controller, question, open, onMinimize, ...answerin
         // The window comes by itself: a key meant for a message must neither answer nor refuse.
         initialFocus={content}
       >
-        {isMinimizable && (
-          <span className={styles.minimize}>
-            <Tooltip text="Свернуть">
-              <Button look="icon" aria-label="Свернуть окно звонка" onClick={onMinimize}>
-                <Minimize2 size={18} aria-hidden="true" />
-              </Button>
-            </Tooltip>
-          </span>
-        )}
-        <Peer controller={controller} />
-        {isTalking({ status }) && <CallAudioSettings controller={controller} />}
-        {isTerminal({ status }) && <p className={styles.hint}>Окно закроется автоматически</p>}
-        <Actions controller={controller} {...answering} />
+        <div className={styles.content} data-settled={isSettled} data-with-game-mode={allowGameMode}>
+          {isMinimizable && (
+            <span className={styles.minimize}>
+              <Tooltip text="Свернуть">
+                <Button look="icon" aria-label="Свернуть окно звонка" onClick={onMinimize}>
+                  <Minimize2 size={18} aria-hidden="true" />
+                </Button>
+              </Tooltip>
+            </span>
+          )}
+          <Peer controller={controller} />
+          {isTalking({ status }) && <CallAudioSettings controller={controller} />}
+          {isTerminal({ status }) && <p className={styles.hint}>Окно закроется автоматически</p>}
+          <Actions controller={controller} {...answering} />
+        </div>
         {question}
       </DialogContent>
     </Dialog>
