@@ -19,7 +19,7 @@ export function RuleChoice({ label, value, disabled, onChange }: RuleChoiceProps
     <ToggleGroup<Rule>
       aria-label={`Правило: ${label}`}
       className={styles.choice}
-      spacing={0}
+      spacing={0.5}
       value={[value]}
       disabled={disabled}
       // Pressing the chosen one would leave none.

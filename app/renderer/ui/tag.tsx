@@ -10,7 +10,7 @@ export function Tag({ tone, children }: { tone?: 'success'; children: ReactNode 
   );
 }
 
-/** A role's name on a ground of its colour, which its owner chose: it is mixed until the text can be read. */
+/** A role's name on a ground of its colour, which its owner chose: only its hue counts, so that the text can be read. */
 export function RoleTag({ color, children }: { color: string; children: ReactNode }) {
   return (
     <span className={styles.role} style={{ '--role': color } as CSSProperties}>

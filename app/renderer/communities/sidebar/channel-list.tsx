@@ -15,6 +15,7 @@ import { ListMenu } from '../../ui/list-menu';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { isPhoneLayout } from '../../ui/phone-layout';
 import { Tooltip } from '../../ui/tooltip';
+import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { type ChannelGroup, groupChannels } from '../channel-order';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
@@ -162,6 +163,7 @@ export function ChannelList({ community, query }: { community: Community; query:
                 community={community}
                 group={group}
                 isCollapsed={!isOpen(group)}
+                mutedIds={mutedIds}
                 canManage={canManage}
               />
               {isOpen(group) && group.channels.length > 0 && (
@@ -208,10 +210,11 @@ interface SectionHeaderProps {
   community: Community;
   group: ChannelGroup;
   isCollapsed: boolean;
+  mutedIds: ReadonlySet<string>;
   canManage: boolean;
 }
 
-function SectionHeader({ community, group, isCollapsed, canManage }: SectionHeaderProps) {
+function SectionHeader({ community, group, isCollapsed, mutedIds, canManage }: SectionHeaderProps) {
   const communities = useCommunities();
   const openDialog = useOpenDialog();
   const { kind, id, name } = group;
@@ -224,6 +227,7 @@ function SectionHeader({ community, group, isCollapsed, canManage }: SectionHead
     );
   }
   if (kind === 'uncategorized') return canManage && <h3 className={styles.title}>Без категории</h3>;
+  const unread = group.channels.filter(({ unreadCount }) => unreadCount > 0);
   const Chevron = isCollapsed ? ChevronRight : ChevronDown;
   return (
     <div
@@ -244,6 +248,12 @@ function SectionHeader({ community, group, isCollapsed, canManage }: SectionHead
           <bdi>{name}</bdi>
         </button>
       </h3>
+      {isCollapsed && (
+        <UnreadCountBadge
+          count={unread.reduce((sum, { unreadCount }) => sum + unreadCount, 0)}
+          muted={unread.every(({ id: channelId }) => mutedIds.has(channelId))}
+        />
+      )}
       {canManage && (
         <>
           <Button

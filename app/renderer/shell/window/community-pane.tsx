@@ -20,9 +20,11 @@ const NOBODY: readonly CommunityMember[] = [];
 export function CommunityPane() {
   const community = useCommunitiesState(openCommunityOf);
   const channel = useCommunitiesState(openChannelOf);
-  const hasChosen = useCommunitiesState(({ selectedCommunityId }) => selectedCommunityId !== null);
-  // The sidebar tells that the community is loading, or why it could not be loaded.
-  if (hasChosen && !community) return null;
+  const isWaiting = useCommunitiesState(
+    ({ loaded, selectedCommunityId }) => !loaded || selectedCommunityId !== null,
+  );
+  // The sidebar shows that the communities are loading, or why they could not be loaded.
+  if (isWaiting && !community) return null;
   if (!community || !channel) {
     return (
       <EmptyState icon={<AudioLines />} title={community ? 'Выберите канал' : 'Выберите сообщество'}>
