@@ -25,7 +25,7 @@ export function callSoundForState({
 
 const CHANNEL = 'call-state';
 
-/** Rings, and tells of a call that the user can't see. Outside the window, which may be minimised. */
+/** Plays the sounds of a call, and notifies of an incoming one that the user can't see. */
 export class CallAnnouncer {
   private cue: CallSoundCue | null = null;
   private announcedCallId: string | undefined;

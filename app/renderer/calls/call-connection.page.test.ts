@@ -3,7 +3,7 @@ import { CallConnection } from './call-connection';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('sends the new microphone although the connection is built anew while it is switched', async () => {
+it('sends the new microphone although the connection is rebuilt while it is switched', async () => {
   const senders: { track: unknown; replaceTrack(track: unknown): Promise<void> }[] = [];
   let finishSwitch = () => {};
   const isSwitched = new Promise<void>((resolve) => {

@@ -5,7 +5,7 @@ interface CallConnectionOptions {
   iceServers: IceServer[];
   /** Only the caller makes offers. */
   isCaller: boolean;
-  /** What the other side shall hear. */
+  /** The microphone, as the other side hears it. */
   localTrack(): { track: MediaStreamTrack; stream: MediaStream } | null;
   send(signal: CallSignal): void;
   onConnected(): void;
@@ -16,16 +16,16 @@ interface CallConnectionOptions {
   onSignalFailed(error: unknown): void;
 }
 
-/** The way of the sound between the two sides. It may be built anew in the course of a call. */
+/** The WebRTC connection of a call. It can be rebuilt while the call goes on. */
 export class CallConnection {
   private peer: RTCPeerConnection;
   private candidates: RTCIceCandidateInit[] = [];
-  /** Offers and answers that wait for their turn. */
+  /** Offers and answers in the order they arrived, not applied yet. */
   private descriptions: RTCSessionDescriptionInit[] = [];
   private isTakingDescriptions = false;
   private isClosed = false;
   private readonly waiting = new Set<(isConnected: boolean) => void>();
-  /** Tells whether the other side has begun anew since somebody last looked. */
+  /** Whether the other side has sent an offer since the last call of this method. */
   private hasNewOffer = false;
 
   constructor(private readonly options: CallConnectionOptions) {
@@ -70,11 +70,11 @@ export class CallConnection {
     } catch (error) {
       if (peer === this.peer) throw error;
     }
-    // The connection was built anew meanwhile, with the track that is on its way out.
+    // The connection was rebuilt in the meantime, with the old track.
     if (peer !== this.peer) await this.replaceTrack(track);
   }
 
-  /** Begins anew; whoever waits for the old connection is told that it has failed. */
+  /** Starts a new connection. Pending waits for the old one resolve with false. */
   reset(): void {
     this.drop();
     this.candidates = [];
@@ -145,7 +145,7 @@ export class CallConnection {
     this.isTakingDescriptions = true;
     try {
       for (let next = this.descriptions.shift(); next; next = this.descriptions.shift()) {
-        // The other side has given this offer up.
+        // A newer offer replaces this one.
         if (next.type === 'offer' && this.descriptions.some(({ type }) => type === 'offer')) continue;
         const { peer } = this;
         try {
@@ -169,7 +169,7 @@ export class CallConnection {
     this.options.send({ description: { type: 'answer', sdp: answer.sdp ?? '' } });
   }
 
-  /** One bad candidate leaves the others. */
+  /** A refused candidate doesn't stop the others. */
   private async addCandidates(): Promise<void> {
     const { peer } = this;
     if (this.isClosed || !peer.remoteDescription) return;

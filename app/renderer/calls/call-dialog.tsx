@@ -54,7 +54,7 @@ export function CallDialog({ controller, question, open, onMinimize, ...answerin
         className={styles.box ?? ''}
         showCloseButton={false}
         forceOverlay
-        // The window comes by itself: a key meant for a message must neither answer nor refuse.
+        // The window opens unexpectedly: a key meant for a message must neither accept nor decline.
         initialFocus={content}
       >
         <div className={styles.content} data-settled={isSettled} data-with-game-mode={allowGameMode}>
@@ -80,7 +80,7 @@ export function CallDialog({ controller, question, open, onMinimize, ...answerin
 
 const NO_CALL = Symbol('no call');
 
-/** The last call stays in the window while it fades away. */
+/** Keeps the last values while the window fades out. */
 function useCall<Value>({ state }: DirectCallController, selector: (call: DirectCallState) => Value): Value {
   const value = useStore(state, (call) => (call.status === 'idle' ? NO_CALL : selector(call)));
   const [last, setLast] = useState(() => selector(state.getState()));

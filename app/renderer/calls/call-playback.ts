@@ -57,7 +57,7 @@ export class CallPlayback {
     try {
       await Promise.all([this.context.resume(), this.plain.play(), this.processed.play()]);
     } catch {
-      // The plain element plays by itself as soon as it may.
+      // The plain element starts as soon as the page may play.
       return;
     }
     if (this.plain.srcObject === stream) this.probeSignal();

@@ -16,7 +16,7 @@ export type DirectCallStatus =
 export interface DirectCallState {
   readonly status: DirectCallStatus;
   readonly direction?: 'outgoing' | 'incoming';
-  /** Known once the service has named the call. */
+  /** Known once the service has created the call. */
   readonly callId?: string;
   readonly chatId?: string;
   readonly peerUserId?: string;
@@ -102,7 +102,7 @@ export const microphoneFailureText = (error: unknown): string | undefined =>
 
 const BROKEN_OFF = ['connection_error', 'disconnected', 'reconnect_exhausted'];
 
-/** For a service that tells only why the call has ended. */
+/** For a service that sends only the reason, without a result. */
 export function resultOf(reason: string, hadMedia: boolean): CallResult {
   if (hadMedia) return BROKEN_OFF.includes(reason) ? 'interrupted' : 'completed';
   if (reason === 'rejected') return 'declined';

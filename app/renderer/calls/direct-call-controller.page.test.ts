@@ -13,11 +13,11 @@ const incoming = {
   peerAvatarUrl: null,
 };
 
-/** The other side, the service and the devices, all of them obedient. */
+/** Fakes of the other side, the service and the devices. */
 class Surroundings {
   readonly sent: [event: string, ...details: unknown[]][] = [];
   connected = true;
-  /** What the user says goes out. */
+  /** Whether the microphone is open. */
   isHeard = false;
   openMicrophone = () => Promise.resolve();
   readonly microphones: { isOpen: boolean }[] = [];
@@ -109,7 +109,7 @@ class Surroundings {
     return this.controller.state.getState();
   }
 
-  async tell<Name extends RealtimeEventName>(event: Name, payload: RealtimeEvents[Name]): Promise<void> {
+  async emit<Name extends RealtimeEventName>(event: Name, payload: RealtimeEvents[Name]): Promise<void> {
     this.listeners.get(event)?.(payload as never);
     await vi.advanceTimersByTimeAsync(0);
   }
@@ -121,8 +121,8 @@ class Surroundings {
   /** Anna has called, and the two are talking. */
   async connect(): Promise<void> {
     this.controller.startCall(target);
-    await this.tell('call:started', { requestId: this.requestId, callId: CALL });
-    await this.tell('call:accepted', { callId: CALL });
+    await this.emit('call:started', { requestId: this.requestId, callId: CALL });
+    await this.emit('call:accepted', { callId: CALL });
     this.peer.isConnected = true;
     this.peerOptions?.onConnected();
   }
@@ -141,12 +141,12 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('ends a call that was given up before the service had named it', async () => {
+it('ends a call that was cancelled before it had an id', async () => {
   world.controller.startCall(target);
   const { requestId } = world;
   world.controller.end();
   world.controller.startCall(target);
-  await world.tell('call:started', { requestId, callId: CALL });
+  await world.emit('call:started', { requestId, callId: CALL });
   expect(world.sent.at(-1)).toEqual(['end', CALL]);
   expect(world.state.status).toBe('outgoing');
   expect(world.state.callId).toBeUndefined();
@@ -163,33 +163,33 @@ it('closes a microphone that opens only after the call', async () => {
     new Promise((resolve) => {
       open = resolve;
     });
-  await world.tell('call:incoming', incoming);
+  await world.emit('call:incoming', incoming);
   void world.controller.accept();
   await vi.advanceTimersByTimeAsync(0);
-  await world.tell('call:ended', { callId: CALL, reason: 'cancelled', result: 'cancelled' });
+  await world.emit('call:ended', { callId: CALL, reason: 'cancelled', result: 'cancelled' });
   open();
   await vi.advanceTimersByTimeAsync(0);
   expect(world.sent.map(([event]) => event)).not.toContain('accept');
   expect(world.state).toMatchObject({ status: 'ended', message: 'Пропущенный аудиозвонок' });
 });
 
-it('goes on ringing while the service is away, and then asks how things stand', async () => {
-  await world.tell('call:incoming', incoming);
-  await world.tell('disconnect', { reason: 'transport close' });
+it('goes on ringing while the service is away, and then checks the call', async () => {
+  await world.emit('call:incoming', incoming);
+  await world.emit('disconnect', { reason: 'transport close' });
   expect(world.state.status).toBe('incoming');
   expect(world.microphones).toHaveLength(0);
-  await world.tell('realtime:ready', {});
+  await world.emit('realtime:ready', {});
   expect(world.state.status).toBe('incoming');
 
   world.resumed = { active: false, chatId: 'chat' };
-  await world.tell('realtime:ready', {});
+  await world.emit('realtime:ready', {});
   expect(world.sent.at(-1)).toEqual(['end', CALL]);
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.state.status).toBe('failed');
 });
 
-it('lets the user answer again who has put off the question about the microphone', async () => {
-  await world.tell('call:incoming', incoming);
+it('lets the user accept again after postponing the microphone', async () => {
+  await world.emit('call:incoming', incoming);
   world.openMicrophone = () => Promise.reject(new MicrophonePostponedError());
   await world.controller.accept();
   expect(world.state).toMatchObject({ status: 'incoming', message: expect.stringContaining('отложен') });
@@ -198,10 +198,10 @@ it('lets the user answer again who has put off the question about the microphone
   expect(world.sent.at(-1)?.[0]).toBe('accept');
 });
 
-it('keeps a connection that came back by itself, and gives up one that does not', async () => {
+it('keeps a connection that recovers, and gives up one that does not', async () => {
   await world.connect();
   const { startedAt } = world.state;
-  await world.tell('disconnect', { reason: 'transport close' });
+  await world.emit('disconnect', { reason: 'transport close' });
   expect(world.state).toMatchObject({ status: 'connected', startedAt });
   expect(world.peer).toMatchObject({ offers: 1, resets: 0 });
 
@@ -216,10 +216,10 @@ it('keeps a connection that came back by itself, and gives up one that does not'
 });
 
 it('refuses a second call, and stops ringing when another window has answered', async () => {
-  await world.tell('call:incoming', incoming);
-  await world.tell('call:incoming', { ...incoming, callId: 'other' });
+  await world.emit('call:incoming', incoming);
+  await world.emit('call:incoming', { ...incoming, callId: 'other' });
   expect(world.sent).toEqual([['reject', 'other']]);
-  await world.tell('call:accepted', { callId: CALL });
+  await world.emit('call:accepted', { callId: CALL });
   expect(world.state).toMatchObject({ status: 'ended', message: 'Звонок принят на другом устройстве' });
 });
 
@@ -234,20 +234,20 @@ it('lets the user be heard only while the key is held, unless muted', async () =
   expect(world.isHeard).toBe(false);
   world.controller.talk.setMuted(false);
   expect(world.isHeard).toBe(true);
-  // A key that was held while the connection broke off may have been let go unseen.
+  // The key may have been released unnoticed during the outage.
   world.peerOptions?.onUnstable();
   expect(world.isHeard).toBe(false);
 });
 
-it('does not ring for ever while the service is away', async () => {
-  await world.tell('call:incoming', incoming);
-  await world.tell('disconnect', { reason: 'transport close' });
+it('stops ringing when the service stays away', async () => {
+  await world.emit('call:incoming', incoming);
+  await world.emit('disconnect', { reason: 'transport close' });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(world.state.status).toBe('idle');
-  await world.tell('call:incoming', incoming);
+  await world.emit('call:incoming', incoming);
   expect(world.state.status).toBe('incoming');
 
-  // The service never hears of the answer.
+  // The service never receives the acceptance.
   await world.controller.accept();
   expect(world.microphones).toEqual([{ isOpen: true }]);
   await vi.advanceTimersByTimeAsync(20_000);
@@ -259,43 +259,43 @@ it('makes room for a voice channel only when the service has confirmed the end',
   await world.connect();
   const ended = world.controller.endForVoiceChannelTransition();
   expect(world.controller.sessionActivity()).toBe('none');
-  await world.tell('call:ended', { callId: CALL, reason: 'ended', result: 'completed' });
+  await world.emit('call:ended', { callId: CALL, reason: 'ended', result: 'completed' });
   await ended;
 
-  await world.tell('disconnect', { reason: 'transport close' });
+  await world.emit('disconnect', { reason: 'transport close' });
   await vi.advanceTimersByTimeAsync(4_000);
-  await world.tell('call:incoming', incoming);
+  await world.emit('call:incoming', incoming);
   const unconfirmed = world.controller.endForVoiceChannelTransition().catch((error) => error.message);
   expect(world.sent.at(-1)?.[0]).toBe('reject');
   await vi.advanceTimersByTimeAsync(5_000);
   expect(await unconfirmed).toBe('Не удалось дождаться завершения звонка на сервере');
 });
 
-it('goes on talking when an answer comes that is not needed any more', async () => {
+it('ignores a late answer once the call is connected', async () => {
   await world.connect();
   world.peerOptions?.onSignalFailed(new Error('Called in wrong state: stable'));
   expect(world.state.status).toBe('connected');
 });
 
 it('lets the user into a voice channel when the ringing call was answered on another device', async () => {
-  await world.tell('call:incoming', incoming);
+  await world.emit('call:incoming', incoming);
   const ended = world.controller.endForVoiceChannelTransition();
-  await world.tell('call:ended', { callId: CALL, dismissed: true, reason: 'answered_elsewhere' });
+  await world.emit('call:ended', { callId: CALL, dismissed: true, reason: 'answered_elsewhere' });
   await ended;
 });
 
 it('says why the microphone could not be opened, also after the service has ended the call', async () => {
-  await world.tell('call:incoming', incoming);
+  await world.emit('call:incoming', incoming);
   world.openMicrophone = () => Promise.reject(new DOMException('denied', 'NotAllowedError'));
   await world.controller.accept();
-  await world.tell('call:ended', { callId: CALL, reason: 'connection_error', result: 'connection_failed' });
+  await world.emit('call:ended', { callId: CALL, reason: 'connection_error', result: 'connection_failed' });
   expect(world.state).toMatchObject({ status: 'failed', message: expect.stringContaining('Нет доступа') });
 });
 
 it('gives up when the other side stays silent after the call was accepted', async () => {
-  await world.tell('call:incoming', incoming);
+  await world.emit('call:incoming', incoming);
   await world.controller.accept();
-  await world.tell('call:accepted', { callId: CALL });
+  await world.emit('call:accepted', { callId: CALL });
   await vi.advanceTimersByTimeAsync(19_000);
   expect(world.state.status).toBe('connecting');
   await vi.advanceTimersByTimeAsync(1_000);

@@ -30,7 +30,7 @@ import { type CallMedia, pageMedia, RunningCall, type RunningCallServices } from
 const TERMINAL_DISPLAY_MS = 4_000;
 const START_ANSWER_MS = 10_000;
 const END_ANSWER_MS = 5_000;
-/** A service that does not come back in this time has no call any more. */
+/** After this time without a connection the service has ended the call. */
 const LONGEST_ABSENCE_MS = reconnectPolicy.maxDurationMs;
 
 export interface CallStartTarget {
@@ -80,7 +80,7 @@ export class DirectCallController implements AccountPart {
   readonly talk = new TalkSwitch();
   private call: RunningCall | null = null;
   private terminalTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Calls that were given up before the service had named them. */
+  /** Calls cancelled before the service had given them an id. */
   private readonly abandonedRequests = new Set<string>();
   private readonly endWaiters = new Map<string, (result: CallResult) => void>();
 
@@ -201,11 +201,11 @@ export class DirectCallController implements AccountPart {
     this.update({ gameMode });
   }
 
-  // Before the user goes into a voice channel
+  // Before the user joins a voice channel
 
   sessionActivity(): SessionActivity {
     const { call } = this;
-    // A closed call holds nothing, and one without a name is not known to anybody else yet.
+    // A closed call uses no microphone, and one without an id exists only here.
     return call && !call.isOver && this.state.getState().callId ? 'conflict' : 'none';
   }
 
@@ -261,7 +261,7 @@ export class DirectCallController implements AccountPart {
     });
   }
 
-  // What the service tells
+  // Events of the service
 
   private onStarted({ requestId, callId }: RealtimeEvents['call:started']): void {
     if (this.abandonedRequests.delete(requestId)) {
@@ -275,7 +275,7 @@ export class DirectCallController implements AccountPart {
     this.update({ callId });
     this.record({ event_name: 'signaling_connected', stage_duration_ms: call.trace.stageDuration() });
     call.prepare().catch((error) => {
-      // Asked once more when somebody has answered.
+      // The user is asked again when the call is accepted.
       if (error instanceof MicrophonePostponedError) return;
       this.failLocally(call, error);
     });
@@ -316,7 +316,7 @@ export class DirectCallController implements AccountPart {
     const call = this.currentCall(callId);
     if (!call || call.isAnswered) return;
     if (!call.isCaller && !call.hasSentAccept) {
-      // Another window of this sign-in was faster.
+      // Accepted in another window of this session.
       this.dismiss('answered_elsewhere');
       return;
     }
@@ -357,12 +357,12 @@ export class DirectCallController implements AccountPart {
     const mediaConnected = state.mediaConnected || media.mediaConnected === true;
     const connectedAt = Date.parse(media.connectedAt ?? '');
     this.update({ mediaConnected, ...(Number.isFinite(connectedAt) && { connectedAt }) });
-    const told = (result as CallResult | undefined) ?? resultOf(reason, mediaConnected);
-    const isFailure = told === 'failed' || told === 'connection_failed';
-    // The two have talked: so says the history, too.
+    const finalResult = (result as CallResult | undefined) ?? resultOf(reason, mediaConnected);
+    const isFailure = finalResult === 'failed' || finalResult === 'connection_failed';
+    // The two have talked, and the call history says so, too.
     if (isFailure && mediaConnected) this.finalize('ended', 'interrupted', reason);
-    else this.finalize(isFailure ? 'failed' : 'ended', told, reason);
-    this.endWaiters.get(callId)?.(told);
+    else this.finalize(isFailure ? 'failed' : 'ended', finalResult, reason);
+    this.endWaiters.get(callId)?.(finalResult);
   }
 
   private dismiss(reason: string): void {
@@ -425,30 +425,30 @@ export class DirectCallController implements AccountPart {
     call.recover();
   }
 
-  /** What rings goes on ringing, but not for ever: the service is asked as soon as it is back. */
+  /** Keeps ringing for a while. The call is checked as soon as the service is back. */
   private ringWithoutService(call: RunningCall): void {
     if (call.hasSentAccept || !this.state.getState().callId) return;
     call.expectAnswer(LONGEST_ABSENCE_MS, () => {
       if (call.isCaller) this.failLocally(call, new Error('service is away'));
-      // It rings again when the service still knows of it.
+      // The service announces it again if the call still exists.
       else this.clear();
     });
   }
 
-  /** The call may have ended while nobody could tell. */
+  /** The call may have ended during an outage. */
   private async checkCall(): Promise<void> {
     const { call } = this;
     const { callId } = this.state.getState();
     if (!call || call.isOver || !callId) return;
     const { realtime } = this.services;
-    // Without an answer the next connection asks again.
+    // After a failure the next connection checks again.
     const answer = await realtime.resumeCall(callId).catch(() => null);
     if (!answer || call.isOver) return;
     if (answer.active) {
       if (!call.isAnswered && !call.hasSentAccept) call.hasAnswer();
       return;
     }
-    // Makes the service tell how the call has ended.
+    // The service then reports how the call ended.
     realtime.endCall(callId);
     call.expectAnswer(END_ANSWER_MS, () => this.failLocally(call, new Error('call is gone'), false));
   }
@@ -501,7 +501,7 @@ export class DirectCallController implements AccountPart {
     );
   }
 
-  /** Shows how the call has ended, and then nothing. */
+  /** Shows for a few seconds how the call ended. */
   private finalize(
     status: 'ended' | 'failed',
     result?: CallResult,
@@ -561,7 +561,7 @@ export class DirectCallController implements AccountPart {
     if (this.state.getState().status !== 'idle') this.state.setState(idleCallState, true);
   }
 
-  /** The user goes: the other one must not wait. What rings here may still be answered elsewhere. */
+  /** Ends the call when the user leaves. An incoming one may still be accepted on another device. */
   private leave(): void {
     if (this.state.getState().status !== 'incoming') this.end('application_shutdown');
   }

@@ -44,7 +44,7 @@ interface FloatingCallPanelProps {
 const topDialog = (): Element | null =>
   [...document.querySelectorAll('[data-slot="dialog-content"][data-open]')].at(-1) ?? null;
 
-/** Layers are told of before their elements are there. */
+/** Layers are announced before their elements exist. */
 function subscribeToDialogs(listener: () => void): () => void {
   let frame = requestAnimationFrame(listener);
   const unsubscribe = subscribeToLayers(() => {
@@ -180,7 +180,7 @@ interface Drag {
 
 type Move = (position: Position, bounds: ReturnType<typeof panelBounds>) => Position;
 
-/** Moves the panel without drawing it anew. Only what the user does is remembered. */
+/** Moves the panel without rendering it again. Only the user's own moves are stored. */
 function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Element) {
   const position = useRef<Position | null>(null);
   const drag = useRef<Drag | null>(null);
@@ -199,7 +199,7 @@ function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Elem
   };
   const placeRef = useRef(place);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: in another dialog the panel is shown anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another dialog needs another popover
   useLayoutEffect(() => {
     panel.current?.showPopover?.();
     placeRef.current((current) => current);
@@ -231,7 +231,7 @@ function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Elem
   return {
     moveTo: (move: Move) => place(move, true),
     cancelDrag,
-    /** The click that ends a drag is none. */
+    /** The click that ends a drag doesn't count. */
     suppressesClick() {
       const isSuppressed = isClickSuppressed.current;
       isClickSuppressed.current = false;

@@ -14,7 +14,7 @@ const STORAGE_KEY = 'nadri.call-panel-position.v1';
 const MARGIN = 8;
 const UNMEASURED = { width: 360, height: 64 };
 
-/** It lasts as long as the window. */
+/** Kept until the window closes. */
 export function readCallPanelPosition(): Position | null {
   try {
     const stored = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? 'null');
@@ -29,7 +29,7 @@ export function storeCallPanelPosition(position: Position): void {
   try {
     sessionStorage.setItem(STORAGE_KEY, JSON.stringify(position));
   } catch {
-    // It begins in its corner next time.
+    // The panel starts in its corner next time.
   }
 }
 
