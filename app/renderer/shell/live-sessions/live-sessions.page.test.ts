@@ -7,7 +7,7 @@ import { LiveSessions } from './live-sessions';
 
 const target = { chatId: 'chat', userId: 'boris', displayName: 'Борис' };
 
-/** A call and a voice channel that do at once what they are asked. */
+/** Fakes of a call and a voice channel that act at once. */
 class Surroundings {
   readonly done: string[] = [];
   readonly shown: string[] = [];
@@ -109,7 +109,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('leaves the voice channel before it answers a call, and asks only as long as the user wants', async () => {
+it('leaves the voice channel before it accepts a call, and asks until the choice is remembered', async () => {
   world.activity = 'conflict';
   world.ring('one');
   const answered = world.sessions.acceptIncomingCall();
@@ -124,7 +124,7 @@ it('leaves the voice channel before it answers a call, and asks only as long as 
   expect(world.done).toEqual(['leave', 'accept', 'leave', 'accept']);
 });
 
-it('takes back a question that has answered itself', async () => {
+it('closes a question that has become pointless', async () => {
   world.activity = 'conflict';
   world.ring('one');
   const answered = world.sessions.acceptIncomingCall();
@@ -153,13 +153,13 @@ it('ends the call before it joins a voice channel, once for two clicks', async (
   expect(world.done).toEqual(['hang up', 'join room tablet']);
 });
 
-it('tells what stands in the way', async () => {
+it('shows why a session cannot begin', async () => {
   world.isMeetingOpen = true;
   await world.sessions.startDirectCall(target);
   expect(world.shown).toEqual(['Сначала закройте встречу, чтобы начать другой звонок']);
   world.isMeetingOpen = false;
 
-  // The channel does not let go.
+  // The channel never disconnects.
   vi.useFakeTimers();
   world.activity = 'cleanup';
   const started = world.sessions.startDirectCall(target);
@@ -168,7 +168,7 @@ it('tells what stands in the way', async () => {
   expect([world.shown.length, world.done]).toEqual([2, []]);
 });
 
-it('drops a switch that the account is left in', async () => {
+it('stops a switch when the account is closed', async () => {
   vi.useFakeTimers();
   world.activity = 'cleanup';
   const started = world.sessions.startDirectCall(target);
@@ -180,7 +180,7 @@ it('drops a switch that the account is left in', async () => {
   expect(world.sessions.coordinator.busy).toBe(false);
 });
 
-it('gives the release of a key to the session that got the press', () => {
+it('sends the release of a key to the session that got the press', () => {
   world.keys['press']?.();
   world.call.setState({ status: 'connected', callId: 'one' });
   world.keys['press']?.();

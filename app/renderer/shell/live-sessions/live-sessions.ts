@@ -27,9 +27,9 @@ export interface VoiceSession extends MicrophoneControls {
   readonly isFullyDisconnected: boolean;
   sessionActivity(): SessionActivity;
   transitionDiagnostics(): unknown;
-  /** Calls the listener whenever one of the answers above may be another. */
+  /** Calls the listener whenever one of the values above may have changed. */
   subscribe(listener: () => void): () => void;
-  /** Takes the place of the account's voice sessions on other devices. */
+  /** Replaces the account's voice sessions on other devices. */
   connect(channelId: string, otherVoiceSessionIds: readonly string[]): Promise<void>;
   disconnect(): Promise<void>;
 }
@@ -41,7 +41,7 @@ export interface LiveSessionsServices {
   /** Missing where there are no voice channels. */
   readonly voice?: VoiceSession | undefined;
   isMeetingOpen?(): boolean;
-  /** Tells the user what could not be done. */
+  /** Shows an error in the window. */
   showError(text: string): void;
 }
 
@@ -57,7 +57,7 @@ type DirectCall = Pick<
   | 'endForVoiceChannelTransition'
 >;
 
-/** What has become of a switch that the user is being asked about. */
+/** Whether the open question still makes sense. */
 type Outlook = 'pointless' | 'free' | 'conflict';
 
 /** The user is in one call or in one voice channel, never in both. */
@@ -66,8 +66,8 @@ export class LiveSessions implements AccountPart {
   private readonly router: PushToTalkRouter;
   private outlook: () => Outlook = () => 'pointless';
   private isJoining = false;
-  /** Changes when the account is left: what had begun before must not go on. */
-  private visit = {};
+  /** Changes when the account is closed, which stops everything begun before. */
+  private activation = {};
 
   constructor(
     private readonly call: DirectCall,
@@ -96,7 +96,7 @@ export class LiveSessions implements AccountPart {
     ];
     return () => {
       for (const stop of stops) stop?.();
-      this.visit = {};
+      this.activation = {};
       this.coordinator.cancelAll();
       this.router.reset();
     };
@@ -112,7 +112,7 @@ export class LiveSessions implements AccountPart {
     if (!callId || !isStillRinging()) return;
     await this.leaveVoiceFor(
       'accept_call_from_voice_channel',
-      // The call goes on by itself, and may first have to ask for the microphone.
+      // Not awaited: accepting may first have to ask for the microphone.
       () => isStillRinging() && void this.call.accept(),
       isStillRinging,
     );
@@ -142,11 +142,11 @@ export class LiveSessions implements AccountPart {
   }
 
   private async join(channelId: string, afterwards?: () => Promise<void>): Promise<void> {
-    const { call, coordinator, visit } = this;
+    const { call, coordinator, activation } = this;
     const { realtime, voice } = this.services;
     if (!voice) return;
     const { otherVoiceSessionIds = [] } = await realtime.voiceSnapshot();
-    if (visit !== this.visit || coordinator.busy) return;
+    if (activation !== this.activation || coordinator.busy) return;
     if (otherVoiceSessionIds.length > 0) {
       this.outlook = () => 'conflict';
       const isConfirmed = await coordinator.request({
@@ -154,7 +154,7 @@ export class LiveSessions implements AccountPart {
         confirm: true,
         run: async () => {},
       });
-      if (!isConfirmed || visit !== this.visit) return;
+      if (!isConfirmed || activation !== this.activation) return;
     }
     const { callId } = call.state.getState();
     const { conflictReason } = call.transitionDiagnostics();
@@ -224,7 +224,7 @@ export class LiveSessions implements AccountPart {
     });
   }
 
-  /** A question that has answered itself is not asked any longer. */
+  /** Closes the question when it has become pointless. */
   private reconsider(): void {
     if (this.coordinator.state.getState().phase !== 'confirming') return;
     const outlook = this.outlook();

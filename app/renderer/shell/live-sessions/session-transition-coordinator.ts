@@ -36,7 +36,7 @@ export class SessionTransitionCoordinator {
     return this.state.getState();
   }
 
-  /** Tells whether the switch was made; rejects with what made it fail. */
+  /** Resolves with false when the switch was refused or cancelled; rejects when it failed. */
   request(request: SessionTransitionRequest): Promise<boolean> {
     if (this.active) return Promise.resolve(false);
     return new Promise((resolve, reject) => {
@@ -61,7 +61,7 @@ export class SessionTransitionCoordinator {
     this.rest();
   }
 
-  /** A switch that runs already stops where it next looks, and only then another one may begin. */
+  /** A running switch stops at its next check of the signal; until then no other one can begin. */
   cancelAll(): void {
     this.cancelPending();
     this.active?.cancellation.abort();

@@ -5,7 +5,7 @@ import { CheckField } from '../../ui/check-field';
 import { sessionTransitionTexts } from './session-transition';
 import type { SessionTransitionCoordinator } from './session-transition-coordinator';
 
-/** Asks before one live session takes the place of another. */
+/** Asks before one live session replaces another. */
 export function SessionTransitionDialog({ coordinator }: { coordinator: SessionTransitionCoordinator }) {
   const { phase, scenario, prompted } = useStore(coordinator.state);
   const [remember, setRemember] = useState(false);

@@ -11,7 +11,7 @@ export const sessionTransitionTexts = {
 
 export type SessionTransitionScenario = keyof typeof sessionTransitionTexts;
 
-/** The move from another device is always asked about. */
+/** Moving from another device always needs a confirmation. */
 export type RememberedScenario = Exclude<SessionTransitionScenario, 'transfer_voice_device'>;
 
 /** True: the user does not want to be asked again. */
@@ -39,7 +39,7 @@ export function transitionPreferencesStorage(): PreferencesStorage | undefined {
   }
 }
 
-/** Nothing but a clear "true" counts; what cannot be read means: ask. */
+/** Only a stored `true` counts; unreadable preferences mean that the user is asked. */
 export function readTransitionPreferences(
   accountId: string | null | undefined,
   storage = transitionPreferencesStorage(),
@@ -106,7 +106,7 @@ export function logTransitionDecision(
 
 const CHECK_INTERVAL_MS = 25;
 
-/** Ends quietly when cancelled: callers look at the signal before they go on. */
+/** Ends quietly when cancelled: callers check the signal before they go on. */
 export async function waitUntil(
   condition: () => boolean,
   signal: AbortSignal,
