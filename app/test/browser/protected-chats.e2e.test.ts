@@ -6,6 +6,7 @@ import { compose } from '../protected-chats/patience';
 import type { RunningDevice } from '../running-devices/running-device';
 import { RunningWorld } from '../running-devices/running-world';
 import type { BrowserDevice } from './browser-device';
+import { buildTestPages } from './test-pages';
 
 let world: RunningWorld;
 /** Anna has a browser and a computer, Boris a browser. */
@@ -15,7 +16,7 @@ let boris: BrowserDevice;
 let chatId: string;
 
 beforeAll(async () => {
-  world = await RunningWorld.start({ withBrowsers: true });
+  world = await RunningWorld.start({ pages: await buildTestPages() });
   [anna, boris] = await Promise.all([
     world.register('Анна', world.openBrowser),
     world.register('Борис', world.openBrowser),

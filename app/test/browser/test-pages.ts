@@ -5,8 +5,8 @@ import { build } from 'vite';
 
 const app = join(import.meta.dirname, '../..');
 
-/** Builds the browser edition with the tests' own module beside it. Returns the folder. */
-export async function buildTestPages(): Promise<string> {
+/** Builds the browser edition with the tests' own module, and further ones, as "assets/….js". Returns the folder. */
+export async function buildTestPages(modules: readonly string[] = []): Promise<string> {
   const outDir = mkdtempSync(join(tmpdir(), 'nadri-pages-'));
   const { NODE_ENV } = process.env;
   await build({
@@ -16,7 +16,7 @@ export async function buildTestPages(): Promise<string> {
       outDir,
       minify: false,
       rollupOptions: {
-        input: [join(app, 'test/running-devices/page-entry.ts')],
+        input: [join(app, 'test/running-devices/page-entry.ts'), ...modules],
         output: { entryFileNames: 'assets/[name].js' },
       },
     },

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { buildTestPages } from '../browser/test-pages';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import { compose, patiently } from '../protected-chats/patience';
 import type { PageDevice } from './page-device';
@@ -19,7 +20,7 @@ let eva: PageDevice;
 let chatId: string;
 
 beforeAll(async () => {
-  world = await RunningWorld.start({ withBrowsers: true });
+  world = await RunningWorld.start({ pages: await buildTestPages() });
   const withSibling = async (name: string, install?: () => Promise<PageDevice>): Promise<Pair> => {
     const first = await world.register(name);
     return [first, await world.addDevice(first, install)];

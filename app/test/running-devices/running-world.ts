@@ -2,11 +2,17 @@ import { rmSync } from 'node:fs';
 import type { LocalService } from '@nadri/local-service';
 import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import { BrowserDevice } from '../browser/browser-device';
-import { buildTestPages } from '../browser/test-pages';
 import { approveDevice, createGroup } from '../protected-chats/device';
 import { patiently } from '../protected-chats/patience';
 import type { PageDevice } from './page-device';
 import { RunningDevice } from './running-device';
+
+interface WorldOptions {
+  /** Each request to the core runs in a process of its own, as users have it, and takes longer. */
+  withCoreProgram?: boolean;
+  /** The folder of `buildTestPages`, for browsers; deleted at the end. */
+  pages?: string;
+}
 
 type Install<Installed> = () => Promise<Installed>;
 
@@ -20,10 +26,8 @@ export class RunningWorld {
     private readonly pages: string | undefined,
   ) {}
 
-  /** With the core's program each request runs in a process of its own, as users have it, and takes longer. */
-  static async start({ withCoreProgram = false, withBrowsers = false } = {}): Promise<RunningWorld> {
+  static async start({ withCoreProgram = false, pages }: WorldOptions = {}): Promise<RunningWorld> {
     const environment: Record<string, string> = withCoreProgram ? { NADRI_TEST_CORE_MODULE: '' } : {};
-    const pages = withBrowsers ? await buildTestPages() : undefined;
     return new RunningWorld(await startTestService({ webFolder: pages }), environment, pages);
   }
 
