@@ -72,6 +72,19 @@ test('a message that could not be stored is the same one when it is sent again',
   expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
 });
 
+test('a message that failed without a connection is sent as soon as it is back', async () => {
+  const window = await open();
+  service.isReachable = false;
+  await window.say(PLAIN, 'привет');
+  await pause(1_000);
+  service.isReachable = true;
+  await pause(1_000);
+  expect(service.messages).toEqual([]);
+  window.reconnect();
+  await pause(1_000);
+  expect(service.messages).toMatchObject([{ text: 'привет' }]);
+});
+
 test('typing is reported in plain chats only, and stops being reported', async () => {
   const window = await open();
   window.write(SAFE, 'тайна');

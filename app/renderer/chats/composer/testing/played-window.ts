@@ -47,6 +47,7 @@ export class PlayedWindow {
     cryptoMode(chatId: string): Promise<ChatCryptoMode>;
   };
   isTyping = true;
+  private readonly readyListeners: (() => void)[] = [];
   private isAlive = true;
   readonly stop: () => void;
 
@@ -83,7 +84,9 @@ export class PlayedWindow {
       storage: disk,
       modes: this.modes,
       realtime: {
-        on: () => {},
+        on: (event, listener) => {
+          if (event === 'realtime:ready') this.readyListeners.push(listener as () => void);
+        },
         off: () => {},
         typingStart: (chatId) => void this.typed.push(`start ${chatId}`),
         typingStop: (chatId) => void this.typed.push(`stop ${chatId}`),
@@ -116,6 +119,11 @@ export class PlayedWindow {
     });
     this.stop = this.writing.start();
     for (const chatId of Object.keys(chatCryptoModes)) this.composer(chatId);
+  }
+
+  /** The connection is back. */
+  reconnect(): void {
+    for (const listener of this.readyListeners) listener();
   }
 
   composer(chatId: string) {
