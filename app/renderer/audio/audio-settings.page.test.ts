@@ -29,7 +29,7 @@ test.each([
   expect(getAudioSettings()).toEqual({ ...defaultAudioSettings, ...changes });
 });
 
-test('a chosen microphone that is gone gives way to the usual one, a refusal does not', async () => {
+test('a missing microphone is replaced by the default one, a refused one is not', async () => {
   const { openMicrophoneStream, getAudioSettings, updateAudioSettings } = await startPage();
   const chosen = { inputDeviceId: 'headset' };
   const getUserMedia = vi.fn().mockRejectedValueOnce(new DOMException('', 'NotFoundError'));

@@ -55,7 +55,7 @@ function storedValue(key: string): Record<string, unknown> | null {
   }
 }
 
-/** What was stored, with a default for everything that is missing or makes no sense. */
+/** The stored settings, with defaults for missing or invalid values. */
 export function readAudioSettings(): AudioSettings {
   const stored = storedValue(SETTINGS_KEY);
   if (!stored) return defaultAudioSettings;

@@ -20,7 +20,7 @@ export function deviceOptions(devices: readonly DeviceInfo[], kind: MediaDeviceK
     .map(({ deviceId, label }, index) => ({ deviceId, label: label || `${UNNAMED[kind]} ${index + 1}` }));
 }
 
-/** These stand for whatever the system uses, and say nothing about which devices there are. */
+/** Aliases of the system's current device; they don't show which devices exist. */
 const STAND_INS: Record<MediaDeviceKind, readonly string[]> = {
   audioinput: [DEFAULT_DEVICE, 'communications'],
   audiooutput: [],
@@ -40,8 +40,8 @@ export function reconcileAudioDevices(devices: readonly DeviceInfo[]): AudioSett
   for (const kind of Object.keys(CHOICES) as MediaDeviceKind[]) {
     const choice = CHOICES[kind];
     const ids = devices.filter((device) => device.kind === kind).map(({ deviceId }) => deviceId);
-    const isTelling = ids.some((id) => !STAND_INS[kind].includes(id));
-    if (isTelling && !ids.includes(settings[choice])) resets[choice] = DEFAULT_DEVICE;
+    const isListed = ids.some((id) => !STAND_INS[kind].includes(id));
+    if (isListed && !ids.includes(settings[choice])) resets[choice] = DEFAULT_DEVICE;
   }
   return updateAudioSettings(resets);
 }

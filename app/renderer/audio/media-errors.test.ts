@@ -3,7 +3,7 @@ import { cameraError, classifyMediaError, microphoneErrorText } from './media-er
 
 const named = (name: string) => Object.assign(new Error(), { name });
 
-test('media errors are told apart by the outermost known name', () => {
+test('the outermost known name decides the kind of a media error', () => {
   const outer = named('NotReadableError');
   outer.cause = named('NotAllowedError');
   expect(cameraError(outer).kind).toBe('unavailable');

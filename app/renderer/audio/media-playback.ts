@@ -28,7 +28,7 @@ const mediaPlayback = new MediaPlaybackCoordinator();
 export const registerExclusiveMedia = (element: HTMLMediaElement, pause: () => void): (() => void) =>
   mediaPlayback.register(element, pause);
 
-/** For what is about to play, or has begun by itself. */
+/** For a medium that is about to play, or has started on its own. */
 export const announceMediaPlay = (element: HTMLMediaElement): void => mediaPlayback.activate(element);
 
 /** Pauses everything else. Rejects when the page may not play yet. */

@@ -39,7 +39,7 @@ export async function ensureMicrophoneOnboarding(): Promise<void> {
   try {
     localStorage.setItem(ONBOARDING_KEY, JSON.stringify({ completed: true }));
   } catch {
-    // Asked once more after the next start.
+    // The user is asked again after the next start.
   }
 }
 

@@ -13,7 +13,7 @@ interface LiveMicrophoneOptions {
   /** Sends this track from now on. */
   replaceTrack(track: MediaStreamTrack): Promise<void>;
   onSuppression(state: SuppressionState | undefined): void;
-  /** What the user should know; null when it no longer holds. */
+  /** A message for the user; null removes it. */
   onMessage(message: string | null): void;
   onFailure(error: unknown): void;
 }
@@ -25,7 +25,7 @@ const CAPTURE_SETTINGS = [
   'autoGainControl',
 ] as const satisfies (keyof AudioSettings)[];
 
-/** So that who answers a call is heard sooner. Opens nothing. */
+/** Loads the noise suppression early, so that the user is heard sooner. Doesn't open the microphone. */
 export function prepareMicrophone(): void {
   if (getAudioSettings().noiseSuppression === 'off') return;
   // A failure shows when the microphone is opened.
@@ -59,7 +59,7 @@ export class LiveMicrophone {
     navigator.mediaDevices.addEventListener('devicechange', this.findMicrophone);
   }
 
-  /** Rejects when there is no microphone to be had. Closing meanwhile leaves nothing open. */
+  /** Rejects when no microphone can be opened. After `close()` nothing stays open. */
   open(): Promise<void> {
     const opening = this.work.then(async () => {
       if (this.chain || this.isClosed) return;
@@ -146,7 +146,7 @@ export class LiveMicrophone {
         await this.install(await this.build(getAudioSettings(), () => chain.stopCapture()));
         if (message && !this.isClosed) this.options.onMessage(message);
       } catch (error) {
-        // The earlier microphone may have had to make room.
+        // The earlier microphone may have been closed for the new one.
         if (!chain.isLive) await this.reopen(chain).catch(() => {});
         if (!this.isClosed) this.options.onFailure(error);
       }

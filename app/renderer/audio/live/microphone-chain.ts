@@ -6,7 +6,7 @@ import { createMicrophoneSensitivityGate, type MicrophoneSensitivityGate } from 
 
 interface ChainListeners {
   onMetrics(metrics: RnnoiseMetrics): void;
-  /** The noise suppression has failed; may be called again and again. */
+  /** The noise suppression has failed; may be called repeatedly. */
   onSuppressionFailed(reason: string): void;
   /** The microphone is gone. */
   onEnded(): void;
@@ -16,18 +16,18 @@ interface ChainOptions extends ChainListeners {
   settings: AudioSettings;
   /** Leaves the suppression of noise to the system. */
   withoutRnnoise?: boolean;
-  /** Ends the capture that this one replaces; only asked for when the new one can't be had beside it. */
+  /** Ends the capture that this one replaces; called only when both can't be open together. */
   release?: () => void;
 }
 
-/** One open microphone: its noise is suppressed, then the gate keeps silence. */
+/** One open microphone with noise suppression and the sensitivity gate. */
 export class MicrophoneChain {
   private constructor(
     private readonly capture: MediaStream,
     private readonly enhancer: RnnoiseEnhancer | null,
     private readonly gate: MicrophoneSensitivityGate,
     readonly settings: AudioSettings,
-    /** Why the noise is left to the system although it should not be. */
+    /** Why the system suppresses the noise instead of RNNoise. */
     readonly fallbackReason: string | null,
   ) {}
 
@@ -38,7 +38,7 @@ export class MicrophoneChain {
     ...listeners
   }: ChainOptions): Promise<MicrophoneChain> {
     const usesRnnoise = settings.noiseSuppression === 'standard' && !withoutRnnoise;
-    // The system's own suppression would take from RNNoise what it needs to hear.
+    // After the system's own suppression RNNoise works badly.
     let capture = await openCapture(
       usesRnnoise ? { ...settings, noiseSuppression: 'off' } : settings,
       release,
@@ -94,7 +94,7 @@ export class MicrophoneChain {
     this.gate.setThreshold(thresholdDbfs);
   }
 
-  /** The system's light for the microphone goes out at once. */
+  /** Switches the system's microphone light off at once. */
   stopCapture(): void {
     stopTracks(this.capture);
   }

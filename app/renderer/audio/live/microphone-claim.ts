@@ -5,7 +5,7 @@ export function claimMicrophone(): void {
   for (const listener of [...listeners]) listener();
 }
 
-/** For what must not go on listening then. Returns a function that unsubscribes. */
+/** For recordings, which must stop then. Returns a function that unsubscribes. */
 export function onMicrophoneClaimed(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

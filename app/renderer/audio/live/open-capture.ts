@@ -2,7 +2,7 @@ import type { AudioSettings } from '../audio-settings';
 import { microphoneConstraints, openMicrophoneStream } from '../microphone';
 import { stopTracks } from './load-worklet';
 
-/** What the platform does not tell counts as given. */
+/** A value that the platform doesn't report counts as applied. */
 function hasProcessing(stream: MediaStream, settings: AudioSettings): boolean {
   const [track] = stream.getAudioTracks();
   if (!track) return false;
@@ -22,6 +22,6 @@ export async function openCapture(settings: AudioSettings, release?: () => void)
   if (hasProcessing(stream, settings)) return stream;
   stopTracks(stream);
   release?.();
-  // Still another one when something else in the page listens too: being heard matters more.
+  // It may still differ when another part of the page uses the microphone: being heard matters more.
   return openMicrophoneStream(settings);
 }

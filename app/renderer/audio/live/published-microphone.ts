@@ -5,7 +5,7 @@ export interface PublishedMicrophone {
   mute(): Promise<unknown>;
 }
 
-/** For `LiveMicrophone` in a room: who was muted stays so with another microphone. */
+/** For `LiveMicrophone` in a room: a muted user stays muted with another microphone. */
 export async function replacePublishedTrack(
   published: PublishedMicrophone,
   track: MediaStreamTrack,

@@ -12,9 +12,9 @@ export interface RemotePlaybackOptions {
   deafened: boolean;
   outputVolume: number;
   sinkId: string;
-  /** False once nobody wants the track any more. */
+  /** False once the track is no longer needed. */
   isCurrent?(): boolean;
-  /** Gives a new element that plays the track. */
+  /** Returns a new element that plays the track. */
   attachNative?(): HTMLMediaElement;
   detachNative?(element: HTMLMediaElement): void;
 }
@@ -62,7 +62,7 @@ type IssueReporter = (
   diagnostics?: RemoteAudioDiagnostics,
 ) => void;
 
-/** The processed way of one track. */
+/** The audio graph that processes one track. */
 interface Enhancement {
   readonly graph: VoiceGraph;
   readonly source: MediaStreamAudioSourceNode;
@@ -85,7 +85,7 @@ const elementVolume = ({ outputVolume }: RemotePlaybackOptions) => Math.min(1, M
 
 /**
  * Plays the participants of a room. Each begins on an element of its own, which works everywhere but can't amplify, and
- * moves to a processed way when that is asked for and something is heard there. Whatever fails, the element goes on.
+ * moves to an audio graph when its options need one and something is heard there. If that fails, the element goes on.
  */
 export class RemoteAudioPlayback {
   private readonly paths = new Map<string, RemoteAudioPath>();
@@ -95,7 +95,7 @@ export class RemoteAudioPlayback {
   constructor(
     private readonly reportIssue: IssueReporter = () => {},
     private readonly signalTimeoutMs = DEFAULT_SIGNAL_TIMEOUT_MS,
-    /** "default" when the system's device has to do, null when there is none at all. */
+    /** "default" for the system's device, null when there is none. */
     private readonly onOutputFallback: (target: 'default' | null) => void = () => {},
   ) {}
 
@@ -103,7 +103,7 @@ export class RemoteAudioPlayback {
     return this.paths.size;
   }
 
-  /** Never rejects: what fails is reported. */
+  /** Never rejects: failures are reported. */
   async connect(key: string, track: MediaStreamTrack, options: RemotePlaybackOptions): Promise<void> {
     const known = this.paths.get(key);
     if (known?.track === track) {
@@ -143,7 +143,7 @@ export class RemoteAudioPlayback {
     await this.reconcile(path);
   }
 
-  /** An empty change tries the processed way again: who begins to speak may have been too quiet for it before. */
+  /** An empty change tries the audio graph again: before, the participant may have been too quiet for it. */
   async applyParticipantSettings(key: string, change: Partial<RemotePlaybackOptions>): Promise<void> {
     const path = this.paths.get(key);
     if (!path) return;
@@ -206,7 +206,7 @@ export class RemoteAudioPlayback {
     return this.paths.get(path.key) === path;
   }
 
-  /** Brings a path to what its options and the game mode ask for. */
+  /** Applies the options and the game mode to a path. */
   private async reconcile(path: RemoteAudioPath): Promise<void> {
     if (!this.isConnected(path)) return;
     const isEnhanced = this.gameMode || clampVolumePercent(path.options.volume) > 100;
@@ -236,7 +236,7 @@ export class RemoteAudioPlayback {
     native.volume = elementVolume(options) * Math.min(1, volumePercentToGain(options.volume));
   }
 
-  /** Also while it only listens yet, so that a slider that is being moved does not build one after another. */
+  /** Also before it is heard, so that moving a slider doesn't build one graph after another. */
   private configureEnhancement({ options, enhancement }: RemoteAudioPath): void {
     if (!enhancement) return;
     const { graph, element, hasTakenOver } = enhancement;
@@ -274,7 +274,7 @@ export class RemoteAudioPlayback {
         await this.restoreNative(path);
       }
     } catch (error) {
-      // Another one, or none, is wanted by now.
+      // The options have changed in the meantime.
       if (path.enhancement === enhancement) await this.fallBack(path, 'remote_track_connect_failed', error);
     }
   }
@@ -417,7 +417,7 @@ function diagnose(track: MediaStreamTrack, element: HTMLMediaElement): RemoteAud
   };
 }
 
-/** The id of a device goes into reports only in a form that can hold nothing else. */
+/** Reports contain a device id only in its known form, so that no other data gets into them. */
 export function safeSinkId(sinkId: string | undefined): string {
   if (!sinkId) return 'default';
   return /^[a-z\d][\w.:-]{0,127}$/i.test(sinkId) ? sinkId : 'selected';

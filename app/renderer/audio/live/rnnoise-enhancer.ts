@@ -34,13 +34,13 @@ export interface RnnoiseEnhancer {
   readonly stream: MediaStream;
   readonly track: MediaStreamTrack;
   metrics(): RnnoiseMetrics;
-  /** The stream that came in goes on. */
+  /** Doesn't stop the incoming stream. */
   close(): Promise<void>;
 }
 
 let module: Promise<ArrayBuffer> | null = null;
 
-/** It is large: whoever will need it soon may ask early. */
+/** It is large, so it may be loaded before it is needed. */
 export function loadRnnoise(): Promise<ArrayBuffer> {
   module ??= fetchRnnoise().catch((error) => {
     module = null;
@@ -55,7 +55,7 @@ async function fetchRnnoise(): Promise<ArrayBuffer> {
   return response.arrayBuffer();
 }
 
-/** `onFatal` may be called again and again once the enhancer has failed. */
+/** `onFatal` may be called repeatedly once the enhancer has failed. */
 export async function createRnnoiseEnhancer(
   input: MediaStream,
   onMetrics: (metrics: RnnoiseMetrics) => void,
@@ -103,7 +103,7 @@ export async function createRnnoiseEnhancer(
     const [track] = output.getAudioTracks();
     if (!track) throw new Error('RNNoise output track is missing');
     metrics.outputSettings = track.getSettings();
-    // Without a way to the speakers the context may rest.
+    // Without a connection to the speakers the context may be suspended.
     const silence = new GainNode(context, { gain: 0 });
     context.createMediaStreamSource(input).connect(node).connect(destination);
     node.connect(silence).connect(context.destination);

@@ -80,21 +80,21 @@ class NadriRnnoiseProcessor extends AudioWorkletProcessor {
       this.rnnoise = rnnoise;
       const state = rnnoise.rnnoise_create(0);
       if (!state || !this.source || !this.target) throw new Error('RNNoise allocation failed');
-      // What came before would stay in the ring as a delay.
+      // Earlier samples would stay in the ring as a delay.
       this.input.clear();
       this.state = state;
-      this.tell('ready', { initMs: Date.now() - startedAt, memoryBytes: rnnoise.memory.buffer.byteLength });
+      this.send('ready', { initMs: Date.now() - startedAt, memoryBytes: rnnoise.memory.buffer.byteLength });
     } catch (error) {
       this.fail(error);
     }
   }
 
-  tell(type, fields) {
+  send(type, fields) {
     this.port.postMessage({ type, ...fields });
   }
 
   fail(error) {
-    this.tell('fatal', { reason: error instanceof Error ? error.message : String(error) });
+    this.send('fatal', { reason: error instanceof Error ? error.message : String(error) });
   }
 
   dispose() {
@@ -135,7 +135,7 @@ class NadriRnnoiseProcessor extends AudioWorkletProcessor {
 
   suppress() {
     while (this.state && this.input.size >= FRAME_SIZE && this.output.free >= FRAME_SIZE) {
-      // The memory is another one after it has grown.
+      // Growing replaces the memory's buffer.
       const { buffer } = this.rnnoise.memory;
       if (this.memory?.buffer !== buffer) this.memory = new Float32Array(buffer);
       this.input.read(this.memory.subarray(this.source / 4), FRAME_SIZE, SCALE);
@@ -152,7 +152,7 @@ class NadriRnnoiseProcessor extends AudioWorkletProcessor {
     this.queueDepthPeak = Math.max(this.queueDepthPeak, this.queueDepth);
     if (!this.primed && this.output.size >= PRIME_SAMPLES) {
       this.primed = true;
-      this.tell('primed');
+      this.send('primed');
     }
   }
 
@@ -176,7 +176,7 @@ class NadriRnnoiseProcessor extends AudioWorkletProcessor {
     this.blocks = 0;
     const count = Math.min(this.inputFrames, this.times.length);
     const times = this.times.slice(0, count).sort();
-    this.tell('metrics', {
+    this.send('metrics', {
       inputFrames: this.inputFrames,
       outputFrames: Math.floor(this.outputSamples / FRAME_SIZE),
       drops: this.drops,

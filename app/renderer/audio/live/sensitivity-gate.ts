@@ -6,7 +6,7 @@ import { microphoneSensitivityWorkletSource } from './sensitivity-worklet';
 export interface MicrophoneSensitivityGate {
   readonly stream: MediaStream;
   setThreshold(thresholdDbfs: number): void;
-  /** The stream that came in goes on. */
+  /** Doesn't stop the incoming stream. */
   close(): Promise<void>;
 }
 

@@ -8,7 +8,7 @@ export interface SystemSoundOptions {
   loop?: boolean;
   durationMs?: number;
   element?: HTMLAudioElement;
-  /** Asked right before the sound begins. */
+  /** Called right before the sound begins. */
   shouldPlay?: () => boolean;
 }
 
@@ -71,7 +71,7 @@ export class SystemSoundPlayer {
       if (this.active.get(channel) !== sound || durationMs === undefined) return;
       sound.timer = setTimeout(() => this.stop(channel, sound.token), durationMs);
     } catch (error) {
-      // The newer sound that took the channel has ended this one.
+      // A newer sound on the channel has stopped this one.
       if (this.active.get(channel) !== sound) return;
       if (objectUrl && !sound.objectUrl) URL.revokeObjectURL(objectUrl);
       this.stop(channel, sound.token);
@@ -79,7 +79,7 @@ export class SystemSoundPlayer {
     }
   }
 
-  /** With a token only the sound that has it. */
+  /** With a token, stops only the sound that it belongs to. */
   stop(channel: string, token?: number): void {
     const sound = this.active.get(channel);
     if (!sound || (token !== undefined && token !== sound.token)) return;

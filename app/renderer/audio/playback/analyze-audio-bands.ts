@@ -1,4 +1,4 @@
-/** Each from 0 to 1; an attack tells how much louder the band has become since the previous spectrum. */
+/** Each from 0 to 1; an attack is how much louder the band has become since the previous spectrum. */
 export interface AudioBands {
   low: number;
   high: number;

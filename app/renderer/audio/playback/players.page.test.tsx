@@ -94,7 +94,7 @@ test('a pause before the sound has begun is neither a failure nor the end', asyn
   expect([played.length, screen.queryByRole('alert')]).toEqual([1, null]);
 });
 
-test('whoever is pressed last plays, also when the other one has loaded later', async () => {
+test('the player pressed last plays, also when the other one loads later', async () => {
   const loads = new Map<string, (blob: Blob) => void>();
   show(
     <>

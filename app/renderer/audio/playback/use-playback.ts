@@ -10,12 +10,12 @@ import { PlaybackHalo } from './playback-halo';
 interface PlaybackOptions {
   /** Of an attachment, or of a recording on this device. */
   url: string;
-  /** Seconds, as the message tells it: recordings don't know their own length. */
+  /** Seconds, from the message: recorded files don't contain their length. */
   duration: number | undefined;
   /** Loads before anybody presses play: at once, or when it is nearly in view. */
   preload?: 'now' | 'in-view' | undefined;
   onStart?: () => void;
-  /** Not called for a pause, whoever asked for it. */
+  /** Not called for a pause. */
   onEnded?: () => void;
   onFailed?: () => void;
 }
@@ -39,7 +39,7 @@ export interface Playback {
 
 const isAbort = (error: unknown) => error instanceof DOMException && error.name === 'AbortError';
 
-/** What every player of sounds in messages does; how it looks is up to the player. */
+/** The behaviour that all players of sounds in messages share. */
 export function usePlayback({ url, preload, ...options }: PlaybackOptions): Playback {
   const media = useRef<HTMLAudioElement>(null);
   const host = useRef<HTMLDivElement>(null);
@@ -96,7 +96,7 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
       fail();
     }
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what the event looks at
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `begin` reads them
   useEffect(() => begin(), [starting, source, blob.error]);
 
   const play = () => {

@@ -24,14 +24,14 @@ interface VoiceMessagePlayerProps {
 }
 
 export function VoiceMessagePlayer({ attachment, own, compact }: VoiceMessagePlayerProps) {
-  const { url, duration: told, waveform, mimeType } = attachment;
-  const playback = usePlayback({ url, duration: told ?? undefined, preload: 'in-view' });
+  const { url, duration: knownDuration, waveform, mimeType } = attachment;
+  const playback = usePlayback({ url, duration: knownDuration ?? undefined, preload: 'in-view' });
   const { media, host, playing, loading, position, duration, failed } = playback;
   const [speedIndex, setSpeedIndex] = useState(0);
   const speed = SPEEDS[speedIndex] ?? 1;
   useEffect(() => {
     if (!media.current) return;
-    // The default outlives the loading of the sound.
+    // Loading resets the rate to the default one.
     media.current.defaultPlaybackRate = speed;
     media.current.playbackRate = speed;
   }, [media, speed]);

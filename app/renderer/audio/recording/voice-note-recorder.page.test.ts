@@ -76,14 +76,14 @@ test('a recording can be listened to, is sent once, and leaves no open microphon
   recorder.finish();
   recorder.finish();
   expect(send).toHaveBeenCalledTimes(1);
-  // What the user has sent goes out, whatever screen is open meanwhile.
+  // A sent recording is delivered although the screen was left.
   recorder.leave();
   PlayedRecorder.all[1]?.deliver();
   expect(send).toHaveBeenCalledTimes(2);
   expect(recorder.state.getState().phase).toBe('idle');
 });
 
-test('what was cancelled is neither kept nor sent, even when its sound comes late', async () => {
+test('a cancelled recording is neither kept nor sent, even when its data arrives late', async () => {
   const send = vi.fn();
   const recorder = new VoiceNoteRecorder(async () => makeMicrophone().stream, send);
   await recorder.start();
@@ -93,7 +93,7 @@ test('what was cancelled is neither kept nor sent, even when its sound comes lat
   expect([send.mock.calls.length, recorder.state.getState().phase]).toEqual([0, 'idle']);
 });
 
-test('a microphone that opens after its attempt was given up is closed at once', async () => {
+test('a microphone that opens after its attempt was cancelled is closed at once', async () => {
   const microphones = [makeMicrophone(), makeMicrophone(), makeMicrophone()];
   const answers: ((stream: MediaStream) => void)[] = [];
   const recorder = new VoiceNoteRecorder(() => new Promise((resolve) => answers.push(resolve)), vi.fn());
@@ -123,7 +123,7 @@ test('a call ends the recording and keeps it unsent', async () => {
   expect([send.mock.calls.length, recorder.state.getState().phase]).toEqual([0, 'preview']);
 });
 
-test('a refused microphone is told in words', async () => {
+test('a refused microphone shows its reason', async () => {
   const refuse = () => Promise.reject(new DOMException('', 'NotAllowedError'));
   const recorder = new VoiceNoteRecorder(refuse, vi.fn());
   await recorder.start();

@@ -39,7 +39,7 @@ interface Take {
   frame: number;
 }
 
-/** Records one voice note at a time. What comes of an attempt that was given up is dropped, and its microphone closed. */
+/** Records one voice note at a time. The result of a cancelled attempt is dropped, and its microphone closed. */
 export class VoiceNoteRecorder {
   readonly state = createStore<VoiceNoteRecorderState>(() => IDLE);
   private attempt = 0;
@@ -65,7 +65,7 @@ export class VoiceNoteRecorder {
       return;
     }
     this.state.setState({ phase: 'starting' });
-    // What was said until then is kept, unsent.
+    // The recording ends there and is kept, unsent.
     this.unsubscribe = onMicrophoneClaimed(() => (this.take ? this.stop() : this.cancel()));
     let stream: MediaStream | undefined;
     try {
@@ -89,7 +89,7 @@ export class VoiceNoteRecorder {
     this.take?.recorder.stop();
   }
 
-  /** Sends what is recorded, or is still being recorded. */
+  /** Sends the recording, also when it is still running. */
   finish(): void {
     const { phase, preview } = this.state.getState();
     if (preview) {
@@ -101,12 +101,12 @@ export class VoiceNoteRecorder {
     }
   }
 
-  /** The screen is left: what is not sent yet is dropped. */
+  /** Called when the screen is left: an unsent recording is dropped. */
   leave(): void {
     if (!this.sendsWhenStopped) this.cancel();
   }
 
-  /** Ends everything without a trace. */
+  /** Stops and drops the recording. */
   cancel(): void {
     this.attempt += 1;
     this.unsubscribe?.();
