@@ -27,7 +27,7 @@ const community = (id: string, ...channelIds: string[]) =>
     channels: channelIds.map((channelId, position) => channel(id, channelId, position)),
   }) as unknown as Community;
 
-/** Answers from `stored`; a call named in `held` waits until it is let go. */
+/** Responds from `stored`; a call named in `held` waits until it is released. */
 class FakeService {
   stored: Community[] = [community('club', 'general', 'photos'), community('city', 'square')];
   requests: string[] = [];
@@ -42,11 +42,11 @@ class FakeService {
     voiceSnapshot: async () => ({ channels: [] }),
   };
 
-  tell<Name extends RealtimeEventName>(event: Name, payload: RealtimeEvents[Name]): void {
+  emit<Name extends RealtimeEventName>(event: Name, payload: RealtimeEvents[Name]): void {
     this.listeners.get(event)?.(payload as never);
   }
 
-  /** The answer to the next such call is what is stored now, but it comes only after the returned function. */
+  /** The next such call reads `stored` at once, but responds only after the returned function was called. */
   hold(name: string): () => void {
     let release = () => {};
     const wait = new Promise<void>((resolve) => {
@@ -119,20 +119,20 @@ const swap = () =>
     beside: { channelId: 'general', placement: 'before' },
   });
 
-it('asks once a second at most, however much is said and read', async () => {
+it('loads once a second at most, however many messages come and are read', async () => {
   for (let count = 0; count < 50; count++) {
-    service.tell('message:new', { chatId: 'chat-photos' } as never);
-    service.tell('chat:read', { chatId: 'chat-photos', userId: `reader-${count}`, lastReadAt: '' });
-    service.tell('chat:updated', { chatId: 'chat-boris' });
-    // What the user reads as it comes changes no count.
-    service.tell('message:new', { chatId: 'chat-general' } as never);
+    service.emit('message:new', { chatId: 'chat-photos' } as never);
+    service.emit('chat:read', { chatId: 'chat-photos', userId: `reader-${count}`, lastReadAt: '' });
+    service.emit('chat:updated', { chatId: 'chat-boris' });
+    // A message that is read at once changes no count.
+    service.emit('message:new', { chatId: 'chat-general' } as never);
   }
   await vi.advanceTimersByTimeAsync(5_000);
   expect(service.requests).toEqual(['getCommunity']);
 });
 
 it('reads everything only a few times, however many changes come at once', async () => {
-  for (let count = 0; count < 20; count++) service.tell('community:updated', { communityId: 'club' });
+  for (let count = 0; count < 20; count++) service.emit('community:updated', { communityId: 'club' });
   await settle();
   for (const name of [
     'getCommunities',
@@ -145,21 +145,21 @@ it('reads everything only a few times, however many changes come at once', async
   }
 });
 
-it('asks for the mutes of new channels only, and draws what has not changed no second time', async () => {
+it('loads the mutes of new channels only, and keeps unchanged objects', async () => {
   const [general] = state().records['club']?.channels ?? [];
   service.stored = [community('club', 'general', 'photos', 'news'), community('city', 'square')];
-  service.tell('community:updated', { communityId: 'club' });
+  service.emit('community:updated', { communityId: 'club' });
   await settle();
   const count = (name: string) => service.requests.filter((request) => request === name).length;
   expect(count('getChannelNotificationSettings')).toBe(1);
   expect(state().records['club']?.channels[0]).toBe(general);
 
-  service.tell('community:notification-settings:updated', { communityId: 'club', channelId: 'photos' });
+  service.emit('community:notification-settings:updated', { communityId: 'club', channelId: 'photos' });
   await settle();
   expect(count('getChannelNotificationSettings')).toBe(2);
 });
 
-it('keeps a new order over a record that was asked for before', async () => {
+it('keeps a new order when an older record arrives', async () => {
   const answer = service.hold('getCommunity');
   const refreshed = communities.refresh('club');
   await settle();
@@ -173,13 +173,13 @@ it('keeps a new order over a record that was asked for before', async () => {
   await moved;
 });
 
-it('brings the old order back after a refusal, and tells it only where it happened', async () => {
+it('restores the old order after a refusal, and shows the error only in that community', async () => {
   service.failing = 'reorderStructure';
   await swap();
   expect(order()).toEqual(['general', 'photos']);
   expect(state().actionError).not.toBeNull();
   // Other events don't hide it.
-  service.tell('community:updated', { communityId: 'club' });
+  service.emit('community:updated', { communityId: 'club' });
   await settle();
   expect(state().actionError).not.toBeNull();
 
@@ -204,7 +204,7 @@ it('stays in a community that was just joined, whatever an older list says', asy
   expect(openChannelOf(state())?.id).toBe('rules');
 });
 
-it('never shows another community without the channel that is asked for', () => {
+it('never shows another community without the requested channel', () => {
   const shown: unknown[] = [];
   const stop = communities.state.subscribe(({ selectedCommunityId, selectedChannelIds }) => {
     shown.push(selectedCommunityId && selectedChannelIds[selectedCommunityId]);
@@ -216,16 +216,16 @@ it('never shows another community without the channel that is asked for', () => 
   expect(new Set(shown)).toEqual(new Set(['square']));
 });
 
-it('leads to another channel when the open one is gone, and away when the community is taken', async () => {
+it('opens another channel when the open one is gone, and leaves a deleted community', async () => {
   communities.open('club', 'photos');
   await settle();
   service.stored = [community('club', 'general'), community('city', 'square')];
-  service.tell('community:updated', { communityId: 'club' });
+  service.emit('community:updated', { communityId: 'club' });
   await settle();
   expect(openChannelOf(state())?.id).toBe('general');
 
   service.stored = [community('city', 'square')];
-  service.tell('community:removed', { communityId: 'club' });
+  service.emit('community:removed', { communityId: 'club' });
   await settle();
   expect(onOpenCommunityGone).toHaveBeenCalledOnce();
   expect(state().selectedCommunityId).toBe('city');
@@ -235,14 +235,14 @@ it('goes on to the next community when the user leaves one', async () => {
   const answer = service.hold('leaveCommunity');
   const left = communities.leaveCommunity('club');
   service.stored = [community('city', 'square')];
-  service.tell('community:removed', { communityId: 'club' });
+  service.emit('community:removed', { communityId: 'club' });
   answer();
   await left;
   expect(onOpenCommunityGone).not.toHaveBeenCalled();
   expect(state().selectedCommunityId).toBe('city');
 });
 
-it('goes on telling of a community that could not be read, though the list could', async () => {
+it('keeps the error of a community when the list loads', async () => {
   service.failing = 'getCommunity';
   const list = service.hold('getCommunities');
   communities.reload();
@@ -259,8 +259,8 @@ it('goes on telling of a community that could not be read, though the list could
   expect(state().loadError).toBeNull();
 });
 
-it('counts what came just before the user went to another community', async () => {
-  service.tell('message:new', { chatId: 'chat-photos' } as never);
+it('counts messages that came just before the user opened another community', async () => {
+  service.emit('message:new', { chatId: 'chat-photos' } as never);
   communities.open('city');
   service.stored = [
     { ...community('club', 'general', 'photos'), unreadCount: 1 },
@@ -271,13 +271,13 @@ it('counts what came just before the user went to another community', async () =
 });
 
 it('reads the mutes again that another device may have changed during an outage', async () => {
-  service.tell('disconnect', { reason: 'transport close' });
-  service.tell('realtime:ready', {});
+  service.emit('disconnect', { reason: 'transport close' });
+  service.emit('realtime:ready', {});
   await settle();
   expect(service.requests.filter((name) => name === 'getChannelNotificationSettings')).toHaveLength(2);
 });
 
-it('keeps the communities when the answer holds none', async () => {
+it('keeps the communities when a response contains none', async () => {
   service.stored = undefined as never;
   communities.reload();
   await settle();

@@ -34,7 +34,7 @@ export interface Mutes {
   readonly channelIds: ReadonlySet<string>;
 }
 
-/** Everything is kept by the community or channel it belongs to, so a late answer can't land in another one. */
+/** Everything is kept by the community or channel it belongs to, so a late response can't land in another one. */
 export interface CommunitiesState {
   readonly communities: readonly CommunitySummary[];
   /** A load has succeeded, so an empty list means that there are no communities. */
@@ -48,7 +48,7 @@ export interface CommunitiesState {
   readonly pinnedChannelIds: Readonly<Record<string, readonly string[]>>;
   readonly mutes: Readonly<Record<string, Mutes>>;
   readonly collapsedCategoryIds: Readonly<Record<string, ReadonlySet<string>>>;
-  /** Rises whenever the service tells of a change, so that open dialogs read again what only they know. */
+  /** Rises whenever the service reports a change, so that open dialogs load their own data again. */
   readonly updates: Readonly<Record<string, number>>;
   readonly loadError: string | null;
   /** Why the last move or pin failed; it stays until the next one. */
@@ -64,11 +64,11 @@ export interface CommunitiesServices {
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** The messenger's chats belong to no community. */
   isMessengerChat(chatId: string): boolean;
-  /** The user looks at the chat this moment. */
+  /** Whether the chat is on the screen and being read. */
   isBeingRead(chatId: string): boolean;
   /** Whether a community opens with its first channel. A phone shows the list of channels first. */
   opensChannelByItself(): boolean;
-  /** Somebody has taken the open community away from the user. */
+  /** The open community was deleted, or the user removed from it. */
   onOpenCommunityGone(): void;
 }
 
@@ -119,7 +119,7 @@ export class Communities implements AccountPart {
   readonly api: CommunitiesClient;
   readonly voice: VoicePresence;
   private readonly list = new SingleRun(() => this.loadList());
-  /** One load at a time of each thing, however many changes are told of. */
+  /** One load at a time of each thing, however many changes are reported. */
   private readonly loads = new SingleRuns();
   /** Rises with each change of a community's structure: records asked for before are outdated. */
   private readonly changes = new Map<string, number>();
@@ -195,7 +195,7 @@ export class Communities implements AccountPart {
   private async loadList(): Promise<void> {
     try {
       const { communities } = await this.api.getCommunities();
-      if (!Array.isArray(communities)) throw new Error('The answer holds no communities');
+      if (!Array.isArray(communities)) throw new Error('The response contains no communities');
       this.state.setState({ communities, loaded: true });
       this.setLoadError('list', null);
       const { selectedCommunityId } = this.state.getState();
@@ -229,10 +229,10 @@ export class Communities implements AccountPart {
     const change = this.changes.get(communityId);
     const isOpen = () => this.state.getState().selectedCommunityId === communityId;
     try {
-      const answer = await this.api.getCommunity(communityId);
+      const response = await this.api.getCommunity(communityId);
       if (change !== this.changes.get(communityId)) return;
       const before = this.state.getState().records[communityId];
-      const community = before ? withKnownChannels(answer.community, before) : answer.community;
+      const community = before ? withKnownChannels(response.community, before) : response.community;
       this.state.setState((state) => ({
         records: { ...state.records, [communityId]: community },
         selectedChannelIds: {
@@ -265,19 +265,20 @@ export class Communities implements AccountPart {
   }
 
   private async readMembers(communityId: string, channelId: string): Promise<void> {
-    const answer = await this.api.getChannelMembers(communityId, channelId).catch(() => null);
-    if (!answer) return;
+    const response = await this.api.getChannelMembers(communityId, channelId).catch(() => null);
+    if (!response) return;
     // Only the open channel's members are kept: there may be thousands.
     this.state.setState((state) =>
       state.selectedChannelIds[communityId] === channelId && state.selectedCommunityId === communityId
-        ? { channelMembers: { [channelId]: answer.members } }
+        ? { channelMembers: { [channelId]: response.members } }
         : {},
     );
   }
 
   private async readRoles(communityId: string): Promise<void> {
-    const answer = await this.api.getRoles(communityId).catch(() => null);
-    if (answer) this.state.setState(({ roles }) => ({ roles: { ...roles, [communityId]: answer.roles } }));
+    const response = await this.api.getRoles(communityId).catch(() => null);
+    if (response)
+      this.state.setState(({ roles }) => ({ roles: { ...roles, [communityId]: response.roles } }));
   }
 
   private loadMutes(communityId: string): Promise<void> {
@@ -306,16 +307,16 @@ export class Communities implements AccountPart {
         mutes: { ...mutes, [communityId]: { community: settings.muted, channelIds } },
       }));
     } catch {
-      // The marks stay as they were.
+      // The marks stay as they are.
     }
   }
 
-  // What the service tells
+  // Events of the service
 
   private chatChanged(chatId: string): void {
     const community = openCommunityOf(this.state.getState());
     const channel = community?.channels.find((one) => one.chatId === chatId);
-    // What is read as it comes changes no count.
+    // A message that is read at once changes no count.
     if (channel?.unreadCount === 0 && this.services.isBeingRead(chatId)) return;
     if (community && channel) this.dueRecords.add(community.id);
     else this.isListDue = true;
@@ -362,7 +363,7 @@ export class Communities implements AccountPart {
 
   // What is open
 
-  /** In one step: whoever follows the open channel must not see a community without it. */
+  /** In one step, so that no listener sees a community without its channel. */
   private select(communityId: string | null, channelId?: string | null): void {
     const { collapsedCategoryIds, records, selectedChannelIds } = this.state.getState();
     this.loadErrors.record = null;
@@ -453,11 +454,11 @@ export class Communities implements AccountPart {
     this.state.setState({ structureBusy: true, actionError: null });
     this.setRecord(after);
     try {
-      const answer = await this.api.reorderStructure(communityId, {
+      const response = await this.api.reorderStructure(communityId, {
         expectedCommunityUpdatedAt: before.updatedAt,
         ...layoutOf(after),
       });
-      const updatedAt = answer?.communityUpdatedAt;
+      const updatedAt = response?.communityUpdatedAt;
       if (updatedAt) this.setRecord({ ...after, updatedAt });
     } catch (error) {
       this.setRecord(before);
@@ -508,9 +509,9 @@ export class Communities implements AccountPart {
   private async readPins(communityId: string): Promise<void> {
     const pins = () => this.state.getState().pinnedChannelIds[communityId];
     const before = pins();
-    const answer = await this.api.getPinnedChannels(communityId).catch(() => null);
-    // What the user has pinned meanwhile is newer.
-    if (answer && pins() === before) this.setPins(communityId, answer.channelIds);
+    const response = await this.api.getPinnedChannels(communityId).catch(() => null);
+    // The user's own changes in the meantime are newer.
+    if (response && pins() === before) this.setPins(communityId, response.channelIds);
   }
 
   private setPins(communityId: string, channelIds: readonly string[]): void {
@@ -537,7 +538,7 @@ export class Communities implements AccountPart {
 
   readonly dismissError = (): void => this.state.setState({ actionError: null });
 
-  // What dialogs do. A failure is theirs to show.
+  // Called by dialogs, which show the failures themselves.
 
   /** Returns the new community's id. */
   async createCommunity(name: string, description: string): Promise<string> {
@@ -557,7 +558,7 @@ export class Communities implements AccountPart {
     await this.end(communityId, () => this.api.deleteCommunity(communityId, typedName));
   }
 
-  /** Who leaves by themselves goes on to the next community. */
+  /** After leaving or deleting a community the next one opens. */
   private async end(communityId: string, request: () => Promise<unknown>): Promise<void> {
     this.leaving.add(communityId);
     try {
@@ -618,7 +619,7 @@ export class Communities implements AccountPart {
     await this.refresh(communityId);
   }
 
-  /** Of all the community's channels, for the user alone. */
+  /** Mutes the whole community for this user only. */
   async toggleMuted(communityId: string): Promise<void> {
     const isMuted = this.state.getState().mutes[communityId]?.community;
     await this.api.updateNotificationSettings(communityId, { mutedUntil: null, muteIndefinitely: !isMuted });

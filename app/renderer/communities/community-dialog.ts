@@ -1,4 +1,4 @@
-import type { CommunityCategory, CommunityChannel } from '@nadri/api-client';
+import type { Community, CommunityCategory, CommunityChannel } from '@nadri/api-client';
 import { createContext, useContext } from 'react';
 
 /** What lies over the workspace. All but the first one belong to the open community and close with it. */
@@ -17,6 +17,13 @@ export type CommunityDialog =
   | { readonly kind: 'channel-settings'; readonly channel: CommunityChannel }
   | { readonly kind: 'voice-channel'; readonly channel: CommunityChannel }
   | { readonly kind: 'delete-channel'; readonly channel: CommunityChannel };
+
+/** What every dialog of the open community gets. */
+export interface CommunityDialogProps<Kind extends CommunityDialog['kind']> {
+  community: Community;
+  dialog: Extract<CommunityDialog, { kind: Kind }>;
+  onClose: () => void;
+}
 
 export const OpenDialogContext = createContext<((dialog: CommunityDialog) => void) | null>(null);
 

@@ -3,7 +3,7 @@ import { readStoredJson } from './stored-json';
 
 type Request = Omit<ChannelCreation, 'creationRequestId'>;
 
-/** Lets a text channel whose creation got no answer be asked for again without making a second one. */
+/** Repeats the creation of a text channel after a lost response without creating a second one. */
 export class PendingChannelCreations {
   constructor(
     private readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
@@ -22,8 +22,8 @@ export class PendingChannelCreations {
     const isSame = stored?.name === name && stored.type === type && stored.categoryId === categoryId;
     const requestId = isSame && typeof stored.requestId === 'string' ? stored.requestId : crypto.randomUUID();
     this.storage.setItem(key, JSON.stringify({ name, type, categoryId, requestId }));
-    const answer = await send({ ...request, creationRequestId: requestId });
+    const response = await send({ ...request, creationRequestId: requestId });
     this.storage.removeItem(key);
-    return answer;
+    return response;
   }
 }

@@ -1,4 +1,4 @@
-/** Null for what is absent or was never written by this application. */
+/** Null when the value is missing or is no JSON. */
 export function readStoredJson(storage: Pick<Storage, 'getItem'>, key: string): unknown {
   try {
     return JSON.parse(storage.getItem(key) ?? 'null');

@@ -5,8 +5,8 @@ import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
 import { useCommunities } from '../communities-context';
+import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
-import type { CommunityDialogProps } from './community-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
 
 export function CategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'category'>) {

@@ -10,9 +10,9 @@ import { Select } from '../../ui/select';
 import { sortedCategories } from '../channel-order';
 import { openChannelOf } from '../communities';
 import { useCommunities } from '../communities-context';
+import type { CommunityDialogProps } from '../community-dialog';
 import { channelRowId } from '../sidebar/channel-row';
 import styles from './administration.module.css';
-import type { CommunityDialogProps } from './community-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
 
 const WITHOUT_CATEGORY = '__without_category__';
@@ -119,7 +119,7 @@ export function NewChannelDialog({ community, dialog, onClose }: CommunityDialog
     const shownChannel = () => openChannelOf(communities.state.getState())?.id;
     const before = shownChannel();
     const channelId = await communities.createChannel(community.id, fields);
-    // Who has gone elsewhere meanwhile stays there.
+    // A user who has gone elsewhere in the meantime stays there.
     const isThere = communities.state.getState().selectedCommunityId === community.id;
     if (isThere && shownChannel() === before) openChannel(community.id, channelId);
   };

@@ -1,10 +1,9 @@
-import type { Community } from '@nadri/api-client';
 import { LogOut, Trash2 } from 'lucide-react';
 import { type ComponentType, useEffect } from 'react';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState } from '../communities-context';
-import type { CommunityDialog } from '../community-dialog';
+import type { CommunityDialog, CommunityDialogProps } from '../community-dialog';
 import { MembersDialog } from '../members/members-dialog';
 import { CategoryDialog } from './category-dialog';
 import { ChannelDialog, NewChannelDialog, RenameChannelDialog } from './channel-dialogs';
@@ -14,12 +13,6 @@ import { NotificationsDialog } from './notifications-dialog';
 import { ProfileDialog } from './profile-dialog';
 import { SettingsDialog } from './settings-dialog';
 import { VoiceChannelSheet } from './voice-channel-sheet';
-
-export interface CommunityDialogProps<Kind extends CommunityDialog['kind']> {
-  community: Community;
-  dialog: Extract<CommunityDialog, { kind: Kind }>;
-  onClose: () => void;
-}
 
 type Kinds = Exclude<CommunityDialog['kind'], 'create-community'>;
 

@@ -24,7 +24,7 @@ export function CreateCommunityDialog({ onClose }: { onClose: () => void }) {
     });
     if (!isDone) return;
     onClose();
-    // Who has gone to another community meanwhile stays there.
+    // A user who has opened another community in the meantime stays there.
     if (communities.state.getState().selectedCommunityId === before || !before) openChannel(created);
   };
   return (

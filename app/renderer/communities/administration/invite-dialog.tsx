@@ -8,8 +8,8 @@ import { Field } from '../../ui/field';
 import { Notice } from '../../ui/notice';
 import { LoadingText } from '../../ui/skeleton';
 import { useCommunities } from '../communities-context';
+import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
-import type { CommunityDialogProps } from './community-dialogs';
 
 /** Each opening makes one new invitation. */
 export function InviteDialog({ community, dialog, onClose }: CommunityDialogProps<'invite'>) {

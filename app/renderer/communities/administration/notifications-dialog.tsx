@@ -10,8 +10,8 @@ import { Notice } from '../../ui/notice';
 import { RadioGroup } from '../../ui/radio-group';
 import { LoadingText } from '../../ui/skeleton';
 import { useCommunities, useCommunitiesState } from '../communities-context';
+import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
-import type { CommunityDialogProps } from './community-dialogs';
 
 const MINUTE_MS = 60_000;
 
@@ -45,7 +45,7 @@ export function NotificationsDialog({ community, onClose }: CommunityDialogProps
   const { busy, error, run } = useAction();
 
   type Changes = Parameters<typeof api.updateNotificationSettings>[1];
-  /** Shown at once; what is stored comes back when it fails. */
+  /** Shown at once; the stored values return after a failure. */
   const change = async (changes: Changes) => {
     if (busy) return;
     const { mode, suppressMassMentions, suppressRoleMentions } = changes;

@@ -34,7 +34,7 @@ interface OverrideTarget {
   readonly label: string;
   readonly description: string;
   readonly color: string | null;
-  /** Has every right anyway. */
+  /** Has all rights, whatever the rules. */
   readonly isOwner: boolean;
 }
 
@@ -64,7 +64,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
       ? api.getChannelPermissionOverrides(communityId, channelId)
       : api
           .getCategoryPermissionOverrides(communityId, categoryId ?? '')
-          .then((answer) => ({ syncState: 'synced' as const, ...answer }));
+          .then((rules) => ({ syncState: 'synced' as const, ...rules }));
     const [{ roles }, { members }, { overrides, syncState }, details] = await Promise.all([
       api.getRoles(communityId),
       api.getMembers(communityId),

@@ -11,9 +11,9 @@ import { RadioGroup } from '../../ui/radio-group';
 import { TextArea } from '../../ui/text-area';
 import { UserAvatar } from '../../ui/user-avatar';
 import { useCommunities } from '../communities-context';
+import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
 import { AvatarButtons } from './avatar-buttons';
-import type { CommunityDialogProps } from './community-dialogs';
 
 const nameModes = [
   { value: 'inherit', label: 'Как в мессенджере' },

@@ -16,11 +16,11 @@ import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../ui/tabs';
 import { TextArea } from '../../ui/text-area';
 import { LetterAvatar } from '../../ui/user-avatar';
 import { useCommunities, useCommunitiesState } from '../communities-context';
+import type { CommunityDialogProps } from '../community-dialog';
 import { communityInitials } from '../community-texts';
 import { CommunityMembersList } from '../members/members-list';
 import styles from './administration.module.css';
 import { AvatarButtons } from './avatar-buttons';
-import type { CommunityDialogProps } from './community-dialogs';
 import { RolesPanel } from './roles-panel';
 
 export function SettingsDialog({ community, onClose }: CommunityDialogProps<'settings'>) {
@@ -43,7 +43,7 @@ export function SettingsDialog({ community, onClose }: CommunityDialogProps<'set
             <TabsTrigger value="roles">Роли</TabsTrigger>
             {managesMembers && <TabsTrigger value="bans">Заблокированные</TabsTrigger>}
           </TabsList>
-          {/* What was typed in one of them is still there after a look at another. */}
+          {/* All stay mounted, so that nothing typed is lost. */}
           <TabsContent value="overview" keepMounted className={styles.panel ?? ''}>
             <Overview community={community} onClose={onClose} />
           </TabsContent>

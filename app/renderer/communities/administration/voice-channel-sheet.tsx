@@ -1,9 +1,9 @@
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
+import type { CommunityDialogProps } from '../community-dialog';
 import { VOICE_IS_MISSING } from '../community-texts';
 import styles from './administration.module.css';
-import type { CommunityDialogProps } from './community-dialogs';
 
 /** On a phone: whether to join a voice channel or only to read it. */
 export function VoiceChannelSheet({ community, dialog, onClose }: CommunityDialogProps<'voice-channel'>) {

@@ -1,5 +1,5 @@
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
-import type { CommunityDialogProps } from '../administration/community-dialogs';
+import type { CommunityDialogProps } from '../community-dialog';
 import { CommunityMembersList } from './members-list';
 
 export function MembersDialog({ community, onClose }: CommunityDialogProps<'members'>) {

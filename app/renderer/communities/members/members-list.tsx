@@ -72,8 +72,8 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
     let failure: string | null = null;
     try {
       const request = assign ? api.assignRole : api.removeRole;
-      const answer = await request.call(api, communityId, member.userId, role.id);
-      if (answer?.success !== true) throw new Error('The role could not be changed');
+      const response = await request.call(api, communityId, member.userId, role.id);
+      if (response?.success !== true) throw new Error('The role could not be changed');
     } catch (error) {
       failure = userErrorMessage(error);
     }

@@ -42,7 +42,7 @@ export function canModerateMember(
   return !isManaged(target) && !!current && rankOf(current) > rankOf(target);
 }
 
-/** Somebody in a voice channel. Whoever asks this adds the right that the action needs. */
+/** For people in voice channels. Callers also check the right that the action needs. */
 export function canModerateVoiceParticipant(
   { ownerId }: Pick<Community, 'ownerId'>,
   members: readonly CommunityMember[],
@@ -111,7 +111,7 @@ export function searchMembers(
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
-/** An address is nobody else's business. */
+/** Never an email address, which is private. */
 export function shownMemberName({ displayName, username }: CommunityMember): string {
   return EMAIL.test(displayName) ? username || 'Участник Nadri' : displayName;
 }

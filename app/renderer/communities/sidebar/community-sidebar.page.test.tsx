@@ -91,7 +91,7 @@ it('keeps a newer dialog open when the request of an earlier one ends', async ()
   expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('Отдых');
 });
 
-it('does not bring a dialog back with the community that it was about', async () => {
+it('does not reopen a dialog with the community that it belonged to', async () => {
   const communities = await openSidebar();
   await openCategoryDialog();
   await act(async () => communities.open('city'));

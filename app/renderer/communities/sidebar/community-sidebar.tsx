@@ -18,7 +18,7 @@ import styles from './community-sidebar.module.css';
 export function CommunitySidebar({ query }: { query: string }) {
   const communityId = useCommunitiesState(({ selectedCommunityId }) => selectedCommunityId);
   const [open, setOpen] = useState<{ dialog: CommunityDialog; communityId: string | null } | null>(null);
-  // What was open over another community does not come back with it.
+  // A dialog of another community doesn't reopen with it.
   if (open && open.dialog.kind !== 'create-community' && open.communityId !== communityId) setOpen(null);
   const dialog =
     open && (open.dialog.kind === 'create-community' || open.communityId === communityId)
@@ -123,7 +123,7 @@ function SidebarErrors() {
 function VoiceNotice() {
   const { voice } = useCommunities();
   const notice = useVoicePresence((state) => state.notice);
-  // The list has become shorter: what was pressed must not disappear below its end.
+  // The list has become shorter: the pressed row must not disappear below its end.
   useLayoutEffect(() => {
     if (notice) document.activeElement?.scrollIntoView({ block: 'nearest' });
   }, [notice]);

@@ -38,7 +38,7 @@ interface Press {
 
 /**
  * Moves channels, categories and people in voice channels with a mouse, pen or finger. The moving parts are drawn past
- * React: nothing of the list is rendered again before the drop.
+ * React: the list is not rendered again before the drop.
  */
 export class ListDrag {
   private press: Press | null = null;
@@ -152,7 +152,7 @@ export class ListDrag {
 
   private readonly cancel = (): void => this.end();
 
-  /** Not every drag is followed by a click, and the user's next one must count. */
+  /** Not every drag ends with a click, and the user's next click must count. */
   private swallowNextClick(): void {
     this.swallowsClick = true;
     setTimeout(() => {
