@@ -1,4 +1,5 @@
 import { ApiError, type LinkPreview } from '@nadri/api-client';
+import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
@@ -82,7 +83,7 @@ test('a protected message shows only what it brought, and only for its own link'
 test('the service hears of a meeting in a protected chat only when the reader asks', async () => {
   const ask = vi.fn(async () => Response.json({ title: 'Планёрка', description: 'В 12:00', status: 'open' }));
   vi.stubGlobal('fetch', ask);
-  const meeting = `https://meet.nadri.example/m/${'a'.repeat(32)}`;
+  const meeting = `${MEETINGS_WEB_ORIGIN}/m/${'a'.repeat(32)}`;
   const { openLink } = show({ protectedContent: true, text: meeting });
   expect(ask).not.toHaveBeenCalled();
   await userEvent.click(screen.getByRole('button', { name: 'Показать приглашение' }));
