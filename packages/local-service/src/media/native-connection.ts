@@ -122,14 +122,14 @@ export class NativeConnection {
   }
 
   send(packet: Buffer): void {
-    if (this.isConnected && this.#track?.isOpen()) this.#track.sendMessageBinary(packet);
+    if (this.isConnected) ignoringEnd(() => this.#track?.sendMessageBinary(packet));
   }
 
   sendData(name: DataChannelName, message: Uint8Array): void {
     const channel = this.#channels.get(name);
-    if (!this.#events || !channel?.isOpen()) return;
+    if (!this.isConnected || !channel?.isOpen()) return;
     if (name === '_lossy' && channel.bufferedAmount() > MOST_WAITING_BYTES) return;
-    channel.sendMessageBinary(message);
+    ignoringEnd(() => channel.sendMessageBinary(message));
   }
 
   close(): void {
@@ -156,4 +156,11 @@ export class NativeConnection {
       if (typeof message !== 'string') this.#events?.data?.(name, Buffer.from(message as Buffer));
     });
   }
+}
+
+/** The client may end a connection at any moment; its end is reported a little later. */
+function ignoringEnd(work: () => void): void {
+  try {
+    work();
+  } catch {}
 }

@@ -151,8 +151,8 @@ export class Participant extends Member {
     this.#signalling.restart(DisconnectReason.CONNECTION_TIMEOUT);
   }
 
-  #receive({ case: type, value }: Request): void {
-    if (type === 'offer') void this.#answer(value);
+  async #receive({ case: type, value }: Request): Promise<void> {
+    if (type === 'offer') await this.#answer(value);
     else if (type === 'answer') this.#subscriber.receiveAnswer(value);
     else if (type === 'trickle') this.#addCandidate(value);
     else if (type === 'addTrack') this.#publish(value);

@@ -59,7 +59,9 @@ export class PublishedTrack {
     readonly owner: TrackOwner,
     request: AddTrackRequest,
   ) {
-    const { name, type, width, height, muted, source, layers, stream, disableDtx, stereo } = request;
+    const { name, type, width, height, muted, source, layers, disableDtx, stereo } = request;
+    // It becomes a part of what other clients are offered.
+    const stream = /^[\w-]+$/.test(request.stream) ? request.stream : '';
     this.clientId = request.cid;
     this.kind = type === TrackType.AUDIO ? 'audio' : 'video';
     const wish = request.simulcastCodecs[0]?.codec.toLowerCase();

@@ -24,7 +24,7 @@ export class Signalling {
   #absence: NodeJS.Timeout | undefined;
 
   constructor(
-    private readonly onRequest: (request: Request) => void,
+    private readonly onRequest: (request: Request) => Promise<void> | void,
     /** The client has not come back. */
     private readonly onGone: () => void,
   ) {}
@@ -39,7 +39,7 @@ export class Signalling {
       this.#socket = null;
       this.#absence = setTimeout(this.onGone, LONGEST_ABSENCE);
     });
-    socket.on('message', (data) => this.#receive(data));
+    socket.on('message', (data) => void this.#receive(data));
     for (const message of [first, ...this.#missed.splice(0)]) this.send(message);
   }
 
@@ -75,9 +75,9 @@ export class Signalling {
     return socket;
   }
 
-  #receive(data: RawData): void {
+  async #receive(data: RawData): Promise<void> {
     try {
-      this.onRequest(SignalRequest.fromBinary(data as Buffer).message);
+      await this.onRequest(SignalRequest.fromBinary(data as Buffer).message);
     } catch (error) {
       // One client's odd message must not end the process for everybody.
       console.error('A media client sent something that failed:', error);
