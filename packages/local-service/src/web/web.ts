@@ -1,4 +1,4 @@
-import { open } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { PAGE_SECURITY_POLICY } from '@nadri/shared/page-policy';
 import { notFound } from '../core/http-error';
@@ -18,6 +18,7 @@ const CONTENT_TYPES: Record<string, string> = {
   '.webmanifest': 'application/manifest+json',
   '.woff2': 'font/woff2',
 };
+const TEXT = /^text|json|svg/;
 /** Nothing outside the folder and no hidden files. */
 const FILE_PATH = /^(?:[\w-][\w.-]*\/)*[\w-][\w.-]*$/;
 
@@ -34,7 +35,7 @@ export const webPages: Family = {
     http.get('/*', { config: { public: true } }, async (request, reply) => {
       const path = pathPart(request, '*') || 'index.html';
       const type = CONTENT_TYPES[extname(path)];
-      const file = type && FILE_PATH.test(path) && (await open(join(webFolder, path)).catch(() => null));
+      const file = type && FILE_PATH.test(path) && (await readFile(join(webFolder, path)).catch(() => null));
       if (!file) throw notFound('Not found');
       reply
         .type(type)
@@ -46,7 +47,8 @@ export const webPages: Family = {
           'Cache-Control',
           path.startsWith('assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
         );
-      return reply.send(file.createReadStream());
+      // Texts are compressed on their way.
+      return reply.send(TEXT.test(type) ? file.toString() : file);
     });
     return undefined;
   },
