@@ -69,6 +69,12 @@ export async function buildRelease(folder, hostOptions) {
   return metafile;
 }
 
+/** Builds the browser edition into the folder. */
+export async function buildWeb(folder) {
+  const vite = await import('vite');
+  await vite.build({ ...webPages, build: { outDir: folder } });
+}
+
 export async function buildAll() {
   const esbuild = await import('esbuild');
   const vite = await import('vite');

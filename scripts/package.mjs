@@ -7,6 +7,7 @@
 //   --feed URL      where installations will look for latest.json; without it they don't update themselves
 //   --key FILE      Ed25519 private key (PEM) that signs the feed; installations trust its public half
 //   --trust FILE    a further public key (PEM) to trust, so that keys can be changed; may be repeated
+//   --web           build only the browser edition: release/web/, static files for the web origin
 //   --notes FILE    text that the offered update shows
 import { createHash, createPrivateKey, createPublicKey, sign } from 'node:crypto';
 import {
@@ -25,7 +26,7 @@ import { isBuiltin } from 'node:module';
 import { basename, dirname, join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
 import { buildRelease as buildCore } from '../packages/e2ee-crypto/build.mjs';
-import { buildRelease } from './build.mjs';
+import { buildRelease, buildWeb } from './build.mjs';
 import { ensureNodeModules, root } from './setup.mjs';
 
 const LAUNCHER = `#!/bin/sh
@@ -39,11 +40,16 @@ const { values } = parseArgs({
     key: { type: 'string' },
     trust: { type: 'string', multiple: true, default: [] },
     notes: { type: 'string' },
+    web: { type: 'boolean' },
   },
 });
 const { NADRI_RELEASE_API_ORIGIN: apiOrigin, NADRI_RELEASE_WEB_ORIGIN: webOrigin } = process.env;
-if (process.platform !== 'linux') fail('The application can be packaged for Linux only.');
 if (!apiOrigin || !webOrigin) fail('Set NADRI_RELEASE_API_ORIGIN and NADRI_RELEASE_WEB_ORIGIN.');
+if (values.web) {
+  await packageWeb();
+  process.exit(0);
+}
+if (process.platform !== 'linux') fail('The application can be packaged for Linux only.');
 if (!values.feed !== !values.key) fail('A feed needs both --feed and --key.');
 
 await ensureNodeModules();
@@ -80,6 +86,14 @@ const archive = join(output, `nadri-${version}-${process.platform}-${process.arc
 await create({ gzip: true, portable: true, file: archive, cwd: folder }, ['.']);
 if (signingKey) await writeFeed();
 console.log(`${relative(root, installation)}/current/nadri, ${relative(root, archive)}`);
+
+/** The session's cookie reaches the API only when both origins belong to one site. */
+async function packageWeb() {
+  await ensureNodeModules();
+  const folder = join(root, 'release/web');
+  await buildWeb(folder);
+  console.log(relative(root, folder));
+}
 
 function definitions() {
   const definitions = { __NADRI_API_ORIGIN__: apiOrigin, __NADRI_WEB_ORIGIN__: webOrigin };
