@@ -1,0 +1,59 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { sanitizeDownloadName } from './save-blob';
+import { browserPlatformName, WebPlatformAdapter } from './web-platform';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test('a page knows no session but asks for one, and forgets it at sign-out', () => {
+  const platform = new WebPlatformAdapter();
+  expect([platform.getToken(), platform.getSession()]).toEqual([null, { accessToken: '', refreshToken: '' }]);
+  platform.saveSession('access');
+  expect([platform.getToken(), platform.getSession()?.refreshToken]).toEqual(['access', '']);
+  platform.removeToken();
+  expect([platform.getToken(), platform.getSession()]).toEqual([null, null]);
+});
+
+test.each([
+  ['Win32', 'win32'],
+  ['MacIntel', 'darwin'],
+  ['iPhone', 'linux'],
+  [undefined, 'linux'],
+])('the system %s is called %s', (platform, name) => {
+  expect(browserPlatformName({ platform })).toBe(name);
+});
+
+test.each([
+  ['отчёт: 1/2?.txt', 'отчёт_ 1_2_.txt'],
+  ['..\\..\\a\u0000.exe', '.._.._a_.exe'],
+  ['  ', 'download'],
+])('the file %o is saved as %s', (name, saved) => {
+  expect(sanitizeDownloadName(name)).toBe(saved);
+});
+
+test('only addresses of pages and mails are opened, without a way back to this page', async () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  const platform = new WebPlatformAdapter();
+  await platform.openExternal('/legal/terms');
+  expect(open).toHaveBeenCalledWith(`${location.origin}/legal/terms`, '_blank', 'noopener,noreferrer');
+  for (const url of ['javascript:alert(1)', 'data:text/html,a', 'file:///etc/passwd']) {
+    await expect(platform.openExternal(url)).rejects.toThrow('Unsupported URL protocol');
+  }
+  expect(open).toHaveBeenCalledTimes(1);
+});
+
+test('a part of an upload can be cancelled', async () => {
+  const fetching = vi.fn(
+    (_url: string, { signal }: RequestInit) =>
+      new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason))),
+  );
+  vi.stubGlobal('fetch', fetching);
+  const platform = new WebPlatformAdapter();
+  const upload = platform.uploadS3Part('one', 'https://storage.test/part', new Uint8Array(3).subarray(1));
+  platform.cancelS3Part('another');
+  platform.cancelS3Part('one');
+  await expect(upload).rejects.toMatchObject({ name: 'AbortError' });
+  expect((fetching.mock.calls[0]![1].body as Uint8Array).byteLength).toBe(2);
+});
