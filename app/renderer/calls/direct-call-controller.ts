@@ -12,6 +12,7 @@ import type { CallEndedEvent, CallSignal, IncomingCallEvent, RealtimeEvents } fr
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { reconnectPolicy } from '../core/reconnect-loop';
 import type { SessionActivity } from '../core/session-activity';
+import { UserError } from '../core/user-error';
 import type { PlatformAdapter } from '../platform/platform';
 import {
   callStatusLabels,
@@ -243,7 +244,7 @@ export class DirectCallController implements AccountPart {
     else this.end();
     const result = (await confirmation) ?? 'cancelled';
     if (!['completed', 'cancelled', 'declined'].includes(result)) {
-      throw new Error('Не удалось корректно завершить звонок');
+      throw new UserError('Не удалось корректно завершить звонок');
     }
   }
 
@@ -251,7 +252,7 @@ export class DirectCallController implements AccountPart {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
         this.endWaiters.delete(callId);
-        reject(new Error('Не удалось дождаться завершения звонка на сервере'));
+        reject(new UserError('Не удалось дождаться завершения звонка на сервере'));
       }, timeoutMs);
       this.endWaiters.set(callId, (result) => {
         clearTimeout(timer);

@@ -1,6 +1,7 @@
 import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import { DirectEnrollmentPending, groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { UserError } from './user-error';
 import { genericActionFailureText, userErrorMessage } from './user-error-message';
 
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
@@ -19,6 +20,7 @@ const updateNeeded = Object.assign(new Error('Crypto API POST /crypto/chats/x/ev
 });
 
 test.each<[string, unknown, string]>([
+  ['a text written for the user', new UserError('Выберите экран или окно'), 'Выберите экран или окно'],
   ['a time limit', new RequestTimeoutError(), 'Сервер не ответил вовремя. Попробуйте ещё раз.'],
   [
     'a needed update',

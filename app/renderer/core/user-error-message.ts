@@ -16,6 +16,7 @@ import {
 } from '@nadri/shared/e2ee/enrollment-error';
 import { parseUpdateRequirement, type UpdateReason } from '@nadri/shared/e2ee/update-requirement';
 import { NO_RIGHTS_TEXT, translateServerError } from './server-error-texts';
+import { UserError } from './user-error';
 
 export const genericActionFailureText = 'Не удалось выполнить действие. Попробуйте ещё раз.';
 
@@ -84,6 +85,7 @@ function isPostponedMicrophone(error: unknown): error is DOMException {
 export function userErrorMessage(error: unknown): string {
   if (isPostponedMicrophone(error)) return error.message;
   console.error('[user-action]', error);
+  if (error instanceof UserError) return error.message;
   if (error instanceof RequestTimeoutError) return 'Сервер не ответил вовремя. Попробуйте ещё раз.';
 
   const message = error instanceof Error || error instanceof DOMException ? error.message.trim() : '';

@@ -4,6 +4,7 @@ import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import type { SessionActivity } from '../../core/session-activity';
+import { UserError } from '../../core/user-error';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { PlatformAdapter } from '../../platform/platform';
 import { type MicrophoneControls, PushToTalkRouter } from './push-to-talk-router';
@@ -122,7 +123,7 @@ export class LiveSessions implements AccountPart {
     if (this.isInMeeting('Сначала закройте встречу, чтобы начать другой звонок')) return;
     await this.leaveVoiceFor('start_call_from_voice_channel', () => {
       const state = this.call.state.getState();
-      if (state.status !== 'idle' && !isTerminal(state)) throw new Error('Другой звонок уже активен');
+      if (state.status !== 'idle' && !isTerminal(state)) throw new UserError('Другой звонок уже активен');
       this.call.startCall(target);
     });
   }
@@ -245,6 +246,6 @@ async function leaveVoiceChannel(voice: VoiceSession, signal: AbortSignal): Prom
   if (activity === 'conflict') await voice.disconnect();
   else await waitUntil(() => voice.isFullyDisconnected, signal, LEAVING_LIMIT_MS);
   if (!signal.aborted && !voice.isFullyDisconnected) {
-    throw new Error('Не удалось полностью покинуть голосовой канал');
+    throw new UserError('Не удалось полностью покинуть голосовой канал');
   }
 }

@@ -1,3 +1,5 @@
+import { UserError } from '../../core/user-error';
+
 export const sessionTransitionTexts = {
   accept_call_from_voice_channel:
     'Если вы примете звонок, то покинете текущий голосовой канал. Принять звонок?',
@@ -115,7 +117,7 @@ export async function waitUntil(
   const deadline = Date.now() + timeLimitMs;
   while (!condition()) {
     if (signal.aborted) return;
-    if (Date.now() > deadline) throw new Error('Не удалось полностью покинуть голосовой канал');
+    if (Date.now() > deadline) throw new UserError('Не удалось полностью покинуть голосовой канал');
     await new Promise((resolve) => setTimeout(resolve, CHECK_INTERVAL_MS));
   }
 }
