@@ -16,8 +16,8 @@ const SETTLING_MS = 90_000;
 process.env['NODE_ENV'] = 'test';
 const counts = process.argv.slice(2).map(Number);
 
-/** Processor time of the application with all its processes, in seconds. The service runs in this one. */
-function processorTime(): number {
+/** Processor time of each of the application's processes, in seconds. The service runs in this one. */
+function processorTimes(): Map<string, number> {
   const times = new Map<number, { parent: number; ticks: number }>();
   for (const name of readdirSync('/proc').filter((entry) => /^\d+$/.test(entry))) {
     try {
@@ -34,8 +34,14 @@ function processorTime(): number {
     const parent = times.get(id)?.parent;
     return parent === process.pid || (parent !== undefined && parent > 1 && isOurs(parent));
   };
-  const ticks = [...times].map(([id, time]) => (isOurs(id) ? time.ticks : 0));
-  return ticks.reduce((sum, one) => sum + one, 0) / TICKS;
+  const found = [...times].filter(([id]) => isOurs(id));
+  return new Map(found.map(([id, { ticks }]) => [nameOf(id), ticks / TICKS]));
+}
+
+function nameOf(id: number): string {
+  const words = readFileSync(`/proc/${id}/cmdline`, 'utf8').split('\0');
+  const kind = words.find((word) => word.startsWith('--type='))?.slice(7);
+  return `${id} ${kind ?? words.slice(0, 3).join(' ').slice(0, 60)}`;
 }
 
 async function measure(chatCount: number): Promise<void> {
@@ -80,13 +86,15 @@ async function measure(chatCount: number): Promise<void> {
     const name = `${request.method} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, ':id')}`;
     requests.set(name, (requests.get(name) ?? 0) + 1);
   });
-  const before = processorTime();
+  const before = processorTimes();
   await page.waitForTimeout(MINUTE);
-  const seconds = processorTime() - before;
+  const spent = [...processorTimes()].map(([name, time]) => [name, time - (before.get(name) ?? 0)] as const);
+  const seconds = spent.reduce((sum, [, time]) => sum + time, 0);
   const total = [...requests.values()].reduce((sum, count) => sum + count, 0);
   console.log(
     `${chatCount} chats: ${total} requests, ${preflights} preflights, ${seconds.toFixed(1)} s of processor time`,
   );
+  for (const [name, time] of spent) if (time >= 0.1) console.log(`${time.toFixed(1).padStart(6)} s ${name}`);
   for (const [name, count] of [...requests].sort(([, one], [, other]) => other - one)) {
     console.log(`${String(count).padStart(6)} ${name}`);
   }

@@ -2,11 +2,15 @@ import type { AccountPart } from '../core/account-part';
 import type { PageSignals } from '../core/page-signals';
 
 const TICK_MS = 15_000;
+/** As long as events tell of every change, nothing should have been missed. */
+const CALM_MS = 55_000;
 
 export interface IdleRefreshServices {
   readonly signals: PageSignals;
   /** Resolves when nothing goes on in protected chats, or when the work is over. */
   quiet(isOver: () => boolean): Promise<void>;
+  /** Whether events tell of every change, and nothing waits for another try. */
+  isCalm(): boolean;
   /** One after another, each after a moment of quiet. */
   readonly steps: readonly (() => Promise<unknown>)[];
 }
@@ -17,6 +21,8 @@ export interface IdleRefreshServices {
  */
 export class IdleRefresh implements AccountPart {
   private isRunning = false;
+  /** On the monotonic clock. */
+  private lastRunAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly services: IdleRefreshServices) {}
 
@@ -26,10 +32,14 @@ export class IdleRefresh implements AccountPart {
     const tick = async () => {
       if (isOver || this.isRunning || !this.canRun()) return;
       this.isRunning = true;
+      this.lastRunAt = performance.now();
       await this.run(() => isOver).catch(() => {});
       this.isRunning = false;
     };
-    const timer = setInterval(tick, TICK_MS);
+    const timer = setInterval(() => {
+      const isRecent = performance.now() - this.lastRunAt < CALM_MS;
+      if (!isRecent || !this.services.isCalm()) void tick();
+    }, TICK_MS);
     const unsubscribe = signals.onReturn(tick);
     void tick();
     return () => {

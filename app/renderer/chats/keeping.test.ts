@@ -76,7 +76,12 @@ test('the refresh behind the scenes comes in passes that never overlap, and stop
       }),
   );
   const last = vi.fn(async () => {});
-  const stop = new IdleRefresh({ signals, quiet: async () => {}, steps: [first, last] }).start();
+  const stop = new IdleRefresh({
+    signals,
+    quiet: async () => {},
+    isCalm: () => false,
+    steps: [first, last],
+  }).start();
   expect(first).not.toHaveBeenCalled();
   page.online = true;
   page.tell();
@@ -100,7 +105,12 @@ test('the refresh behind the scenes ends where the window is hidden', async () =
   const first = vi.fn(async () => {
     page.hidden = true;
   });
-  const stop = new IdleRefresh({ signals, quiet: async () => {}, steps: [first, second] }).start();
+  const stop = new IdleRefresh({
+    signals,
+    quiet: async () => {},
+    isCalm: () => false,
+    steps: [first, second],
+  }).start();
   await vi.waitFor(() => expect(first).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve));
   expect(second).not.toHaveBeenCalled();

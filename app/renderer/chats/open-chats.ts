@@ -154,6 +154,13 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   const idleRefresh = new IdleRefresh({
     signals: pageSignals,
     quiet: (isOver) => waitForCryptoQuiet(userId, isOver),
+    isCalm: () => {
+      const visible = visibleChat.id && conversations.get(visibleChat.id).state.getState();
+      const isWaiting =
+        visible &&
+        (visible.cryptoMode === 'e2ee_enrolling' || visible.messagesError || visible.backgroundHistoryError);
+      return realtime.connected && !isWaiting && !list.state.getState().chatListError;
+    },
     steps: [
       async () => legacyHistory.resume(),
       () => list.refresh(),

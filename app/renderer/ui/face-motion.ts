@@ -6,6 +6,9 @@ const STEP = 0.25;
 export const BLINK_GROUPS = 6;
 const BLINK_EVERY_MS = 900;
 const BLINK_MS = 130;
+/** Each blink paints the window anew: faces rest with their user. */
+const RESTS_AFTER_MS = 20_000;
+const ACTIVITIES = ['pointermove', 'keydown', 'focus'];
 
 let faces = 0;
 let stop = () => {};
@@ -45,10 +48,15 @@ function start(): () => void {
     look.style.translate = next;
   }
 
+  let lastActivity = performance.now();
+  const noteActivity = () => {
+    lastActivity = performance.now();
+  };
   let group = 0;
   let opening: ReturnType<typeof setTimeout> | undefined;
   const blinking = setInterval(() => {
-    if (document.hidden || !motionAllowed.matches) return;
+    const isResting = document.hidden || performance.now() - lastActivity > RESTS_AFTER_MS;
+    if (isResting || !motionAllowed.matches) return;
     group = (group + 1) % BLINK_GROUPS;
     blink.selectorText = `[data-blinks="${group}"]`;
     blink.style.scale = '1 0.1';
@@ -58,8 +66,10 @@ function start(): () => void {
   }, BLINK_EVERY_MS);
 
   window.addEventListener('pointermove', followPointer, { passive: true });
+  for (const event of ACTIVITIES) window.addEventListener(event, noteActivity, { passive: true });
   return () => {
     window.removeEventListener('pointermove', followPointer);
+    for (const event of ACTIVITIES) window.removeEventListener(event, noteActivity);
     clearInterval(blinking);
     clearTimeout(opening);
     style.remove();

@@ -11,6 +11,8 @@ import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
 
 const RECONNECT_MS = 15_000;
+/** Events tell what other devices write; only a lost one is found this way. */
+const LOOK_MS = 55_000;
 
 /** How chats are protected. */
 export interface ChatModes {
@@ -46,6 +48,8 @@ export class Drafts implements AccountPart {
   private readonly plain = new Set<string>();
   private readonly storeOf = new Map<string, DraftStore | null>();
   private reconnecting: Promise<unknown> | null = null;
+  /** On the monotonic clock. */
+  private lookedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly services: DraftsServices) {
     const listener: DraftListener = {
@@ -75,10 +79,13 @@ export class Drafts implements AccountPart {
   }
 
   start(): () => void {
-    const reconnect = () => this.reconnect();
+    const reconnect = () => {
+      this.lookedAt = Number.NEGATIVE_INFINITY;
+      this.reconnect();
+    };
     this.secureStore.hydrate().catch(() => {});
     this.legacyStore.removeThoseOfOthers();
-    const timer = setInterval(reconnect, RECONNECT_MS);
+    const timer = setInterval(() => this.reconnect(), RECONNECT_MS);
     const unsubscribe = subscribeRealtime(this.services.realtime, {
       'draft:changed': ({ chatId }) => {
         if (this.shown.has(chatId)) this.refresh(chatId);
@@ -148,7 +155,9 @@ export class Drafts implements AccountPart {
   }
 
   private async bringUpToDate(): Promise<void> {
-    const shown = [...this.shown];
+    const isDue = performance.now() - this.lookedAt > LOOK_MS;
+    if (isDue) this.lookedAt = performance.now();
+    const shown = isDue ? [...this.shown] : [];
     const opened = await Promise.allSettled(shown.map((key) => this.open(key)));
     const shownIn = (store: DraftStore) =>
       shown.filter((_, index) => {

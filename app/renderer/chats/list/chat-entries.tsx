@@ -35,7 +35,11 @@ function useMinute(): number {
 /** The account's chats in their sections. */
 export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: ChatEntriesProps) {
   const { list } = useChats();
-  const { chats, loaded, chatsLoading, chatListError, chatListMutationError } = useStore(list.state);
+  const chats = useStore(list.state, (state) => state.chats);
+  const loaded = useStore(list.state, (state) => state.loaded);
+  const isFirstLoad = useStore(list.state, ({ chatsLoading, loaded }) => chatsLoading && !loaded);
+  const chatListError = useStore(list.state, (state) => state.chatListError);
+  const chatListMutationError = useStore(list.state, (state) => state.chatListMutationError);
   const { fixed, pinned, regular } = useMemo(() => chatSections(chats, query), [chats, query]);
   const shown = useMemo(() => [...fixed, ...pinned, ...regular], [fixed, pinned, regular]);
   const [focusedChatId, setFocusedChatId] = useState<string | null>(null);
@@ -96,7 +100,7 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
           </Notice>
         </div>
       )}
-      {!loaded && chatsLoading && (
+      {isFirstLoad && (
         <div className={styles.resting}>
           <SkeletonRows count={6} />
         </div>
@@ -125,11 +129,18 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
           </div>
         )}
       </ChatEntryMenu>
-      {chatsLoading && (
-        <span role="status" aria-label="Обновляем список чатов" className={styles.loading}>
-          <Spinner />
-        </span>
-      )}
+      <RefreshSign />
     </div>
   );
+}
+
+/** On its own, since it comes and goes while the list stays as it is. */
+function RefreshSign() {
+  const { list } = useChats();
+  const isLoading = useStore(list.state, ({ chatsLoading }) => chatsLoading);
+  return isLoading ? (
+    <span role="status" aria-label="Обновляем список чатов" className={styles.loading}>
+      <Spinner />
+    </span>
+  ) : null;
 }
