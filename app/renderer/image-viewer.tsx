@@ -17,6 +17,7 @@ const services: MediaServices = {
     },
   }),
   videos: new VideoElementPool(),
+  inBrowser: false,
   fetch,
   save: async () => false,
   openViewerWindow: null,

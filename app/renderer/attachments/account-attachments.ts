@@ -28,12 +28,14 @@ export class AccountAttachments implements AccountPart, MediaServices {
   readonly videos = new VideoElementPool();
   readonly uploads: AttachmentUploadQueue;
   readonly fetch: MediaServices['fetch'];
+  readonly inBrowser: boolean;
   readonly linkPreviews: LinkPreviewServices;
   readonly openViewerWindow: MediaServices['openViewerWindow'];
 
   constructor(private readonly surroundings: Surroundings) {
     const { services, platform } = surroundings;
     this.fetch = services.fetch;
+    this.inBrowser = platform.capabilities.kind === 'web';
     this.blobs = new AttachmentBlobCache({
       load: (url, signal) => readAttachmentBlob(url, services.fetch, signal),
     });

@@ -9,6 +9,8 @@ export interface MediaServices {
   readonly blobs: AttachmentBlobCache;
   readonly videos: VideoElementPool;
   readonly fetch: ServiceFetch;
+  /** Nothing adds the account's token to what media elements load, and nobody knows whether a download succeeds. */
+  readonly inBrowser: boolean;
   /** Resolves with false when the user cancelled the dialog. */
   save(url: string, name: string): Promise<boolean>;
   /** Null on platforms without a viewer window. */

@@ -5,6 +5,7 @@ import { Dialog, DialogContent } from '../../ui/dialog';
 import { useEdgeBackGesture } from '../../ui/use-edge-back-gesture';
 import { useAuthorizedBlobUrl } from '../blobs/use-authorized-blob-url';
 import { useMediaServices } from '../media-services';
+import { useVideoSource } from '../video/use-video-source';
 import styles from './fullscreen-image-viewer-dialog.module.css';
 import { MediaGalleryViewer, wrapIndex } from './media-gallery-viewer';
 import type { ViewerMediaItem } from './viewer-media';
@@ -75,18 +76,20 @@ function LoadedGallery(props: FullscreenImageViewerDialogProps & { item: ViewerM
   const isVideo = item.kind === 'video';
   const playbackUrl = item.playbackUrl ?? item.originalUrl;
   const isStreamed = isVideo && !isCryptoAttachmentUrl(playbackUrl);
-  const source = useAuthorizedBlobUrl(isVideo ? playbackUrl : item.originalUrl, !isStreamed);
+  const stream = useVideoSource(isStreamed ? playbackUrl : null);
+  const { blobUrl, ...file } = useAuthorizedBlobUrl(isVideo ? playbackUrl : item.originalUrl, !isStreamed);
+  const { source, loading, error } = isStreamed ? stream : { source: blobUrl, ...file };
   const poster = useAuthorizedBlobUrl(item.posterUrl);
   return (
     <MediaGalleryViewer
       images={images}
       activeIndex={activeIndex}
-      source={isStreamed ? playbackUrl : source.blobUrl}
+      source={source}
       posterSource={poster.blobUrl}
       previousSource={useNeighbour(images, activeIndex, -1)}
       nextSource={useNeighbour(images, activeIndex, 1)}
-      loading={!isStreamed && source.loading}
-      error={!isStreamed && source.error}
+      loading={loading}
+      error={error}
       saveItem={({ originalUrl, alt }) => save(originalUrl, alt || (isVideo ? 'media' : 'image.png'))}
       onClose={() => onOpenChange(false)}
       onActiveIndexChange={onActiveIndexChange}

@@ -15,6 +15,7 @@ import { useStore } from 'zustand';
 import { Button } from '../../ui/button';
 import { Menu, MenuContent, MenuItem } from '../../ui/menu';
 import { Spinner } from '../../ui/spinner';
+import { useMediaServices } from '../media-services';
 import { MediaSlide } from '../video/media-slide';
 import { copyImageToClipboard, ImageClipboardUnavailableError } from './image-clipboard';
 import styles from './media-gallery-viewer.module.css';
@@ -56,6 +57,7 @@ export function MediaGalleryViewer(props: MediaGalleryViewerProps) {
 
 function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMediaItem }) {
   const { images, activeIndex, source, loading, error, saveItem, onClose, onActiveIndexChange } = props;
+  const { inBrowser } = useMediaServices();
   const surface = useRef<HTMLDivElement>(null);
   const viewport = useRef<HTMLDivElement>(null);
   const backdrop = useRef<HTMLDivElement>(null);
@@ -152,7 +154,10 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
     setStatus(null);
     try {
       if (await saveItem(item)) {
-        setStatus({ text: isVideo ? 'Видео сохранено' : 'Изображение сохранено', isGood: true });
+        const picture = inBrowser
+          ? 'Открыт browser download для сохранения изображения'
+          : 'Изображение сохранено';
+        setStatus({ text: isVideo ? 'Видео сохранено' : picture, isGood: true });
       }
     } catch {
       setStatus({ text: `Не удалось сохранить ${isVideo ? 'видео' : 'изображение'}` });
@@ -175,7 +180,9 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
     try {
       if (!(await saveItem(item))) return 'Не удалось скопировать изображение';
     } catch {
-      return 'Не удалось скопировать или сохранить изображение';
+      return inBrowser
+        ? 'Браузер не разрешил скопировать или загрузить изображение'
+        : 'Не удалось скопировать или сохранить изображение';
     }
     return isUnavailable
       ? 'Копирование изображений недоступно — файл загружен'
