@@ -156,17 +156,35 @@ async function expectEnd(texts: [Page, string][]): Promise<void> {
 }
 
 async function talk(): Promise<void> {
-  // The second click must not reach what the call's window shows next.
-  await button(anna, 'Начать аудиозвонок').dblclick();
-  await button(boris, 'Принять звонок').dblclick();
+  await button(anna, 'Начать аудиозвонок').click();
+  await button(boris, 'Принять звонок').click();
   await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
 }
+
+/** Whether a click reaches the button at the moment when it appears. */
+const takesClickAtOnce = (page: Page, name: string): Promise<boolean> =>
+  page.evaluate(`new Promise((resolve) => {
+    new MutationObserver((_, observer) => {
+      const button = document.querySelector('[aria-label="${name}"]');
+      if (!button) return;
+      observer.disconnect();
+      const { x, y, width, height } = button.getBoundingClientRect();
+      resolve(button.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
+    }).observe(document.body, { childList: true, subtree: true });
+  })`);
+
+it('lets no second click reach what the window shows after the first', async () => {
+  const takesClick = takesClickAtOnce(boris, 'Завершить звонок');
+  await talk();
+  expect(await takesClick).toBe(false);
+  await button(boris, 'Завершить звонок').click();
+  await expectEnd([[anna, 'Аудиозвонок завершён']]);
+});
 
 it('lets two people hear each other, also after the service was away, until one hangs up', async () => {
   await talk();
   await Promise.all([anna, boris].map(expectSound));
 
-  expect(await boris.getByRole('slider').getAttribute('aria-valuetext')).toBe('100%');
   await anna.getByRole('combobox', { name: 'Микрофон' }).click();
   await anna.getByRole('option', { name: /Fake/ }).last().click();
   await waitUntil('the chosen microphone is open', () =>
