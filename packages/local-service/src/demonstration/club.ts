@@ -252,10 +252,11 @@ export const CLUB = {
 export const CONVERSATION = {
   channel: 'В пути',
   people: {
-    timofey: { screenShareActive: true },
+    timofey: {},
     asya: {},
     mark: { serverMuted: true },
   } satisfies Partial<Record<ClubPersonName, object>>,
+  sharesScreen: 'timofey',
 };
 
 /** A large community in which the friends are only members. */

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { storedMedia } from '../core/stored-media';
 import { DAY, HOUR, MINUTE } from '../core/time';
 import type { LocalService } from '../index';
 import { CITY, CLUB, CLUB_PEOPLE, type ClubChannel, type ClubPersonName, CONVERSATION } from './club';
@@ -30,7 +32,7 @@ export async function foundCommunities(
 
 /** Voice channels are empty after every start, so this runs each time. */
 export function seatConversation({ service }: LocalService): void {
-  const { database, voice } = service;
+  const { database, media, people, voice } = service;
   const channel = database.get<{ id: string; communityId: string }>(
     `SELECT communityChannels.id, communityId FROM communityChannels
      JOIN communities ON communities.id = communityId WHERE communities.name = ? AND communityChannels.name = ?`,
@@ -44,7 +46,13 @@ export function seatConversation({ service }: LocalService): void {
       channel?.communityId ?? '',
       username,
     );
-    if (channel && member) voice.seat(member.userId, channel.id, state);
+    if (!channel || !member) continue;
+    const { userId } = member;
+    voice.seat(userId, channel.id, state);
+    if (username !== CONVERSATION.sharesScreen) continue;
+    const name = people.nameFor(userId, people.require(userId));
+    const grant = { room: channel.id, identity: userId, name, metadata: JSON.stringify({ userId }) };
+    media.shareRecording(grant, readFileSync(storedMedia('route.ivf')));
   }
 }
 

@@ -38,12 +38,17 @@ export interface MediaRooms {
   /** Lets its holder in for as long as a session may last, also again after an outage. */
   token(grant: MediaGrant): string;
   participants(room: string): MediaParticipant[];
-  /** Asks the participant's client to mute a source, and forwards nothing of it while it is muted here. */
+  /**
+   * Asks the participant's client to mute a source, and forwards nothing of it while it is muted here. The end of it
+   * opens nothing by itself: that is up to the client.
+   */
   mute(room: string, identity: string, source: MediaSource, muted: boolean): void;
   setMetadata(room: string, identity: string, metadata: string): void;
   remove(room: string, identity: string): void;
   /** Removes everybody. */
   close(room: string): void;
+  /** Lets somebody without a client share a screen: VP8 pictures of an IVF file, again and again until the removal. */
+  shareRecording(grant: Omit<MediaGrant, 'sources'>, file: Buffer): void;
   /** Returns a function that removes the listener. */
   on<Name extends keyof MediaEvents>(name: Name, listener: MediaEvents[Name]): () => void;
 }

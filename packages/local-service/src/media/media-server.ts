@@ -9,6 +9,7 @@ import { MediaRoom } from './media-room';
 import type { MediaEvents, MediaGrant, MediaParticipant, MediaRooms, MediaSource } from './media-rooms';
 import { releaseNativeConnections, useNativeConnections } from './native-connection';
 import { Participant } from './participant';
+import { RecordedScreen, Recording } from './recorded-screen';
 import { dismiss, LONGEST_ABSENCE, sendTo } from './signalling';
 import { type Admission, MediaTokens } from './tokens';
 
@@ -57,6 +58,7 @@ export class MediaServer implements MediaRooms {
 
   mute(room: string, identity: string, source: MediaSource, muted: boolean): void {
     const key = keyOf(room, identity, source);
+    if (this.#silenced.has(key) === muted) return;
     if (muted) this.#silenced.add(key);
     else this.#silenced.delete(key);
     const member = this.#rooms.get(room)?.member(identity);
@@ -82,6 +84,15 @@ export class MediaServer implements MediaRooms {
     this.#ended.set(keyOf(room), this.#tokens.nextIssue());
     const open = this.#rooms.get(room);
     for (const member of open?.all() ?? []) open?.remove(member, DisconnectReason.ROOM_DELETED);
+  }
+
+  shareRecording(grant: Omit<MediaGrant, 'sources'>, file: Buffer): void {
+    const admission = { metadata: '', ...grant, sources: ['screen_share'] as const, issue: 0 };
+    const member = new RecordedScreen(admission, new Recording(file));
+    const room = this.#room(grant.room);
+    room.add(member);
+    room.activate(member);
+    room.publish(member, member.track);
   }
 
   on<Name extends keyof MediaEvents>(name: Name, listener: MediaEvents[Name]): () => void {
@@ -154,13 +165,15 @@ export class MediaServer implements MediaRooms {
       }
       return;
     }
-    const room = this.#rooms.get(admission.room) ?? this.#open(admission.room);
+    const room = this.#room(admission.room);
     const participant = new Participant(room, admission, query.get('auto_subscribe') !== '0');
     room.add(participant);
     participant.join(socket);
   }
 
-  #open(name: string): MediaRoom {
+  #room(name: string): MediaRoom {
+    const open = this.#rooms.get(name);
+    if (open) return open;
     const room = new MediaRoom(name, {
       emit: (event, member) => this.#emit(event, member.view()),
       isSilenced: (identity, source) => this.#silenced.has(keyOf(name, identity, source)),

@@ -70,6 +70,11 @@ export class TestMediaRooms implements MediaRooms {
     for (const { identity } of this.participants(room)) this.remove(room, identity);
   }
 
+  shareRecording(grant: Omit<MediaGrant, 'sources'>): void {
+    const sources = ['screen_share'] as const;
+    this.publish(this.connect(this.token({ ...grant, sources })), 'screen_share');
+  }
+
   on<Name extends keyof MediaEvents>(name: Name, listener: MediaEvents[Name]): () => void {
     const listeners = this.#listeners.get(name) ?? new Set();
     this.#listeners.set(name, listeners.add(listener));
