@@ -17,6 +17,7 @@ import { People } from '../people/people';
 import { Relationships } from '../people/relationships';
 import type { PlatformAdapter } from '../platform/platform';
 import { openSecurity, type Security } from '../security/security';
+import { AccountVoice } from '../voice/account-voice';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
@@ -38,6 +39,7 @@ export interface Account extends AccountPart {
   readonly invitation: Invitation;
   readonly attachments: AccountAttachments;
   readonly calls: AccountCalls;
+  readonly voice: AccountVoice;
   readonly sessions: LiveSessions;
   forget(): Promise<void>;
 }
@@ -123,10 +125,12 @@ export function openAccount(
     platform,
     telemetry: connectionTelemetry,
   });
+  const voice = new AccountVoice({ communitiesApi, realtime, platform, telemetry: connectionTelemetry });
   const sessions = new LiveSessions(calls.direct, {
     userId,
     realtime,
     platform,
+    voice: voice.session,
     showError: navigation.showError,
   });
 
@@ -141,6 +145,7 @@ export function openAccount(
     place,
     links,
     calls,
+    voice,
     sessions,
   ];
   return {
@@ -156,6 +161,7 @@ export function openAccount(
     invitation,
     attachments,
     calls,
+    voice,
     sessions,
     start() {
       const stops = parts.map((part) => part.start());

@@ -35,6 +35,8 @@ export function prepareMicrophone(): void {
 /** The user's microphone while others hear it. Follows the settings, and goes on when a device or the suppression fails. */
 export class LiveMicrophone {
   private chain: MicrophoneChain | null = null;
+  /** Open already, but not yet sent. */
+  private nextChain: MicrophoneChain | null = null;
   /** Switches run one after another. */
   private work: Promise<void> = Promise.resolve();
   private isEnabled = false;
@@ -83,6 +85,7 @@ export class LiveMicrophone {
     this.unsubscribe();
     navigator.mediaDevices.removeEventListener('devicechange', this.findMicrophone);
     void this.chain?.close();
+    void this.nextChain?.close();
     this.chain = null;
   }
 
@@ -114,11 +117,14 @@ export class LiveMicrophone {
     const { onSuppression, onMessage, replaceTrack } = this.options;
     const { chain: previous } = this;
     chain.setEnabled(this.isEnabled);
+    this.nextChain = chain;
     try {
       await replaceTrack(chain.track);
     } catch (error) {
       await chain.close();
       throw error;
+    } finally {
+      this.nextChain = null;
     }
     if (this.isClosed) return chain.close();
     this.chain = chain;

@@ -1,0 +1,37 @@
+import type {
+  LocalParticipant,
+  LocalTrack,
+  LocalTrackPublication,
+  TrackPublishOptions,
+} from 'livekit-client';
+import { stopTracks } from '../../audio/live/load-worklet';
+
+export type Publisher = Pick<LocalParticipant, 'publishTrack' | 'unpublishTrack'>;
+
+/** A camera or screen with the tracks that the room gets of it. */
+export class PublishedCapture {
+  private readonly tracks = new Set<LocalTrack>();
+
+  constructor(
+    public stream: MediaStream,
+    private readonly publisher: Publisher,
+  ) {}
+
+  publish(track: LocalTrack, options: TrackPublishOptions): Promise<LocalTrackPublication> {
+    this.tracks.add(track);
+    return this.publisher.publishTrack(track, options);
+  }
+
+  /** At once, also while something is being published. */
+  end(): void {
+    stopTracks(this.stream);
+    for (const track of this.tracks) this.withdraw(track);
+  }
+
+  withdraw(track: LocalTrack): void {
+    this.tracks.delete(track);
+    track.stop();
+    // A lost connection has ended the publication as well.
+    this.publisher.unpublishTrack(track, false).catch(() => {});
+  }
+}

@@ -1,0 +1,676 @@
+import type { CommunitiesClient, VoiceAccess } from '@nadri/api-client';
+import { createStore } from 'zustand/vanilla';
+import type { SystemSoundName } from '../../../src/bridge/types';
+import { getAudioSettings } from '../../audio/audio-settings';
+import { prepareMicrophone } from '../../audio/live/live-microphone';
+import type { SystemSoundPlayer } from '../../audio/live/system-sounds';
+import { TalkSwitch } from '../../audio/live/talk-switch';
+import { clampVolumePercent } from '../../audio/live/voice-filters';
+import type { ConnectionTelemetry } from '../../core/connection-telemetry';
+import type { RealtimeClient } from '../../core/realtime-client';
+import { abortableDelay, type ReconnectAttempt, reconnectPolicy } from '../../core/reconnect-loop';
+import type { SessionActivity } from '../../core/session-activity';
+import { UserError } from '../../core/user-error';
+import type {
+  ParticipantAudio,
+  ScreenShareStartedNotice,
+  VoiceChannel,
+  VoiceChannelState,
+} from '../voice-channel';
+import { type JoinStage, joinErrorText } from './join-error';
+import { audioOf, loadParticipantAudio, saveParticipantAudio } from './participant-audio';
+import { VoiceLevels } from './voice-levels';
+import type { VoiceRoom, VoiceRoomSurroundings } from './voice-room';
+import { VoiceStay } from './voice-stay';
+
+const initialState: VoiceChannelState = {
+  status: 'idle',
+  desired: { kind: 'idle' },
+  serverParticipation: 'absent',
+  mediaSession: 'absent',
+  connection: null,
+  muted: false,
+  deafened: false,
+  serverMuted: false,
+  microphoneActivationMode: 'automatic',
+  pttPressed: false,
+  transmitting: false,
+  gameModeAllowed: false,
+  gameMode: false,
+  participantAudio: {},
+  technicallyMutedUserIds: [],
+  cameraEnabled: false,
+  screenShareEnabled: false,
+  screenShareInfo: null,
+  canPublishCamera: false,
+  canPublishScreenShare: false,
+  videoStreams: [],
+  deviceWarning: null,
+  error: null,
+};
+
+/** What belongs to a media room and ends with it. */
+const withoutMedia = {
+  transmitting: false,
+  technicallyMutedUserIds: [],
+  cameraEnabled: false,
+  screenShareEnabled: false,
+  screenShareInfo: null,
+  videoStreams: [],
+  deviceWarning: null,
+} satisfies Partial<VoiceChannelState>;
+
+/** What belongs to a channel and ends when the user leaves it. */
+const withoutChannel = {
+  ...withoutMedia,
+  serverParticipation: 'absent',
+  mediaSession: 'absent',
+  connection: null,
+  serverMuted: false,
+  canPublishCamera: false,
+  canPublishScreenShare: false,
+} satisfies Partial<VoiceChannelState>;
+
+export interface VoiceChannelSessionServices {
+  readonly realtime: Pick<
+    RealtimeClient,
+    'connected' | 'waitUntilConnected' | 'connectVoice' | 'disconnectVoice' | 'updateVoiceState' | 'setUrgent'
+  >;
+  readonly communitiesApi: Pick<CommunitiesClient, 'getVoiceAccess'>;
+  readonly telemetry: Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
+  readonly sounds: Pick<SystemSoundPlayer, 'preload' | 'play'>;
+  /** Loads the client of the media server first. */
+  openRoom(surroundings: VoiceRoomSurroundings): Promise<VoiceRoom>;
+}
+
+const DISMISSAL_TEXTS: Partial<Record<string, string>> = {
+  transferred: 'Голосовое подключение перенесено на другое устройство',
+  forced: 'Вы были отключены от голосового канала модератором',
+  move_failed: 'Не удалось подключиться к новому голосовому каналу',
+};
+
+/** After the service has ended the connection, it says why; the user must not be back before. */
+const EXPLANATION_MS = 1_000;
+
+/** The user's place in the voice channels: in one of them at a time, or in none. */
+export class VoiceChannelSession implements VoiceChannel {
+  readonly state = createStore<VoiceChannelState>(() => ({
+    ...initialState,
+    participantAudio: loadParticipantAudio(),
+    gameModeAllowed: getAudioSettings().allowGameMode,
+  }));
+  readonly talk = new TalkSwitch();
+  private readonly voiceLevels = new VoiceLevels();
+  readonly levels = this.voiceLevels.state;
+  /** Null as soon as the user leaves, or has lost the channel. */
+  private stay: VoiceStay | null = null;
+  private leaving: Promise<void> | null = null;
+  private readonly shareListeners = new Set<(notice: ScreenShareStartedNotice) => void>();
+
+  constructor(private readonly services: VoiceChannelSessionServices) {
+    this.talk.state.subscribe(({ muted, microphoneActivationMode, pttPressed }) =>
+      this.applyToMicrophone({ muted, microphoneActivationMode, pttPressed }),
+    );
+  }
+
+  // For the shell, which keeps the user in one call or one channel
+
+  get status(): VoiceChannelState['status'] {
+    return this.state.getState().status;
+  }
+
+  get isJoined(): boolean {
+    return this.stay !== null;
+  }
+
+  get isFullyDisconnected(): boolean {
+    return !this.stay && this.status === 'idle';
+  }
+
+  get voiceSessionId(): string | null {
+    return this.stay?.voiceSessionId ?? null;
+  }
+
+  sessionActivity(): SessionActivity {
+    if (this.stay) return 'conflict';
+    return this.leaving ? 'cleanup' : 'none';
+  }
+
+  transitionDiagnostics(): unknown {
+    const {
+      status,
+      desired,
+      serverParticipation,
+      mediaSession,
+      connection,
+      muted,
+      serverMuted,
+      transmitting,
+    } = this.state.getState();
+    return {
+      timestampUtc: new Date().toISOString(),
+      status,
+      desired,
+      serverParticipation,
+      mediaSession,
+      voiceSessionId: this.voiceSessionId,
+      communityId: connection?.communityId ?? null,
+      currentChannelId: connection?.channelId ?? null,
+      targetChannelId: this.stay?.channelId ?? null,
+      room: !!this.stay?.room,
+      reconnectActive: this.stay?.recovery.active ?? false,
+      reconnectAttemptCounter: this.stay?.trace.snapshot().attempt_number ?? 0,
+      pendingJoin: !!this.stay?.joining,
+      pendingLeave: !!this.leaving,
+      microphone: { userMuted: muted, serverMuted, transmitting },
+      activity: this.sessionActivity(),
+    };
+  }
+
+  subscribe(listener: () => void): () => void {
+    return this.state.subscribe(listener);
+  }
+
+  // Joining
+
+  /** Replaces the account's voice sessions on other devices. */
+  connect(channelId: string, otherVoiceSessionIds: readonly string[] = []): Promise<void> {
+    const { stay, status } = this;
+    if (stay?.channelId === channelId && status !== 'reconnecting') {
+      return stay.joining ?? Promise.resolve();
+    }
+    if (stay) void this.tellLeft(stay);
+    return this.enter(channelId, otherVoiceSessionIds);
+  }
+
+  /** A moderator has moved the user; the service knows that they leave their channel. */
+  async move(channelId: string): Promise<void> {
+    if (!this.stay) throw new UserError('Пользователь уже вышел из голосового канала');
+    if (this.stay.channelId !== channelId) await this.enter(channelId, []);
+  }
+
+  private enter(channelId: string, otherVoiceSessionIds: readonly string[]): Promise<void> {
+    const { telemetry, realtime, sounds } = this.services;
+    if (this.stay) this.end();
+    else this.forgetWishes();
+    const stay = new VoiceStay(channelId, telemetry);
+    this.stay = stay;
+    stay.record({ event_name: 'user_connection_initiated', new_state: 'connecting' });
+    realtime.setUrgent(true);
+    prepareMicrophone();
+    sounds.preload('self-voice-disconnected').catch(() => {});
+    this.state.setState({
+      ...withoutChannel,
+      status: 'connecting',
+      desired: { kind: 'joined', channelId },
+      serverParticipation: 'joining',
+      mediaSession: 'connecting',
+      error: null,
+    });
+    stay.record({
+      event_name: 'voice_channel_join_started',
+      previous_state: 'idle',
+      new_state: 'connecting',
+    });
+    stay.joining = this.join(stay, otherVoiceSessionIds).finally(() => {
+      stay.joining = null;
+      if (this.stay === stay && !this.isHealthy(stay)) this.recover(stay);
+    });
+    return stay.joining;
+  }
+
+  private async join(stay: VoiceStay, otherVoiceSessionIds: readonly string[]): Promise<void> {
+    let stage: JoinStage = 'session';
+    try {
+      await this.announce(stay, otherVoiceSessionIds);
+      if (stay.isOver) return;
+      const access = await this.access(stay);
+      if (stay.isOver) return;
+      stage = 'server';
+      const room = await this.openRoom(stay, access);
+      if (stay.isOver) return;
+      stay.record({
+        event_name: 'media_connection_established',
+        stage_duration_ms: stay.trace.stageDuration(),
+        outcome: 'success',
+      });
+      stage = 'microphone';
+      await this.openMicrophone(room, access);
+      if (stay.isOver) return;
+      this.arrive(stay);
+      stay.record({
+        event_name: 'voice_channel_join_confirmed',
+        previous_state: 'connecting',
+        new_state: 'connected',
+        outcome: 'success',
+      });
+    } catch (error) {
+      if (stay.isOver) return;
+      this.end();
+      void this.tellLeft(stay);
+      stay.record({
+        event_name: 'session_failed',
+        level: 'error',
+        reason_code: 'media_connection_failed',
+        outcome: 'failed',
+        error,
+      });
+      throw new UserError(this.fail(stay, joinErrorText(error, stage)), { cause: error });
+    }
+  }
+
+  /** Takes the user's seat in the channel, without which the media server admits nobody, or takes it again. */
+  private async announce(stay: VoiceStay, otherVoiceSessionIds: readonly string[] = []): Promise<void> {
+    const { connection } = await this.services.realtime.connectVoice(
+      stay.channelId,
+      stay.trace.snapshot(),
+      stay.voiceSessionId,
+      [...otherVoiceSessionIds],
+    );
+    if (stay.isOver) return;
+    if (!connection) throw new Error('Voice presence was not established');
+    this.applyToMicrophone({ connection, serverMuted: connection.serverMuted });
+    this.sendVoiceState();
+  }
+
+  private access({ channelId, voiceSessionId }: VoiceStay): Promise<VoiceAccess> {
+    return this.services.communitiesApi.getVoiceAccess(channelId, { voiceSessionId });
+  }
+
+  private async openRoom(stay: VoiceStay, access: VoiceAccess, signal?: AbortSignal): Promise<VoiceRoom> {
+    stay.record({ event_name: 'media_connection_started' });
+    stay.room?.close();
+    this.state.setState({
+      ...withoutMedia,
+      canPublishCamera: access.canPublishCamera === true,
+      canPublishScreenShare: false,
+    });
+    const room = await this.services.openRoom(this.surroundingsOf(stay));
+    if (stay.isOver) {
+      room.close();
+      return room;
+    }
+    stay.room = room;
+    await room.connect(access, signal);
+    if (stay.isOver) return room;
+    this.voiceLevels.start({
+      userId: room.userId,
+      stream: () => (room.microphone.isHeard ? room.microphone.stream : null),
+    });
+    return room;
+  }
+
+  private async openMicrophone(room: VoiceRoom, access: VoiceAccess): Promise<void> {
+    if (access.canPublish === false) return;
+    room.microphone.setOpen(this.mayTalk);
+    try {
+      await room.microphone.open();
+    } catch (error) {
+      // The recovery opens it again.
+      if (room.isConnected) throw error;
+    }
+  }
+
+  private arrive(stay: VoiceStay): void {
+    stay.isInterrupted = false;
+    this.state.setState({
+      status: 'connected',
+      serverParticipation: 'present',
+      mediaSession: 'connected',
+      error: null,
+    });
+    this.showMicrophone();
+  }
+
+  // Leaving
+
+  disconnect(): Promise<void> {
+    const { stay } = this;
+    if (!stay) {
+      if (this.status === 'failed') this.reset();
+      return this.leaving ?? Promise.resolve();
+    }
+    this.playLost(stay);
+    this.end();
+    this.state.setState({
+      status: 'disconnecting',
+      desired: { kind: 'idle' },
+      serverParticipation: 'unknown',
+    });
+    const leaving = this.leave(stay).finally(() => {
+      if (this.leaving === leaving) this.leaving = null;
+    });
+    this.leaving = leaving;
+    return leaving;
+  }
+
+  private async leave(stay: VoiceStay): Promise<void> {
+    const { realtime } = this.services;
+    try {
+      await realtime.disconnectVoice(stay.trace.snapshot(), stay.voiceSessionId);
+    } finally {
+      stay.record({
+        event_name: 'voice_channel_left',
+        reason_code: 'user_left_channel',
+        previous_state: 'disconnecting',
+        new_state: 'idle',
+        outcome: 'success',
+      });
+      stay.record({ event_name: 'client_state_cleared', new_state: 'idle', outcome: 'success' });
+      stay.finish();
+      // Unless the user has joined another channel since.
+      if (this.status === 'disconnecting') this.reset();
+    }
+  }
+
+  /** The service has ended the voice session with this id. */
+  dismissed(reason: string, voiceSessionId: string | undefined): void {
+    if (reason === 'left' || (voiceSessionId && voiceSessionId !== this.voiceSessionId)) return;
+    this.revoke(DISMISSAL_TEXTS[reason], reason === 'transferred');
+  }
+
+  private revoke(text = 'Доступ к голосовому каналу отозван', isTransferred = false): void {
+    const { stay } = this;
+    if (!stay) return;
+    this.playLost(stay);
+    this.end();
+    // A recovery may have taken the seat again in the meantime.
+    void this.tellLeft(stay);
+    this.fail(stay, text);
+    this.forgetWishes();
+    if (isTransferred) this.state.setState({ status: 'idle', mediaSession: 'absent' });
+  }
+
+  /** Stops the media at once and forgets the stay. */
+  private end(): void {
+    this.stay?.end();
+    this.stay = null;
+    this.voiceLevels.stop();
+    this.services.realtime.setUrgent(false);
+    this.state.setState(withoutMedia);
+  }
+
+  private async tellLeft({ trace, voiceSessionId }: VoiceStay): Promise<void> {
+    // A lost connection delivers it later.
+    await this.services.realtime.disconnectVoice(trace.snapshot(), voiceSessionId).catch(() => {});
+  }
+
+  private fail(stay: VoiceStay, error: string): string {
+    this.state.setState({
+      ...withoutChannel,
+      status: 'failed',
+      desired: { kind: 'idle' },
+      mediaSession: 'failed',
+      error,
+    });
+    stay.record({ event_name: 'client_state_cleared', new_state: 'failed', outcome: 'failed' });
+    stay.finish();
+    return error;
+  }
+
+  private reset(): void {
+    this.state.setState({ ...withoutChannel, status: 'idle', desired: { kind: 'idle' }, error: null });
+    this.forgetWishes();
+  }
+
+  /** They hold while the user goes from one channel to another. */
+  private forgetWishes(): void {
+    this.talk.setMuted(false);
+    this.state.setState({ deafened: false, gameMode: false });
+  }
+
+  // What the user wishes
+
+  setMuted(muted: boolean): void {
+    this.talk.setMuted(muted);
+  }
+
+  toggleMicrophone(): void {
+    this.setMuted(!this.state.getState().muted);
+  }
+
+  setDeafened(deafened: boolean): void {
+    this.applyToMicrophone({ deafened });
+    this.stay?.room?.voices.apply();
+  }
+
+  setGameMode(wanted: boolean): void {
+    const gameMode = wanted && getAudioSettings().allowGameMode;
+    this.state.setState({ gameMode });
+    this.stay?.room?.voices.setGameMode(gameMode);
+  }
+
+  setParticipantVolume(userId: string, volume: number): void {
+    this.setParticipantAudio(userId, { volume: clampVolumePercent(volume) });
+  }
+
+  setParticipantMuted(userId: string, muted: boolean): void {
+    this.setParticipantAudio(userId, { muted });
+  }
+
+  private setParticipantAudio(userId: string, change: Partial<ParticipantAudio>): void {
+    const { participantAudio: known } = this.state.getState();
+    const participantAudio = { ...known, [userId]: { ...audioOf(known, userId), ...change } };
+    saveParticipantAudio(participantAudio);
+    this.state.setState({ participantAudio });
+    this.stay?.room?.voices.apply();
+  }
+
+  // Camera and screen
+
+  async setCameraEnabled(enabled: boolean): Promise<void> {
+    const camera = this.stay?.room?.camera;
+    if (!enabled) {
+      camera?.stop();
+      return;
+    }
+    if (!camera) throw new UserError('Сначала подключитесь к голосовому каналу');
+    if (!this.state.getState().canPublishCamera) throw new UserError('Нет разрешения STREAM_VIDEO');
+    await camera.start();
+  }
+
+  async setScreenShareEnabled(): Promise<void> {
+    throw new UserError('Демонстрация экрана появится чуть позже');
+  }
+
+  async watchScreenShare(): Promise<void> {
+    throw new UserError('Просмотр трансляций появится чуть позже');
+  }
+
+  // The microphone
+
+  setServerMuted(serverMuted: boolean): void {
+    const { connection } = this.state.getState();
+    if (connection) this.applyToMicrophone({ serverMuted, connection: { ...connection, serverMuted } });
+  }
+
+  private get mayTalk(): boolean {
+    const { deafened, serverMuted } = this.state.getState();
+    return this.talk.state.getState().isOpen && !deafened && !serverMuted;
+  }
+
+  private applyToMicrophone(change: Partial<VoiceChannelState>): void {
+    const before = this.state.getState();
+    this.state.setState(change);
+    this.stay?.room?.microphone.setOpen(this.mayTalk);
+    const { muted, deafened } = this.state.getState();
+    if (muted !== before.muted || deafened !== before.deafened) this.sendVoiceState();
+  }
+
+  private sendVoiceState(): void {
+    const { muted, deafened } = this.state.getState();
+    if (this.stay) this.services.realtime.updateVoiceState(muted || deafened, deafened);
+  }
+
+  private showMicrophone(): void {
+    const { stay } = this;
+    if (!stay?.room) return;
+    const { isHeard: transmitting, isMissing } = stay.room.microphone;
+    this.state.setState({ transmitting, deviceWarning: isMissing ? 'check-devices' : null });
+    if (!transmitting || stay.wasHeard || this.status !== 'connected') return;
+    stay.wasHeard = true;
+    this.playSound('self-voice-connected', () => !stay.isOver && this.state.getState().transmitting);
+  }
+
+  // Sounds
+
+  /** Not while the user wants to hear nothing, or has lost the channel. */
+  playSound(name: SystemSoundName, shouldPlay = () => true): void {
+    if (this.state.getState().deafened || this.stay?.isInterrupted) return;
+    void this.services.sounds.play(name, { channel: 'voice-system', shouldPlay });
+  }
+
+  /** Once for each interruption. */
+  private playLost(stay: VoiceStay): void {
+    if (stay.joining) return;
+    this.playSound('self-voice-disconnected', () => this.stay === stay || this.stay === null);
+    stay.isInterrupted = true;
+  }
+
+  // Lost connections
+
+  private surroundingsOf(stay: VoiceStay): VoiceRoomSurroundings {
+    return {
+      state: () => this.state.getState(),
+      show: (change) => this.state.setState(change),
+      record: (fields) => stay.record(fields),
+      setSpeakers: (levels) => this.voiceLevels.setSpeakers(levels),
+      microphoneChanged: () => this.showMicrophone(),
+      interrupted: () => {
+        this.playLost(stay);
+        this.recover(stay);
+      },
+      restored: () => this.state.setState({ mediaSession: 'connected' }),
+      lost: (isDismissed) => {
+        stay.record({
+          event_name: 'media_connection_disconnected',
+          level: 'error',
+          reason_code: 'media_connection_disconnected',
+          outcome: 'interrupted',
+        });
+        stay.isDismissed = isDismissed;
+        this.talk.release();
+        this.playLost(stay);
+        this.recover(stay);
+      },
+      screenShareStarted: (userId, publicationId) => {
+        this.playSound('voice-stream');
+        for (const listener of [...this.shareListeners]) {
+          listener({ channelId: stay.channelId, publicationId, userId });
+        }
+      },
+    };
+  }
+
+  /** Returns a function that unsubscribes. */
+  subscribeScreenShareStarted(listener: (notice: ScreenShareStartedNotice) => void): () => void {
+    this.shareListeners.add(listener);
+    return () => this.shareListeners.delete(listener);
+  }
+
+  private isHealthy({ room }: VoiceStay): boolean {
+    return this.services.realtime.connected && room?.isConnected === true;
+  }
+
+  /** The connection to the service is lost. */
+  connectionLost(): void {
+    if (this.stay) this.recover(this.stay);
+  }
+
+  private recover(stay: VoiceStay): void {
+    // A join sees to it at its end.
+    if (stay.isOver || stay.joining) return;
+    const mediaSession = stay.room?.isConnected ? 'connected' : stay.room?.isOver ? 'failed' : 'reconnecting';
+    this.state.setState({ status: 'reconnecting', serverParticipation: 'unknown', mediaSession });
+    stay.record({
+      event_name: 'media_connection_unstable',
+      level: 'warn',
+      reason_code: this.services.realtime.connected
+        ? 'media_connection_disconnected'
+        : 'signaling_disconnected',
+      previous_state: 'connected',
+      new_state: 'reconnecting',
+      outcome: 'interrupted',
+    });
+    if (stay.recovery.active) return;
+    stay.recovery
+      .start((attempt) => this.reconnect(stay, attempt))
+      .catch(() => false)
+      .then((isRestored) => {
+        if (stay.isOver) return;
+        if (!isRestored) this.giveUp(stay);
+        else if (!this.isHealthy(stay)) this.recover(stay);
+      });
+  }
+
+  private async reconnect(stay: VoiceStay, { signal }: ReconnectAttempt): Promise<boolean> {
+    const { signalingTimeoutMs, liveKitTimeoutMs } = reconnectPolicy;
+    const isOver = () => signal.aborted || stay.isOver;
+    stay.trace.nextAttempt();
+    stay.record({
+      event_name: 'reconnect_attempt_started',
+      level: 'warn',
+      previous_state: 'reconnecting',
+      new_state: 'reconnecting',
+    });
+    try {
+      if (stay.isDismissed) await abortableDelay(EXPLANATION_MS, signal);
+      stay.isDismissed = false;
+      await this.services.realtime.waitUntilConnected(signal, signalingTimeoutMs);
+      if (isOver()) return false;
+      await this.announce(stay);
+      if (isOver()) return false;
+      if (!(await stay.room?.waitUntilConnected(liveKitTimeoutMs, signal))) {
+        if (isOver()) return false;
+        await this.rebuild(stay, signal);
+      }
+      if (isOver()) return false;
+      this.arrive(stay);
+      stay.record({
+        event_name: 'reconnect_attempt_succeeded',
+        previous_state: 'reconnecting',
+        new_state: 'connected',
+        outcome: 'success',
+      });
+      return true;
+    } catch (error) {
+      if (!isOver()) {
+        stay.record({
+          event_name: 'reconnect_attempt_failed',
+          level: 'error',
+          reason_code: 'media_connection_failed',
+          outcome: 'failed',
+          error,
+        });
+      }
+      return false;
+    }
+  }
+
+  /** Camera and shared screen end with the former room. */
+  private async rebuild(stay: VoiceStay, signal: AbortSignal): Promise<void> {
+    const access = await this.access(stay);
+    signal.throwIfAborted();
+    const room = await this.openRoom(stay, access, signal);
+    signal.throwIfAborted();
+    await this.openMicrophone(room, access);
+  }
+
+  private giveUp(stay: VoiceStay): void {
+    this.playLost(stay);
+    this.end();
+    void this.tellLeft(stay);
+    stay.record({
+      event_name: 'reconnect_attempt_failed',
+      level: 'error',
+      reason_code: 'reconnect_exhausted',
+      previous_state: 'reconnecting',
+      new_state: 'failed',
+      outcome: 'failed',
+    });
+    const { desired } = this.state.getState();
+    this.fail(stay, 'Не удалось восстановить голосовое подключение');
+    // The window may offer the channel again.
+    this.state.setState({ desired });
+  }
+}

@@ -1,0 +1,269 @@
+import type { VoiceAccess } from '@nadri/api-client';
+import {
+  ConnectionState,
+  DisconnectReason,
+  type Participant,
+  type RemoteAudioTrack,
+  type RemoteParticipant,
+  type RemoteTrack,
+  type RemoteTrackPublication,
+  Room,
+  RoomEvent,
+  setLogLevel,
+  Track,
+  type TrackPublication,
+} from 'livekit-client';
+import type { TelemetryFields } from '../../core/connection-telemetry';
+import { reconnectPolicy } from '../../core/reconnect-loop';
+import type { VideoStream, VoiceChannelState } from '../voice-channel';
+import { Camera } from './camera';
+import { participantUserId } from './participant-id';
+import type { Publisher } from './published-capture';
+import { RemoteVoices } from './remote-voices';
+import { VoiceMicrophone } from './voice-microphone';
+
+// The client writes the names of rooms and people into its log.
+setLogLevel('warn');
+
+export interface VoiceRoomSurroundings {
+  state(): VoiceChannelState;
+  /** Nothing is reported after `close`. */
+  show(change: Partial<VoiceChannelState>): void;
+  record(fields: TelemetryFields): void;
+  setSpeakers(levels: ReadonlyMap<string, number>): void;
+  microphoneChanged(): void;
+  /** Sound and pictures are interrupted; the room tries to restore them. */
+  interrupted(): void;
+  restored(): void;
+  /** The room has ended and doesn't come back. `isDismissed` when the service has ended it. */
+  lost(isDismissed: boolean): void;
+  screenShareStarted(userId: string, publicationId: string): void;
+}
+
+/** One connection to the media server with everything that is sent and received on it. */
+export class VoiceRoom {
+  readonly microphone: VoiceMicrophone;
+  readonly voices: RemoteVoices;
+  readonly camera: Camera;
+  private readonly room = new Room({
+    adaptiveStream: true,
+    dynacast: true,
+    publishDefaults: { simulcast: true },
+    singlePeerConnection: false,
+    stopLocalTrackOnUnpublish: false,
+    // The host asks the page to leave also when the window only goes to the tray.
+    disconnectOnPageLeave: false,
+  });
+  private isClosed = false;
+  private speakers: readonly string[] = [];
+  /** Screens that were shared already when the user came, or that were announced. */
+  private readonly knownScreens = new Set<string>();
+  private announcesScreens = false;
+
+  constructor(private readonly around: VoiceRoomSurroundings) {
+    this.microphone = new VoiceMicrophone(this.room.localParticipant, {
+      changed: () => this.isClosed || around.microphoneChanged(),
+    });
+    this.voices = new RemoteVoices({ wishes: around.state, record: around.record });
+    this.camera = new Camera(this.publisher, (track) => {
+      if (this.isClosed) return;
+      if (track) this.addStream({ ...this.ownStream, id: 'local:camera', source: 'camera', track });
+      else this.hideVideo('local:camera');
+      around.show({ cameraEnabled: track !== null });
+    });
+    this.listen();
+  }
+
+  private get publisher(): Publisher {
+    const { localParticipant } = this.room;
+    return {
+      publishTrack: (...track) => localParticipant.publishTrack(...track),
+      // A room that is being left takes its tracks with it.
+      unpublishTrack: async (...track) =>
+        this.isClosed ? undefined : localParticipant.unpublishTrack(...track),
+    };
+  }
+
+  private get ownStream() {
+    return { userId: this.userId, local: true };
+  }
+
+  get isConnected(): boolean {
+    return this.room.state === ConnectionState.Connected;
+  }
+
+  get userId(): string {
+    return participantUserId(this.room.localParticipant);
+  }
+
+  /** Whether it never comes back. */
+  get isOver(): boolean {
+    return this.room.state === ConnectionState.Disconnected;
+  }
+
+  /** For a room that restores itself; returns whether it has done so. */
+  async waitUntilConnected(limitMs: number, signal: AbortSignal): Promise<boolean> {
+    const deadline = Date.now() + limitMs;
+    while (!this.isConnected && !this.isOver && Date.now() < deadline && !signal.aborted) {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    return this.isConnected;
+  }
+
+  async connect(
+    { serverUrl, participantToken }: VoiceAccess,
+    signal = new AbortController().signal,
+  ): Promise<void> {
+    const limited = AbortSignal.any([signal, AbortSignal.timeout(reconnectPolicy.liveKitTimeoutMs)]);
+    const stop = () => void this.room.disconnect();
+    limited.addEventListener('abort', stop);
+    try {
+      await this.room.connect(serverUrl, participantToken, { autoSubscribe: true });
+    } finally {
+      limited.removeEventListener('abort', stop);
+    }
+    if (this.isClosed) return;
+    await this.room.startAudio().catch((error) => {
+      this.around.record({
+        event_name: 'audio_graph_error',
+        level: 'warn',
+        source_error_code: 'livekit_start_audio_failed',
+        outcome: 'interrupted',
+        error,
+      });
+    });
+    this.awaitScreens();
+  }
+
+  /** From now on the user hears of new ones. */
+  private awaitScreens(): void {
+    for (const participant of this.room.remoteParticipants.values()) {
+      for (const { trackSid, source } of participant.trackPublications.values()) {
+        if (source === Track.Source.ScreenShare) this.knownScreens.add(trackSid);
+      }
+    }
+    this.announcesScreens = true;
+  }
+
+  /** Stops all captures at once. */
+  close(): void {
+    this.isClosed = true;
+    this.microphone.close();
+    this.camera.close();
+    this.voices.close();
+    this.room.removeAllListeners();
+    // Without a network it takes seconds, and nothing depends on it.
+    this.room.disconnect().catch(() => {});
+  }
+
+  private listen(): void {
+    const { room, around } = this;
+    room
+      .on(RoomEvent.TrackSubscribed, (track, publication, participant) =>
+        this.receive(track, publication, participant),
+      )
+      .on(RoomEvent.TrackUnsubscribed, (track, _publication, participant) => this.release(track, participant))
+      .on(RoomEvent.TrackMuted, (publication, participant) => this.showMute(publication, participant))
+      .on(RoomEvent.TrackUnmuted, (publication, participant) => this.showMute(publication, participant))
+      .on(RoomEvent.TrackPublished, (publication, participant) => this.announce(publication, participant))
+      .on(RoomEvent.TrackUnpublished, ({ trackSid }) => void this.knownScreens.delete(trackSid))
+      .on(RoomEvent.TrackSubscriptionFailed, (trackSid, { identity }) =>
+        around.record({
+          event_name: 'audio_graph_error',
+          level: 'error',
+          source_error_code: 'remote_audio_subscription_failed',
+          remote_participant_identity: identity,
+          remote_track_sid: trackSid,
+          outcome: 'failed',
+        }),
+      )
+      .on(RoomEvent.ActiveSpeakersChanged, (speakers) => this.hear(speakers))
+      .on(RoomEvent.Reconnecting, () => {
+        this.announcesScreens = false;
+        around.interrupted();
+      })
+      .on(RoomEvent.Reconnected, () => {
+        this.awaitScreens();
+        around.restored();
+      })
+      .on(RoomEvent.Disconnected, (reason) => {
+        if (reason === DisconnectReason.CLIENT_INITIATED) return;
+        around.lost(
+          reason === DisconnectReason.PARTICIPANT_REMOVED || reason === DisconnectReason.ROOM_DELETED,
+        );
+      });
+  }
+
+  private receive(track: RemoteTrack, publication: RemoteTrackPublication, participant: RemoteParticipant) {
+    const userId = participantUserId(participant);
+    if (track.kind === Track.Kind.Video) {
+      this.showVideo(publication, participant);
+    } else if (track.source === Track.Source.ScreenShareAudio) {
+      this.voices.playScreen(track as RemoteAudioTrack);
+    } else {
+      this.voices.play(userId, track as RemoteAudioTrack);
+      this.showMute(publication, participant);
+    }
+  }
+
+  private release(track: RemoteTrack, participant: RemoteParticipant): void {
+    if (track.kind === Track.Kind.Video) {
+      track.detach();
+      this.hideVideo(track.sid);
+    } else if (track.source === Track.Source.ScreenShareAudio) {
+      this.voices.stopScreen(track as RemoteAudioTrack);
+    } else {
+      this.voices.stop(participantUserId(participant), track as RemoteAudioTrack);
+    }
+  }
+
+  private showMute(publication: TrackPublication, participant: Participant): void {
+    const { kind, source, isMuted, trackSid } = publication;
+    if (kind === Track.Kind.Video) {
+      if (isMuted) this.hideVideo(trackSid);
+      else if (!participant.isLocal) this.showVideo(publication as RemoteTrackPublication, participant);
+      return;
+    }
+    if (source !== Track.Source.Microphone) return;
+    const userId = participantUserId(participant);
+    const others = this.around.state().technicallyMutedUserIds.filter((one) => one !== userId);
+    this.around.show({ technicallyMutedUserIds: isMuted ? [...others, userId] : others });
+  }
+
+  private showVideo(publication: RemoteTrackPublication, participant: Participant): void {
+    const { videoTrack, trackSid, source } = publication;
+    if (!videoTrack) return;
+    this.addStream({
+      id: trackSid,
+      userId: participantUserId(participant),
+      source: source === Track.Source.ScreenShare ? 'screen' : 'camera',
+      track: videoTrack as VideoStream['track'],
+      local: false,
+      publication,
+    });
+  }
+
+  private addStream(stream: VideoStream): void {
+    const others = this.around.state().videoStreams.filter(({ id }) => id !== stream.id);
+    this.around.show({ videoStreams: [...others, stream] });
+  }
+
+  private hideVideo(id: string | undefined): void {
+    const { videoStreams } = this.around.state();
+    const others = videoStreams.filter((stream) => stream.id !== id);
+    if (others.length < videoStreams.length) this.around.show({ videoStreams: others });
+  }
+
+  private announce({ source, trackSid }: RemoteTrackPublication, participant: RemoteParticipant): void {
+    if (source !== Track.Source.ScreenShare || this.knownScreens.has(trackSid)) return;
+    this.knownScreens.add(trackSid);
+    if (this.announcesScreens) this.around.screenShareStarted(participantUserId(participant), trackSid);
+  }
+
+  private hear(speakers: readonly Participant[]): void {
+    const levels = new Map(speakers.map((one) => [participantUserId(one), one.audioLevel]));
+    for (const userId of levels.keys()) if (!this.speakers.includes(userId)) this.voices.speaks(userId);
+    this.speakers = [...levels.keys()];
+    this.around.setSpeakers(levels);
+  }
+}

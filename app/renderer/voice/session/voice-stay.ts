@@ -1,0 +1,51 @@
+import type { ConnectionTelemetry, TelemetryFields } from '../../core/connection-telemetry';
+import type { ConnectionTrace } from '../../core/connection-trace';
+import { ReconnectLoop } from '../../core/reconnect-loop';
+import type { VoiceRoom } from './voice-room';
+
+type Telemetry = Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
+
+/**
+ * The user's time in one channel, from the click to the end, through all its media rooms. Code that has waited checks
+ * `isOver` before it goes on.
+ */
+export class VoiceStay {
+  readonly voiceSessionId = crypto.randomUUID();
+  readonly recovery = new ReconnectLoop();
+  readonly trace: ConnectionTrace;
+  room: VoiceRoom | null = null;
+  /** Resolves when the user is in the channel or has left it. */
+  joining: Promise<void> | null = null;
+  isOver = false;
+  /** The media server has ended the connection by itself, and the service is about to say why. */
+  isDismissed = false;
+  /** The user knows that the connection is lost. */
+  isInterrupted = false;
+  /** Others have heard the user, or could have. */
+  wasHeard = false;
+
+  constructor(
+    readonly channelId: string,
+    private readonly telemetry: Telemetry,
+  ) {
+    this.trace = telemetry.startTrace('voice_channel');
+  }
+
+  record(fields: TelemetryFields): void {
+    this.telemetry.record(this.trace, { voice_session_id: this.voiceSessionId, ...fields });
+  }
+
+  /** Nothing is captured or heard afterwards. */
+  end(): void {
+    if (this.isOver) return;
+    this.isOver = true;
+    this.recovery.cancel();
+    this.room?.close();
+    this.room = null;
+  }
+
+  /** After the last report. */
+  finish(): void {
+    this.telemetry.finishTrace(this.trace);
+  }
+}
