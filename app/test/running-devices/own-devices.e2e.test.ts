@@ -1,36 +1,42 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
+import { buildTestPages } from '../browser/test-pages';
 import { surviveDeaths } from '../protected-chats/many-deaths';
 import { patiently } from '../protected-chats/patience';
 import { maintain, protect, trustOf } from '../protected-chats/trusted-devices';
 import { waitUntil } from '../support/application';
 import { ComputerScreen } from './computer-screen';
-import type { RunningDevice } from './running-device';
+import type { PageDevice } from './page-device';
 import { RunningWorld } from './running-world';
 
 /** A whole start of the other side may come in between. */
 const OTHER_SIDE_MS = 500_000;
 
 let world: RunningWorld;
-let phone: RunningDevice;
-let laptop: RunningDevice;
-let computer: RunningDevice;
-let boris: RunningDevice;
+/** The phone and the computer are browsers. */
+let phone: PageDevice;
+let laptop: PageDevice;
+let computer: PageDevice;
+let boris: PageDevice;
 let chatId: string;
 
 beforeAll(async () => {
-  world = await RunningWorld.start();
-  const protectedPhone = world.register('Анна').then(async (device) => {
+  world = await RunningWorld.start({ pages: await buildTestPages() });
+  const protectedPhone = world.register('Анна', world.openBrowser).then(async (device) => {
     await protect(device);
     return device;
   });
-  [phone, boris, computer] = await Promise.all([protectedPhone, world.register('Борис'), world.install()]);
+  [phone, boris, computer] = await Promise.all([
+    protectedPhone,
+    world.register('Борис'),
+    world.openBrowser(),
+  ]);
   const messageId = crypto.randomUUID();
   chatId = (await phone.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
 });
 afterAll(() => world?.close());
 
-const qrOf = (device: RunningDevice) => device.open(QrLoginTransport);
+const qrOf = (device: PageDevice) => device.open(QrLoginTransport);
 
 function loseAnswers(...paths: string[]): void {
   for (const path of paths) world.service.faults!.add({ path, dropAnswer: true });
