@@ -1,0 +1,38 @@
+import type { MeetingPerson } from './meeting-people';
+import type { MeetingVisit } from './meeting-visit';
+
+/** What outlives the participations in a meeting. */
+export interface MeetingRoomState {
+  /** The meeting's id of 32 characters; null while none is chosen. */
+  readonly link: string | null;
+  readonly expiresAt: string | null;
+  readonly displayName: string;
+  readonly statusText: string;
+  readonly errorText: string;
+  /** An action is running. Muting and leaving don't wait for it. */
+  readonly busy: boolean;
+  readonly ended: boolean;
+  readonly unavailable: boolean;
+  readonly isHost: boolean;
+  readonly joinWithMicrophoneOff: boolean;
+  readonly isTestingMicrophone: boolean;
+  /** The chosen audio output could not be used. */
+  readonly outputUnavailable: boolean;
+  /** The user was in the meeting before. */
+  readonly hasLeft: boolean;
+  /** Set while the user is in the meeting. */
+  readonly visit: MeetingVisit | null;
+}
+
+export interface MeetingVisitState {
+  /** The user comes first. */
+  readonly people: readonly MeetingPerson[];
+  readonly raisedHands: ReadonlySet<string>;
+  readonly isReconnecting: boolean;
+  /** The page may not play sound before the user has clicked. */
+  readonly audioBlocked: boolean;
+  readonly microphone: 'on' | 'muted' | 'unavailable';
+  readonly cameraOn: boolean;
+  readonly screenShareOn: boolean;
+  readonly screenShareAudioOn: boolean;
+}

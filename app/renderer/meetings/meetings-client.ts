@@ -1,0 +1,77 @@
+import { meetingRequest } from './meeting-request';
+
+export interface MeetingCreateResult {
+  /** The link for guests; its last part is the meeting's id. */
+  readonly url: string;
+  readonly expiresAt: string;
+}
+
+export interface MeetingJoinResult {
+  /** Identifies the participant to the service until they leave. Its part before the dot is the participant's id. */
+  readonly leaveToken: string;
+  readonly serverUrl: string;
+  readonly participantToken: string;
+}
+
+interface RaisedHands {
+  readonly participants: readonly { readonly identity: string; readonly handRaised: boolean }[];
+}
+
+/** So that a lost network doesn't hold back the user's next action. */
+const ACTION_LIMIT_MS = 15_000;
+const limited = () => AbortSignal.timeout(ACTION_LIMIT_MS);
+
+/** What the service does for a meeting. A link is the meeting's id of 32 characters. */
+export class MeetingsClient {
+  constructor(
+    /** The account's access token; guests have none. */
+    readonly getToken: () => string | null,
+  ) {}
+
+  create(): Promise<MeetingCreateResult> {
+    return this.organize('');
+  }
+
+  status(link: string, signal = limited()): Promise<{ readonly expiresAt: string }> {
+    return meetingRequest(`/${link}`, { signal });
+  }
+
+  async isHost(link: string): Promise<boolean> {
+    const token = this.getToken();
+    if (!token) return false;
+    const { isHost } = await meetingRequest<{ isHost: boolean }>(`/${link}/host`, { token });
+    return isHost;
+  }
+
+  /** `recordingConsent` is the id of the recording's notice that the user has agreed to. */
+  join(link: string, name: string, recordingConsent: string | null): Promise<MeetingJoinResult> {
+    const body = { name, ...(recordingConsent && { recordingConsent }) };
+    return meetingRequest(`/${link}/join`, { method: 'POST', body, signal: limited() });
+  }
+
+  async leave(link: string, leaveToken: string): Promise<void> {
+    await meetingRequest(`/${link}/leave`, { method: 'POST', token: leaveToken });
+  }
+
+  async raisedHands(link: string, token: string, signal: AbortSignal): Promise<ReadonlySet<string>> {
+    const { participants } = await meetingRequest<RaisedHands>(`/${link}/participants`, { token, signal });
+    return new Set(participants.filter(({ handRaised }) => handRaised).map(({ identity }) => identity));
+  }
+
+  async raiseHand(link: string, token: string, raised: boolean): Promise<boolean> {
+    const options = { method: 'POST', token, body: { raised }, signal: limited() };
+    return (await meetingRequest<{ raised: boolean }>(`/${link}/hand`, options)).raised;
+  }
+
+  async end(link: string): Promise<void> {
+    await this.organize(`/${link}/end`);
+  }
+
+  async moderate(link: string, identity: string, action: 'mute' | 'remove'): Promise<void> {
+    await this.organize(`/${link}/participants/${encodeURIComponent(identity)}/${action}`);
+  }
+
+  private organize<Answer>(path: string): Promise<Answer> {
+    return meetingRequest(path, { method: 'POST', token: this.getToken(), signal: limited() });
+  }
+}
