@@ -1,5 +1,6 @@
 import { b64, randomBytes } from '@nadri/shared/e2ee/encoding';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { finishBeforeClosing } from '../core/closing';
 import { type QrLoginRequest, sealLoginEnvelope } from '../e2ee/devices/qr-login';
 import { cryptoNetworkError } from '../e2ee/transport-errors';
 import { QrLogin } from './qr-login';
@@ -72,4 +73,23 @@ it.each([
   expect(saveSession).toHaveBeenCalledWith('access', 'refresh');
   stop();
   expect(post.mock.calls.map(([action]) => action)).not.toContain('cancel');
+});
+
+it('takes its request back when the application closes', async () => {
+  const post = vi.fn(
+    async (action: string, body: object): Promise<object> =>
+      action === 'poll' ? { status: 'pending' } : service()(action, body),
+  );
+  const platform = { getToken: () => null, saveSession };
+  const login = new QrLogin(
+    { post, platform, createTransport: () => transport } as never,
+    undefined,
+    vi.fn(),
+  );
+  vi.setSystemTime(SERVICE_TIME);
+  const stop = login.start();
+  await vi.waitFor(() => expect(login.state.getState().qrText).not.toBe(''));
+  await finishBeforeClosing();
+  expect(post.mock.calls.filter(([action]) => action === 'cancel')).toHaveLength(1);
+  stop();
 });

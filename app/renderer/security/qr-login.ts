@@ -1,6 +1,7 @@
 import type { QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { createStore } from 'zustand/vanilla';
 import { assertSameSession, readSessionClaims, type SessionClaims } from '../core/access-token';
+import { beforeClosing } from '../core/closing';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
@@ -105,18 +106,21 @@ export class QrLogin {
     const countdown = setInterval(() => this.countDown(), 1000);
     const stop = () => this.stop();
     window.addEventListener('pagehide', stop);
+    const takeBack = beforeClosing(stop);
     void this.run();
     return () => {
       clearInterval(countdown);
       window.removeEventListener('pagehide', stop);
-      this.stop();
+      takeBack();
+      void this.stop();
     };
   }
 
-  stop(): void {
+  /** Resolves when the service knows. */
+  stop(): Promise<void> {
     this.isOver = true;
     this.wake();
-    this.cancel();
+    return this.cancel();
   }
 
   /** Into the application, whether the history has come or not. */
@@ -151,11 +155,11 @@ export class QrLogin {
     });
   }
 
-  private cancel(): void {
+  private async cancel(): Promise<void> {
     const { request } = this;
     this.request = null;
     if (!request || this.state.getState().acceptedToken) return;
-    this.services.post('cancel', { id: request.id }).catch(() => {});
+    await this.services.post('cancel', { id: request.id }).catch(() => {});
   }
 
   /** The signed-in session must stay the one it began in. */
@@ -170,7 +174,7 @@ export class QrLogin {
       !!this.userId && (errorText(error) === 'QR_SESSION_CHANGED' || status === 401 || status === 403);
     if (isEnd) {
       this.change({ qrText: '', panelError: SESSION_ENDED });
-      this.stop();
+      void this.stop();
     }
     return isEnd;
   }
@@ -180,7 +184,7 @@ export class QrLogin {
       await this.showCode();
     } catch {
       this.change({ panelStatus: '', panelError: this.userId ? NO_HISTORY_QR : NO_LOGIN_QR });
-      this.cancel();
+      void this.cancel();
       return;
     }
     let session: Session | undefined;
@@ -219,7 +223,7 @@ export class QrLogin {
     const request = await post<QrLoginRequest>(action, { publicKey }, this.token());
     this.request = request;
     if (this.isOver) {
-      this.cancel();
+      void this.cancel();
       return;
     }
     if ((request.targetUserId ?? undefined) !== this.userId) throw new Error('QR_ACCOUNT_MISMATCH');

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { AccountMedia } from '../attachments/account-media';
 import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
 import { openCommunityOf } from '../communities/communities';
+import { finishBeforeClosing } from '../core/closing';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
@@ -31,7 +32,7 @@ export function App() {
     () =>
       platformAdapter.onBeforeQuit(async () => {
         const limit = new Promise((resolve) => setTimeout(resolve, FAREWELL_LIMIT_MS));
-        await Promise.race([connectionTelemetry.flush(), limit]);
+        await Promise.race([Promise.all([connectionTelemetry.flush(), finishBeforeClosing()]), limit]);
         realtimeClient.disconnect();
         connectionTelemetry.dispose();
       }),
