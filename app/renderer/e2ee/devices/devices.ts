@@ -42,6 +42,7 @@ const PLATFORM_NAMES: [sign: (browser: Navigator) => boolean, name: string][] = 
   [({ userAgent }) => userAgent.includes('Android'), 'Android'],
   [({ platform }) => platform?.includes('Win'), 'Windows'],
   [({ platform }) => platform?.includes('Mac'), 'Mac'],
+  [({ platform }) => platform?.includes('Linux'), 'Linux'],
 ];
 
 function platformName(): string {
