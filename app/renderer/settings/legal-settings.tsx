@@ -1,12 +1,12 @@
-import type { LegalDocumentStatus, LegalStatus } from '@nadri/api-client';
+import type { LegalDocumentStatus } from '@nadri/api-client';
 import { PRIVACY_CONTACT_EMAIL } from '@nadri/shared/configuration';
 import { ExternalLink } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
-import { userErrorMessage } from '../core/user-error-message';
+import { useCallback } from 'react';
+import { useAction } from '../core/forms/use-action';
+import { useLoaded } from '../core/forms/use-loaded';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
 import { LoadingText } from '../ui/skeleton';
-import { LatestRunner } from './latest-runner';
 import { Facts, SettingsCard, SettingsSectionHeader } from './section-parts';
 import styles from './section-parts.module.css';
 import { useSettingsServices } from './settings-services';
@@ -19,21 +19,9 @@ const acceptanceTime = new Intl.DateTimeFormat('ru-RU', { dateStyle: 'long', tim
 
 export function LegalSettings() {
   const { authApi, platform } = useSettingsServices();
-  const [status, setStatus] = useState<LegalStatus | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [loads] = useState(() => new LatestRunner());
-  const load = useCallback(() => {
-    setError(null);
-    void loads.run(
-      () => authApi.getLegalStatus(),
-      setStatus,
-      (failure) => setError(userErrorMessage(failure)),
-    );
-  }, [authApi, loads]);
-  useEffect(() => {
-    load();
-    return () => loads.cancel();
-  }, [load, loads]);
+  const load = useCallback(() => authApi.getLegalStatus(), [authApi]);
+  const { value: status, error, reload } = useLoaded(load);
+  const retry = useAction();
 
   const openExternal = (url: string) => void platform.openExternal(url).catch(() => {});
   return (
@@ -46,7 +34,7 @@ export function LegalSettings() {
           tone="error"
           title="Не удалось загрузить статусы"
           action={
-            <Button small onClick={load}>
+            <Button small busy={retry.busy} onClick={() => retry.run(reload)}>
               Повторить
             </Button>
           }

@@ -1,5 +1,6 @@
-import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
+import { CircleAlert, CircleCheck, TriangleAlert, X } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Button } from './button';
 import styles from './notice.module.css';
 
 const icons = { warning: TriangleAlert, error: CircleAlert, success: CircleCheck };
@@ -8,10 +9,12 @@ interface NoticeProps {
   tone?: keyof typeof icons;
   title: string;
   action?: ReactNode;
+  /** Gives it a close button. */
+  onClose?: (() => void) | undefined;
   children?: ReactNode;
 }
 
-export function Notice({ tone = 'warning', title, action, children }: NoticeProps) {
+export function Notice({ tone = 'warning', title, action, onClose, children }: NoticeProps) {
   const Icon = icons[tone];
   return (
     <div role={tone === 'success' ? 'status' : 'alert'} className={styles.notice} data-tone={tone}>
@@ -21,6 +24,11 @@ export function Notice({ tone = 'warning', title, action, children }: NoticeProp
         {children && <span>{children}</span>}
       </div>
       {action}
+      {onClose && (
+        <Button small look="icon" aria-label="Закрыть сообщение" className={styles.close} onClick={onClose}>
+          <X size={16} aria-hidden="true" />
+        </Button>
+      )}
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import type { User } from '@nadri/api-client';
+import { ApiError, type User } from '@nadri/api-client';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { ProfileForm, privacyDefaults } from './profile-form';
 
@@ -69,6 +69,18 @@ it('sends no username that the service would refuse, whichever half is shown', a
   form.edit({ username: null });
   await form.save();
   expect(usersApi.updateProfile).toHaveBeenCalledWith(expect.objectContaining({ username: null }));
+});
+
+it('says that a username is taken, and never shows a failure beside a success', async () => {
+  await load();
+  usersApi.updateProfile.mockRejectedValueOnce(new ApiError('Conflict', 409));
+  await form.save();
+  expect(state().error).toBe('Это имя пользователя уже занято.');
+  await form.save();
+  expect(state()).toMatchObject({ saved: true, error: null });
+  usersApi.removeAvatar.mockRejectedValueOnce(new Error('offline'));
+  await form.removeAvatar();
+  expect(state()).toMatchObject({ saved: false, error: expect.any(String) });
 });
 
 it('changes the avatar at once and leaves the edited fields alone', async () => {

@@ -1,4 +1,4 @@
-import type { PrivacySettings, ProfileChanges, User } from '@nadri/api-client';
+import { ApiError, type PrivacySettings, type ProfileChanges, type User } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
 import { LatestRunner } from '../latest-runner';
@@ -28,6 +28,8 @@ export const privacyDefaults: PrivacySettings = {
 
 const USERNAME = /^[A-Za-z0-9._]{3,32}$/;
 export const usernameError = 'Проверьте длину и допустимые символы.';
+
+const USERNAME_TAKEN = 'Это имя пользователя уже занято.';
 
 export const isUsernameAllowed = (username: string | null): boolean => !username || USERNAME.test(username);
 
@@ -112,11 +114,17 @@ export class ProfileForm {
       updateUser(user);
       const now = this.profile;
       this.change({ savedUsername: user.username, fields: merge(now.fields, sent, fieldsOf(user)) });
-      this.state.setState({ saving: false, saved: now.fields === sent && now.privacy === privacy });
+      // The avatar may have failed meanwhile.
+      const { error } = this.state.getState();
+      const saved = !error && now.fields === sent && now.privacy === privacy;
+      this.state.setState({ saving: false, saved });
     } catch (error) {
-      this.state.setState({ saving: false, error: userErrorMessage(error) });
+      const isTaken = error instanceof ApiError && error.status === 409;
+      this.state.setState({ saving: false, error: isTaken ? USERNAME_TAKEN : userErrorMessage(error) });
     }
   }
+
+  readonly dismissError = (): void => this.state.setState({ error: null });
 
   readonly uploadAvatar = (file: Blob): Promise<void> =>
     this.changeAvatar(() => this.services.usersApi.uploadAvatar(file));
@@ -124,7 +132,7 @@ export class ProfileForm {
   readonly removeAvatar = (): Promise<void> => this.changeAvatar(() => this.services.usersApi.removeAvatar());
 
   private async changeAvatar(request: () => Promise<User>): Promise<void> {
-    this.state.setState({ avatarBusy: true, error: null });
+    this.state.setState({ avatarBusy: true, error: null, saved: false });
     try {
       const user = await request();
       this.change({ avatarUrl: user.avatarUrl });

@@ -87,7 +87,8 @@ export function ProfileSettings({ form, section, title }: ProfileSettingsProps) 
         <Shown key={error} at="center">
           <Notice
             tone="error"
-            title="Не удалось сохранить изменения"
+            title={profile ? 'Не удалось сохранить изменения' : 'Не удалось загрузить'}
+            onClose={profile ? form.dismissError : undefined}
             action={
               !profile && (
                 <Button small onClick={form.load}>

@@ -417,6 +417,7 @@ function Notices() {
         tone="error"
         title="Не удалось сохранить изменения"
         action={<Button look="link">Повторить</Button>}
+        onClose={() => {}}
       >
         Проверьте подключение к интернету.
       </Notice>
