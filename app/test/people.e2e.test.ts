@@ -47,6 +47,9 @@ async function open(
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 
+/** Resolves when the user may write without a click. */
+const isReadyToWrite = (page: Page) => page.locator('textarea:focus').waitFor();
+
 async function startCreating(page: Page, kind: string): Promise<void> {
   await button(page, 'Создать чат или встречу').click();
   await page.getByRole('menuitem', { name: kind }).click();
@@ -74,6 +77,7 @@ it('makes one group although the answer was lost, and lets others in until its l
   await button(anna, 'Создать группу').click();
   await anna.getByText('Не удалось создать группу').waitFor();
   await button(anna, 'Создать группу').click();
+  await isReadyToWrite(anna);
   await button(anna, 'Открыть информацию о группе').click();
   expect((await people.anna('GET', '/chats')).chats).toHaveLength(1);
 
@@ -83,7 +87,7 @@ it('makes one group although the answer was lost, and lets others in until its l
   const link = `nadri://invite/${token}`;
   const { page: vera, installation } = await open('vera', [link]);
   await button(vera, 'Присоединиться к чату').click();
-  await button(vera, 'Открыть информацию о группе').waitFor();
+  await isReadyToWrite(vera);
   await anna.getByText('Участники (3)').waitFor();
   expect(await anna.getByLabel('Название').inputValue()).toBe('Клуб пирог');
 

@@ -24,6 +24,8 @@ export interface PageActions {
   openChat(chatId: string, messageId?: string): void;
   /** Opens the chat with this person, or an empty conversation that becomes one with the first message. */
   openPerson(person: PersonReference): void;
+  /** Puts the focus into the open chat's text field, as soon as it is there. */
+  focusTextField(): void;
   /** `voiceChannelName` tells in which voice channel the person was met. */
   openProfile(userId: string, voiceChannelName?: string): void;
   /** With `accept` the user has seen already where the invitation leads, and goes there at once. */

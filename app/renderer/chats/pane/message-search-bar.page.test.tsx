@@ -40,6 +40,11 @@ test('stepping past the last result loads more, and stops at the end', async () 
   ]);
   expect(onSelect.mock.calls).toEqual([['a'], ['b']]);
   expect(screen.getByRole('button', { name: 'Следующий результат' })).toHaveProperty('disabled', true);
+  screen.getByRole('button', { name: 'Показать список' }).click();
+  const entry = await screen.findByRole('button', { name: /Нашлось a/ });
+  entry.focus();
+  entry.click();
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('searchbox')));
 });
 
 test('a protected chat is searched here, and what arrives later joins the results', async () => {

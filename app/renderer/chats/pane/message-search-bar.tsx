@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import {
   type LocalMessage,
   type MessageSearchResult,
@@ -61,6 +61,14 @@ export function MessageSearchBar({ search, localMessages, onSelect, onClose }: M
       serial.current += 1;
     };
   }, []);
+
+  // The chosen entry is gone, or the arrow has no further to go.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each choice may take the focus away
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    const isLost = !activeElement || activeElement === document.body || activeElement.matches(':disabled');
+    if (chosenId && isLost) field.current?.focus();
+  }, [chosenId, isListHidden]);
 
   // Messages that arrive in a protected chat join the results by themselves.
   const found = searched && localMessages ? foundHere(localMessages, searched.query) : searched;

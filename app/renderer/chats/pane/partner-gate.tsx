@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { usePageActions } from '../../core/page-actions';
 import { ConversationRequestCard } from '../../people/conversation-request-card';
 import { ConversationRequestGate } from '../../people/conversation-request-gate';
 import {
@@ -31,7 +32,15 @@ export function PartnerGate({ partnerId, children }: PartnerGateProps) {
 function Gate({ partnerId, children }: { partnerId: string; children: ReactNode }) {
   const relationships = useRelationships();
   const { relationship, error } = useRelationship(partnerId);
-  if (relationship && isConversationBlocked(relationship)) {
+  const isBlocked = !!relationship && isConversationBlocked(relationship);
+  const { focusTextField } = usePageActions();
+  const wasBlocked = useRef(isBlocked);
+  useEffect(() => {
+    // The accepted request had the focus.
+    if (wasBlocked.current && !isBlocked && document.activeElement === document.body) focusTextField();
+    wasBlocked.current = isBlocked;
+  }, [isBlocked, focusTextField]);
+  if (isBlocked) {
     return <ConversationRequestGate relationship={relationship} />;
   }
   const latest = latestConversationRequest(relationship);

@@ -35,6 +35,8 @@ export interface NavigationState {
   readonly openDialogs: readonly WindowDialog[];
   readonly sidebarSearchOpen: boolean;
   readonly chatSearchQuery: string;
+  /** Changes whenever the open chat's text field should get the focus. */
+  readonly writing: object | null;
   /** Why a link or notification led nowhere. */
   readonly navigationError: string | null;
 }
@@ -61,6 +63,7 @@ export class Navigation implements AccountPart {
     openDialogs: [],
     sidebarSearchOpen: false,
     chatSearchQuery: '',
+    writing: null,
     navigationError: null,
   }));
   private moves = 0;
@@ -144,8 +147,15 @@ export class Navigation implements AccountPart {
   // What any part of the page may ask
 
   readonly openChat = (chatId: string, messageId?: string): void => {
+    this.showChat(chatId, { writing: {} });
+    if (messageId) void this.services.chats.conversation(chatId).jumpTo(messageId);
+  };
+
+  /** For the chat list, where the user may go on with the arrow keys. */
+  readonly showChat = (chatId: string, change: Partial<NavigationState> = {}): void => {
     const { chats } = this.services;
     this.move({
+      ...change,
       activeWorkspace: 'messenger',
       compactPane: 'chat',
       selectedChatId: chatId,
@@ -154,7 +164,6 @@ export class Navigation implements AccountPart {
       openDialogs: [],
     });
     if (!this.knowsChat(chatId)) void chats.list.refresh();
-    if (messageId) void chats.conversation(chatId).jumpTo(messageId);
   };
 
   readonly openPerson = (person: PersonReference): void => {
@@ -168,10 +177,13 @@ export class Navigation implements AccountPart {
       compactPane: 'chat',
       selectedChatId: null,
       directDraftUser: person,
+      writing: {},
       sidebarSearchOpen: false,
       openDialogs: [],
     });
   };
+
+  readonly focusTextField = (): void => this.change({ writing: {} });
 
   readonly openChannel = (communityId: string, channelId?: string): void => {
     this.move({

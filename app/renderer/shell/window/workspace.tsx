@@ -66,6 +66,7 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
     () => ({
       openChat: navigation.openChat,
       openPerson: navigation.openPerson,
+      focusTextField: navigation.focusTextField,
       openProfile: navigation.openProfile,
       openInvite: invitation.open,
       openChannel: navigation.openChannel,
@@ -118,6 +119,7 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
   const [sidebarLayout, setSidebarLayout] = useSidebarLayout();
   const pane = useRef<HTMLElement>(null);
   useFocusBetweenPanes(navigation, pane);
+  useFocusForWriting(navigation, pane);
   const edgeBack = useEdgeBackGesture({
     enabled: layout === 'phone' && compactPane === 'chat',
     onBack: hasInvitation ? invitation.close : navigation.back,
@@ -195,6 +197,31 @@ function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTML
   );
 }
 
+const TEXT_FIELD_PATIENCE_MS = 3_000;
+
+/** A text field can't take the focus before its chat has been drawn and the dialog over it is gone. */
+function useFocusForWriting(navigation: Navigation, pane: React.RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    let frame = 0;
+    const unsubscribe = navigation.state.subscribe(({ writing }, before) => {
+      if (!writing || writing === before.writing) return;
+      const deadline = performance.now() + TEXT_FIELD_PATIENCE_MS;
+      const tryToFocus = () => {
+        const field = pane.current?.querySelector('textarea');
+        field?.focus();
+        const isWaiting = !field || document.activeElement !== field;
+        if (isWaiting && performance.now() < deadline) frame = requestAnimationFrame(tryToFocus);
+      };
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(tryToFocus);
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      unsubscribe();
+    };
+  }, [navigation, pane]);
+}
+
 function MessengerPane() {
   const chatId = useNavigationState(({ selectedChatId }) => selectedChatId);
   const person = useNavigationState(({ directDraftUser }) => directDraftUser);
@@ -216,7 +243,7 @@ const shownSearchQuery = ({ layout, sidebarSearchOpen, chatSearchQuery }: Naviga
   layout === 'wide' || sidebarSearchOpen ? chatSearchQuery : '';
 
 function ChatSidebar() {
-  const { openChat, openDialog } = useNavigation();
+  const { showChat, openDialog } = useNavigation();
   const selectedChatId = useNavigationState((state) =>
     state.groupInvitationShown ? null : state.selectedChatId,
   );
@@ -228,7 +255,7 @@ function ChatSidebar() {
       <ChatEntries
         selectedChatId={selectedChatId}
         query={query}
-        onOpen={openChat}
+        onOpen={(chatId) => showChat(chatId)}
         emptyAction={
           <Button onClick={() => openDialog({ kind: 'new-chat', mode: 'direct' })}>
             <Search size={17} aria-hidden="true" />
