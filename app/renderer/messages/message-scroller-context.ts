@@ -5,6 +5,8 @@ export interface MessageScrollerActions {
   scrollToEnd(options: { behavior: ScrollBehavior }): void;
   /** Brings the message to the middle and mounts its row. False when the list doesn't have it. */
   scrollToMessage(messageId: string): boolean;
+  /** Whatever comes into the list next, the message stays where it is on the screen. */
+  holdInPlace(messageId: string): void;
 }
 
 export const MessageScrollerContext = createContext<MessageScrollerActions | null>(null);

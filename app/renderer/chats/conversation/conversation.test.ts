@@ -85,9 +85,9 @@ test('what was missed without a connection is a gap until it is filled', async (
   arrive(conversation, 140);
   await conversation.refresh();
   expect(conversation.state.getState().historyGaps).toEqual([{ before: timeOf(91), until: timeOf(20) }]);
-  await conversation.fillGap(conversation.state.getState().historyGaps[0]!);
+  await conversation.fillGap(conversation.state.getState().historyGaps[0]!, false);
   expect(conversation.state.getState().historyGaps).toEqual([{ before: timeOf(41), until: timeOf(20) }]);
-  await conversation.fillGap(conversation.state.getState().historyGaps[0]!);
+  await conversation.fillGap(conversation.state.getState().historyGaps[0]!, false);
   expect(conversation.state.getState().historyGaps).toEqual([]);
   expect(ids(conversation)).toEqual(minutes(1, 140));
 });
@@ -111,7 +111,17 @@ test('a jump far back loads the surroundings, and reading on goes on from there'
   expect(jumpTargetMessageId).toBe('m100');
   expect(historyGaps).toHaveLength(1);
   expect(historyCursor).toBe(timeOf(ids(conversation)[0]!));
+  // Reads on from the message that it was led to.
+  const last = ids(conversation)
+    .filter((id) => id < 300)
+    .at(-1)!;
+  await conversation.fillGap(historyGaps[0]!, true);
+  expect(ids(conversation)).toContain(last + 20);
+  expect(conversation.state.getState().historyGaps).toEqual([
+    { before: historyGaps[0]!.before, until: timeOf(last + 25) },
+  ]);
   expect(await conversation.jumpTo('m999')).toBe(false);
+  expect(conversation.state.getState().actionError?.reason).toMatch(/глубже в истории/);
 });
 
 test('an older page that comes after the chat was left and cut leaves no hole', async () => {

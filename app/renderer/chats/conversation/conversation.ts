@@ -83,7 +83,8 @@ export interface Conversation {
   /** Brings what is shown up to date; refreshes asked for meanwhile share the next run. */
   refresh(): Promise<void>;
   loadOlder(): Promise<void>;
-  fillGap(gap: HistoryGap): Promise<void>;
+  /** Loads a page of the missing messages, beginning at the gap's start or at its end. */
+  fillGap(gap: HistoryGap, fromStart: boolean): Promise<void>;
   /** Loads the message when needed and sets it as jump target; false when it is not there any more. */
   jumpTo(messageId: string): Promise<boolean>;
   jumpToQuote(quote: ReplyQuote): Promise<void>;

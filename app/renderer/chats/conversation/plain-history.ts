@@ -164,8 +164,13 @@ export class PlainHistory extends History {
     }
   }
 
-  /** Rejects when the service does. */
-  async fillGap({ before, until }: HistoryGap): Promise<void> {
+  /** Loads what follows the messages before the gap, or what leads to those after it. Rejects when the service does. */
+  async fillGap(gap: HistoryGap, fromStart: boolean): Promise<void> {
+    const last = fromStart && this.messages.findLast(({ createdAt }) => createdAt <= gap.until);
+    await (last ? this.loadAround(last.serverId ?? last.id) : this.fillGapFromEnd(gap));
+  }
+
+  private async fillGapFromEnd({ before, until }: HistoryGap): Promise<void> {
     const { page, hasMore } = await this.readPage({ before, limit: PAGE_SIZE });
     const { historyGaps } = this.state;
     const others = historyGaps.filter((one) => one.before !== before || one.until !== until);

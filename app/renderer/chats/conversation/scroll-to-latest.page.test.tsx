@@ -7,7 +7,7 @@ test('a change of the target before the next frame cancels its second scroll', a
   const scrollToEnd = vi.fn();
   const onScrolled = vi.fn();
   const list = (targetId: string | null) => (
-    <MessageScrollerContext value={{ scrollToEnd, scrollToMessage: () => false }}>
+    <MessageScrollerContext value={{ scrollToEnd, scrollToMessage: () => false, holdInPlace: () => {} }}>
       <ScrollToLatest targetId={targetId} onScrolled={onScrolled} />
     </MessageScrollerContext>
   );

@@ -243,10 +243,10 @@ export abstract class ShownConversation {
     await (this.plain ? this.plain.loadOlder() : this.refresh());
   }
 
-  async fillGap(gap: HistoryGap): Promise<void> {
+  async fillGap(gap: HistoryGap, fromStart: boolean): Promise<void> {
     this.clearActionError();
     await this.plain
-      ?.fillGap(gap)
+      ?.fillGap(gap, fromStart)
       .catch((error) => this.showActionError('Не удалось загрузить сообщения', error));
   }
 

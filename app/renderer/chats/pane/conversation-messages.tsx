@@ -1,4 +1,4 @@
-import { memo, use, useCallback, useEffect, useMemo, useState } from 'react';
+import { memo, use, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { PendingUploadBubble } from '../../attachments/uploads/pending-upload-bubble';
 import { useUploads } from '../../attachments/uploads/uploads-context';
@@ -51,7 +51,9 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
             : gaps.find(({ before }) => before === message.createdAt);
         return (
           <>
-            {gap && <GapLoader conversation={conversation} gap={gap} />}
+            {gap && previous && (
+              <GapLoader conversation={conversation} gap={gap} previousId={previous.id} nextId={message.id} />
+            )}
             <MessageRow
               message={message}
               isNext={!gap && previous?.senderId === message.senderId && !previous.call && !message.call}
@@ -98,6 +100,8 @@ function ScrollToJumpTarget({ conversation }: { conversation: Conversation }) {
 function HistoryStart({ conversation }: { conversation: Conversation }) {
   const hasMore = useStore(conversation.state, (state) => state.hasMoreHistory);
   const loading = useStore(conversation.state, (state) => state.loadingOlderHistory);
+  const loaded = useStore(conversation.state, (state) => state.loaded);
+  if (!loaded) return null;
   if (!hasMore) return <small className={styles.start}>Начало истории</small>;
   return (
     <Button look="quiet" small busy={loading} onClick={() => void conversation.loadOlder()}>
@@ -109,18 +113,31 @@ function HistoryStart({ conversation }: { conversation: Conversation }) {
 interface GapLoaderProps {
   conversation: Conversation;
   gap: HistoryGap;
+  /** The message before it. */
+  previousId: string;
+  nextId: string;
 }
 
 /** Stands where messages between two loaded parts of the history are missing. */
-const GapLoader = memo(function GapLoader({ conversation, gap }: GapLoaderProps) {
+const GapLoader = memo(function GapLoader({ conversation, gap, previousId, nextId }: GapLoaderProps) {
+  const scroller = useMessageScroller();
+  const button = useRef<HTMLButtonElement>(null);
+  /** The reader came here from the messages before it: it appeared at the lower end of the list. */
+  const isReadingOn = useRef(false);
+  useLayoutEffect(() => {
+    const list = button.current?.closest('section')?.getBoundingClientRect();
+    const { top = 0 } = button.current?.getBoundingClientRect() ?? {};
+    isReadingOn.current = !!list && top > (list.top + list.bottom) / 2;
+  }, []);
   const [loading, setLoading] = useState(false);
   const load = async () => {
     setLoading(true);
-    await conversation.fillGap(gap);
+    scroller.holdInPlace(isReadingOn.current ? previousId : nextId);
+    await conversation.fillGap(gap, isReadingOn.current);
     setLoading(false);
   };
   return (
-    <button type="button" disabled={loading} className={styles.gap} onClick={load}>
+    <button ref={button} type="button" disabled={loading} className={styles.gap} onClick={load}>
       {loading ? 'Загрузка…' : 'Загрузить сообщения между этими датами'}
     </button>
   );

@@ -59,11 +59,21 @@ export function MessageScroller<Item>({
   const kept = useKeptRows(viewport);
 
   const latest = useRef({ items, idOf });
+  const heldId = useRef<string | null>(null);
   const lastKey = useRef<string | undefined>(undefined);
   const newestKey = items.length > 0 ? keyOf(items.at(-1)!) : undefined;
-  // The same message at the end: what came or went did so above it.
-  const isShift = lastKey.current !== undefined && lastKey.current === newestKey;
+  /** What came or went did so above what is being read. */
+  const isShift = () => {
+    const { current: list } = viewport;
+    if (!list || !rows.current || lastKey.current !== newestKey) return false;
+    const held = latest.current.items.findIndex((item) => idOf(item) === heldId.current);
+    const place = held < 0 ? rows.current.findItemIndex(list.scrollTop + list.clientHeight / 2) : held;
+    const before = latest.current.items[place];
+    const now = items[place];
+    return !!before && (!now || keyOf(before) !== keyOf(now));
+  };
   useLayoutEffect(() => {
+    if (items !== latest.current.items) heldId.current = null;
     latest.current = { items, idOf };
     lastKey.current = newestKey;
   });
@@ -71,6 +81,9 @@ export function MessageScroller<Item>({
   const actions = useMemo(
     () => ({
       scrollToEnd: stay,
+      holdInPlace(messageId: string) {
+        heldId.current = messageId;
+      },
       scrollToMessage(messageId: string) {
         const index = latest.current.items.findIndex((item) => latest.current.idOf(item) === messageId);
         if (index < 0) return false;
@@ -136,7 +149,7 @@ export function MessageScroller<Item>({
               startMargin={BEFORE_HEIGHT}
               itemSize={ROW_HEIGHT_GUESS}
               bufferSize={400}
-              shift={isShift}
+              shift={isShift()}
               keepMounted={keepMounted}
               onScroll={(offset) => {
                 const list = viewport.current;
