@@ -2,7 +2,7 @@ import { LocalVideoTrack, Track } from 'livekit-client';
 import { subscribeAudioSettings } from '../../audio/audio-settings';
 import { openCameraStream } from '../../audio/camera';
 import { stopTracks } from '../../audio/live/load-worklet';
-import { PublishedCapture, type Publisher } from './published-capture';
+import { PublishedCapture, type Publisher } from '../../audio/live/published-capture';
 
 /** The user's camera in a media room. */
 export class Camera {

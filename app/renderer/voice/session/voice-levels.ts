@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
+import { LevelMeter } from '../../audio/live/level-meter';
 import type { VoiceLevelsState } from '../voice-channel';
 
 const TICK_MS = 50;
-const SAMPLES = 256;
 const SILENCE: VoiceLevelsState = { speakingUserIds: [], audioLevels: {} };
 
 const clamp = (level: number) => Math.min(1, Math.max(0, level));
@@ -29,11 +29,11 @@ export class VoiceLevels {
   private readonly levels = new Map<string, number>();
   private targets = new Map<string, number>();
   private timer: ReturnType<typeof setInterval> | undefined;
-  private meter: Meter | null = null;
+  private meter: LevelMeter | null = null;
 
   start(own: OwnVoice): void {
     this.stop();
-    this.meter = new Meter();
+    this.meter = new LevelMeter();
     this.timer = setInterval(() => this.tick(own), TICK_MS);
   }
 
@@ -72,31 +72,5 @@ export class VoiceLevels {
       speakingUserIds.length === known.speakingUserIds.length &&
       speakingUserIds.every((userId) => known.speakingUserIds.includes(userId));
     this.state.setState({ audioLevels, speakingUserIds: isSame ? known.speakingUserIds : speakingUserIds });
-  }
-}
-
-/** Measures one stream at a time. */
-class Meter {
-  private readonly context = new AudioContext();
-  private readonly analyser = new AnalyserNode(this.context, { fftSize: SAMPLES, smoothingTimeConstant: 0 });
-  private readonly samples = new Float32Array(SAMPLES);
-  private stream: MediaStream | null = null;
-  private source: MediaStreamAudioSourceNode | null = null;
-
-  measure(stream: MediaStream | null): number {
-    if (!stream) return 0;
-    if (stream !== this.stream) {
-      this.source?.disconnect();
-      this.source = this.context.createMediaStreamSource(stream);
-      this.source.connect(this.analyser);
-      this.stream = stream;
-    }
-    this.analyser.getFloatTimeDomainData(this.samples);
-    return Math.sqrt(this.samples.reduce((sum, sample) => sum + sample * sample, 0) / SAMPLES);
-  }
-
-  close(): void {
-    this.source?.disconnect();
-    void this.context.close();
   }
 }

@@ -13,12 +13,12 @@ import {
   Track,
   type TrackPublication,
 } from 'livekit-client';
+import type { Publisher } from '../../audio/live/published-capture';
 import type { TelemetryFields } from '../../core/connection-telemetry';
 import { reconnectPolicy } from '../../core/reconnect-loop';
 import type { VideoStream, VoiceChannelState } from '../voice-channel';
 import { Camera } from './camera';
 import { participantUserId } from './participant-id';
-import type { Publisher } from './published-capture';
 import { RemoteVoices } from './remote-voices';
 import { VoiceMicrophone } from './voice-microphone';
 

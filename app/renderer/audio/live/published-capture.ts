@@ -4,7 +4,7 @@ import type {
   LocalTrackPublication,
   TrackPublishOptions,
 } from 'livekit-client';
-import { stopTracks } from '../../audio/live/load-worklet';
+import { stopTracks } from './load-worklet';
 
 export type Publisher = Pick<LocalParticipant, 'publishTrack' | 'unpublishTrack'>;
 
