@@ -127,7 +127,6 @@ test('requests run in the order of their calls, whatever fails', async () => {
 test.each([
   [userId.slice(1), 'identity'],
   [userId.replace('1', 'g'), 'outbox_list'],
-  [userId, 'receive_batch'],
   [userId, 'archive_gc'],
   [userId, 'constructor'],
 ])('account %s with %s is no request', async (account, op) => {

@@ -5,6 +5,7 @@ import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
+import { receiveBatch } from '@nadri/shared/e2ee/store/receive-batch';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import type { CryptoStoreService } from '../host-services';
@@ -52,7 +53,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     if (isLooseId(userId)) {
       // Never behind the core: a message is safe as soon as it is here.
       if (OUTBOX_OPS.has(op)) return (await this.#outbox.invoke(userId, op, input)) as Fields;
-      if (op === 'identity' || recordOps.has(op) || ARCHIVE_OPS.has(op)) {
+      if (op === 'identity' || op === 'receive_batch' || recordOps.has(op) || ARCHIVE_OPS.has(op)) {
         return this.#queues.run(userId, () => this.#perform(userId, op, input));
       }
     }
@@ -74,14 +75,15 @@ export class DesktopCryptoStore implements CryptoStoreService {
       await sweepFiles(this.root, userId, record);
       return { id: record.id, publicKey: record.publicKey };
     }
-    const outcome = await runRecordOperation(op, {
+    const call = {
       userId,
       record,
       input,
       storage,
       callCore: this.#coreCache.call,
       openRecord: async () => (await this.#records.open(userId)) ?? record,
-    });
+    };
+    const outcome = await (op === 'receive_batch' ? receiveBatch(call) : runRecordOperation(op, call));
     if (op === 'get_draft_journal') {
       const { journal } = (await this.#journal.invoke(userId, op)) as { journal: Fields };
       return { journal: { ...record.draftJournal, ...journal } };

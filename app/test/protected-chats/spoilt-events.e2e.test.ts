@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type ChatRoster, readableVersions } from '../../renderer/e2ee/groups/chat-records';
+import { type ChatRoster, type CryptoEvent, readableVersions } from '../../renderer/e2ee/groups/chat-records';
 import type { Installation } from './installation';
 import { interrupt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';
@@ -114,4 +114,21 @@ test('who is taken out behind the back of the service is let in again', async ()
   await boris.transport.send(chatId, 'хорошо');
   expect((await anna.read(chatId)).slice(-2)).toEqual(['здесь', 'хорошо']);
   expect((await boris.read(chatId)).slice(-2)).toEqual(['здесь', 'хорошо']);
+});
+
+test('what came before an event that a device has to refuse is read all the same', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  const texts = ['один', 'два', 'три', 'четыре', 'пять'];
+  for (const text of texts) await anna.transport.send(chatId, text);
+  const { falsify } = boris;
+  boris.falsify = (path, answer) => {
+    const last = path.endsWith(`${chatId}/events`) && (answer as CryptoEvent[]).at(-1);
+    if (last) last.epoch += 1;
+    return answer;
+  };
+  const history = await boris.transport.history(chatId);
+  expect(history.map(({ textSource }) => textSource)).toEqual(texts.slice(0, -1));
+  boris.falsify = falsify;
+  expect(await boris.read(chatId)).toEqual(texts);
 });

@@ -30,8 +30,8 @@ interface CatchUp {
 
 const MAX_READMISSIONS = 8;
 
-/** A browser's store writes its whole record for each step: some messages together save it work. */
-const BROWSER_BATCH = 4;
+/** The store writes its whole record for each step: some messages together save it work. */
+const LARGEST_BATCH = { web: 4, desktop: 16 };
 
 /** Reads the events of groups in order. */
 export class Receiving {
@@ -95,11 +95,12 @@ export class Receiving {
         this.link.forgetAnswers();
         devices = await this.#chatDevices(chatId);
       }
-      for (const batch of this.#batches(page)) {
-        batch.forEach((event, index) => {
-          assertFollows(event, cursor + index + 1, devices.allowed, me.id);
-        });
+      const batches = [...this.#batches(page)];
+      for (let batch = batches.shift(); batch; batch = batches.shift()) {
         try {
+          for (const [index, event] of batch.entries()) {
+            assertFollows(event, cursor + index + 1, devices.allowed, me.id);
+          }
           catchUp.payloads.push(...(await this.#receive(chatId, batch, devices)));
         } catch (error) {
           const { sequence } = await this.groups.localCheckpoint(chatId);
@@ -107,6 +108,11 @@ export class Receiving {
             // A send that catches up by itself has read the same event.
             cursor = sequence;
             break;
+          }
+          if (batch.length > 1) {
+            // All were refused for one of them: those before it can be read.
+            batches.unshift(...batch.map((event) => [event]));
+            continue;
           }
           if (!(await this.welcomes.recoverReadmission(chatId, error))) {
             await this.welcomes.refuseEvent(chatId, error);
@@ -142,7 +148,7 @@ export class Receiving {
   }
 
   *#batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
-    const limit = this.link.runtime.capabilities.kind === 'web' ? BROWSER_BATCH : 1;
+    const limit = LARGEST_BATCH[this.link.runtime.capabilities.kind === 'web' ? 'web' : 'desktop'];
     let batch: CryptoEvent[] = [];
     for (const event of page) {
       const [first] = batch;

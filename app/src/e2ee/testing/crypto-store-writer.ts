@@ -1,4 +1,5 @@
-// Sends and receives messages until it is killed, and prints the number of each step that was answered.
+// Sends and receives messages until it is killed, and prints the number of each step that was answered. With "batches" it
+// only receives, several messages in a step.
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { CoreProcesses } from '../core-processes';
@@ -6,11 +7,13 @@ import { DesktopCryptoStore } from '../desktop-crypto-store';
 import { MessageCycle } from './message-cycle';
 import { TestCipher } from './test-cipher';
 
-const [root = ''] = process.argv.slice(2);
+const [root = '', mode] = process.argv.slice(2);
 const core = join(import.meta.dirname, 'echo-core.cjs');
 const cycle = new MessageCycle(new DesktopCryptoStore(root, new CoreProcesses(core), new TestCipher()));
 
-for (let step = await cycle.countSteps(); ; step++) {
-  await cycle.run(step);
+const run = (step: number) => (mode === 'batches' ? cycle.receiveBatch(step) : cycle.run(step));
+
+for (let step = mode === 'batches' ? await cycle.countBatches() : await cycle.countSteps(); ; step++) {
+  await run(step);
   writeSync(1, `${step + 1}\n`);
 }

@@ -6,6 +6,7 @@ const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStar
 const userId = id(1);
 const chatId = id(2);
 const STEPS = 5;
+const BATCH = 8;
 const PLAINTEXT_SIZE = 50_000;
 
 const messageOf = (sequence: number) => ({
@@ -18,6 +19,17 @@ const messageOf = (sequence: number) => ({
   textSource: 'Ж'.repeat(sequence * 100),
   contentFormat: 'plain',
 });
+
+function receivedEvent(sequence: number) {
+  const message = messageOf(sequence);
+  return {
+    chatId,
+    bytes: JSON.stringify(message),
+    sequence,
+    expectedClientEventId: message.clientEventId,
+    senderUserId: userId,
+  };
+}
 
 function uploadOf(sequence: number) {
   const envelope = {
@@ -55,25 +67,28 @@ export class MessageCycle {
     const sequence = Math.floor(step / STEPS) * 2 + 1;
     const sent = messageOf(sequence);
     const { clientEventId, messageId } = sent;
-    const received = messageOf(sequence + 1);
     const operations: [string, object][] = [
       ['attachment_upload_set', { pending: uploadOf(sequence) }],
       ['prepare_send', { chatId, clientEventId, messageId, payload: sent }],
       ['ack_send', { chatId, clientEventId, sequence }],
       ['attachment_upload_clear', { messageId }],
-      [
-        'receive',
-        {
-          chatId,
-          bytes: JSON.stringify(received),
-          sequence: sequence + 1,
-          expectedClientEventId: received.clientEventId,
-          senderUserId: userId,
-        },
-      ],
+      ['receive', receivedEvent(sequence + 1)],
     ];
     const [op, input] = operations[step % STEPS] ?? ['', {}];
     await this.#invoke(op, input);
+  }
+
+  async receiveBatch(batch: number): Promise<void> {
+    const events = Array.from({ length: BATCH }, (_, index) => receivedEvent(batch * BATCH + index + 1));
+    await this.#invoke('receive_batch', { chatId, events });
+  }
+
+  /** How many whole batches the store has received. Fails when it holds a part of one. */
+  async countBatches(): Promise<number> {
+    await this.#invoke('identity');
+    const messages = (await this.#invoke('get_history', { chatId })).messages as HistoryMessage[];
+    if (messages.length % BATCH !== 0) throw new Error(`${messages.length} messages are no whole batches`);
+    return messages.length / BATCH;
   }
 
   /** How many steps the store has carried out. Fails when it holds anything that isn't whole. */

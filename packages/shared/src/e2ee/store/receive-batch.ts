@@ -2,7 +2,7 @@ import { isPlainRecord } from '../../values';
 import { type RecordCall, runRecordOperation } from './record-operations';
 import type { StoreOutcome } from './store-operation';
 
-const MAX_EVENTS = 4;
+const MAX_EVENTS = 16;
 
 /**
  * Receives several events of one chat with a single write of the record. Each event is applied to the result of the one
