@@ -19,6 +19,8 @@ import type { SurfaceParts, SurfaceState, WindowSurface } from './window-surface
 const FRAME_WORLD = 'nadri-window-frame';
 const FRAME_BINDING = 'nadriWindowFrame';
 
+const MEMORY_KEPT_MS = 60_000;
+
 /** The engine's names of failed loads, and the numbers that other programs know them by. */
 const LOAD_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
@@ -79,6 +81,7 @@ export class BrowserWindow implements PlatformWindow {
   #loadEnded: (() => void)[] = [];
   /** A debugger may hold the page for as long as it likes. */
   #isInspected = false;
+  #hiddenSince: number | undefined;
   readonly #pulse = new PagePulse(
     () => this.#command('Runtime.evaluate', { expression: '0' }),
     () => {
@@ -253,6 +256,20 @@ export class BrowserWindow implements PlatformWindow {
   checkPulse(): void {
     if (this.isVisible && this.#loadsOwnPage && !this.#isInspected) this.#pulse.beat();
     else this.#pulse.reset();
+    this.#relieveMemory();
+  }
+
+  /** Decoded pictures of a page that nobody sees can hold hundreds of megabytes. */
+  #relieveMemory(): void {
+    if (this.isVisible && !this.isMinimized) {
+      this.#hiddenSince = undefined;
+      return;
+    }
+    this.#hiddenSince ??= performance.now();
+    if (performance.now() - this.#hiddenSince < MEMORY_KEPT_MS) return;
+    // Once for each time it is hidden.
+    this.#hiddenSince = Number.POSITIVE_INFINITY;
+    this.#command('Memory.simulatePressureNotification', { level: 'critical' }).catch(() => {});
   }
 
   // What the engine reports.
