@@ -113,6 +113,10 @@ export function openChannelOf(state: CommunitiesState): CommunityChannel | undef
   return community?.channels.find(({ id }) => id === channelId);
 }
 
+const LONG_READ_MS = 300;
+/** So many times as long as it took. */
+const REST_AFTER_LONG_READ = 10;
+
 /** The account's communities: what they are, what is open, and the order of their channels. */
 export class Communities implements AccountPart {
   readonly state = createStore<CommunitiesState>(() => EMPTY);
@@ -127,6 +131,8 @@ export class Communities implements AccountPart {
   private readonly muteRequests = new LimitedRequests(MUTE_REQUESTS_AT_ONCE);
   private readonly pendingCreations: PendingChannelCreations;
   private readonly leaving = new Set<string>();
+  /** Thousands of members are read anew at each change of their community: changes in a row share one reading. */
+  private readonly nextMembersReadAt = new Map<string, number>();
   private pause: ReturnType<typeof setTimeout> | null = null;
   private isListDue = false;
   private readonly dueRecords = new Set<string>();
@@ -265,7 +271,14 @@ export class Communities implements AccountPart {
   }
 
   private async readMembers(communityId: string, channelId: string): Promise<void> {
+    const { nextMembersReadAt } = this;
+    const rest = (nextMembersReadAt.get(channelId) ?? 0) - performance.now();
+    if (rest > 0) await new Promise((resolve) => setTimeout(resolve, rest));
+    const startedAt = performance.now();
     const response = await this.api.getChannelMembers(communityId, channelId).catch(() => null);
+    const duration = performance.now() - startedAt;
+    if (duration > LONG_READ_MS)
+      nextMembersReadAt.set(channelId, startedAt + duration * REST_AFTER_LONG_READ);
     if (!response) return;
     // Only the open channel's members are kept: there may be thousands.
     this.state.setState((state) =>
