@@ -31,7 +31,7 @@ interface MessageMenuProps {
   findMessage: (messageId: string) => Message | undefined;
   isSelected: (messageId: string) => boolean;
   isPinned: (messageId: string) => boolean;
-  /** Its pin is being changed. */
+  /** The message that is being pinned or unpinned. */
   pinBusyMessageId: string | null;
   quickReactions: () => readonly string[];
   forwardTargets: () => readonly ForwardTarget[];

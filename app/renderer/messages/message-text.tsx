@@ -10,7 +10,7 @@ export const defaultQuickReactions = ['👍', '\u2764\ufe0f', '😂', '😮', '�
 
 export const OPEN_COMMUNITY_CHANNEL = 'nadri:open-community-channel';
 
-/** Each picture costs the page; in a text with more of them the font draws them all. */
+/** Pictures are slow in large numbers: a text with more emoji is left to the font. */
 export const MAX_EMOJI_PICTURES = 500;
 
 export const EmojiText = memo(function EmojiText({ text, large = false }: { text: string; large?: boolean }) {

@@ -8,7 +8,7 @@ export interface ForwardTarget {
   title: string;
 }
 
-/** What a row may ask for. Failures are told by whoever carries it out. */
+/** What a row may ask for. The conversation reports failures. */
 export interface MessageActions {
   toggleSelection(messageId: string): void;
   reply(message: Message): void;
@@ -56,7 +56,7 @@ export function useMessageView(): MessageView {
   return view;
 }
 
-/** A row that the service knows nothing of yet, or that says nothing any more. */
+/** Whether the service has the message and it still has content. */
 export function isSettled(message: Message): boolean {
   return (
     !message.outbox &&
@@ -101,11 +101,11 @@ export function senderNameOf(
   }: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
 ): string {
   if (senderId === currentUser.id) return currentUser.displayName;
-  // A protected message tells nobody's name.
+  // A protected message contains no names.
   return partnerName ?? (senderDisplayName || displayNames.get(senderId) || '');
 }
 
-/** Of somebody who may be no member of the chat. */
+/** The author of a forwarded message may not be in this chat. */
 export function forwardedNameOf(
   { senderId, senderDisplayName }: NonNullable<Message['forwardedFrom']>,
   { currentUser, displayNames }: Pick<MessageView, 'currentUser' | 'displayNames'>,
@@ -115,7 +115,7 @@ export function forwardedNameOf(
     : displayNames.get(senderId) || senderDisplayName;
 }
 
-/** Quotes are written by peers: what they call somebody counts only where nobody else knows a name. */
+/** Other members write the quotes, so the name in one is used only when no other is known. */
 export function quotedNameOf(
   { senderId, senderDisplayName = '' }: Pick<ReplyQuote, 'senderId' | 'senderDisplayName'>,
   view: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,

@@ -12,7 +12,7 @@ interface ProfileLinkCardProps {
   onWrite: (username: string) => Promise<unknown>;
 }
 
-/** A card that was there before shows its profile at once, so that no row changes its height when it comes back. */
+/** A profile that was loaded before is shown at once, so that rows keep their height while scrolling. */
 function useLinkedProfile(username: string, client: ProfileLinkClient): LinkedProfile | undefined {
   const profiles = linkedProfilesOf(client);
   const [loaded, setLoaded] = useState<{ username: string; profile: LinkedProfile }>();

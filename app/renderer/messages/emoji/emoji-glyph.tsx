@@ -10,7 +10,7 @@ interface EmojiGlyphProps {
   className?: string;
 }
 
-/** One emoji as a picture. The character stands under it, so that a copied text keeps its emoji. */
+/** One emoji as a picture. The character lies under it, so that copied text includes the emoji. */
 export function EmojiGlyph({ emoji, label, className }: EmojiGlyphProps) {
   const [set, setSet] = useState(loadedEmojiIconSet);
   useEffect(() => {
@@ -18,7 +18,7 @@ export function EmojiGlyph({ emoji, label, className }: EmojiGlyphProps) {
     let isShown = true;
     loadEmojiIconSet().then(
       (loaded) => isShown && setSet(loaded),
-      // The font goes on drawing it.
+      // The character stays visible in the font's own drawing.
       () => undefined,
     );
     return () => {

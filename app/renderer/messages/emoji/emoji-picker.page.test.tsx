@@ -36,7 +36,7 @@ test('arrows move over the whole grid, of which only a part is drawn', async () 
   expect(screen.getByRole('gridcell', { name: 'имя 39' }).tabIndex).toBe(0);
 });
 
-test('a catalogue that can not be loaded is told and asked for again', async () => {
+test('a catalogue that can not be loaded shows an error and can be loaded again', async () => {
   vi.spyOn(emojiCatalog, 'cached', 'get').mockReturnValue([]);
   const load = vi.spyOn(emojiCatalog, 'load').mockRejectedValueOnce(new Error('offline'));
   render(<EmojiPicker recent={[]} onSelect={() => {}} />);

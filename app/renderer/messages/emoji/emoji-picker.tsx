@@ -21,7 +21,7 @@ const STEPS: Record<string, number> = {
 
 interface EmojiPickerProps {
   recent: readonly string[];
-  /** The picker stays as it is; whoever shows it decides whether to close it. */
+  /** The picker doesn't close itself. */
   onSelect: (emoji: string) => void;
   autoFocus?: boolean;
 }

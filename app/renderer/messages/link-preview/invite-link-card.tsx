@@ -21,7 +21,7 @@ const KINDS = {
   unknown: { label: 'Приглашение в Nadri', open: 'Открыть приглашение' },
 };
 
-/** An invitation to a group or community. In a protected chat the service hears of it only when the reader asks. */
+/** An invitation to a group or community. In a protected chat the service is asked only when the reader clicks. */
 export function InviteLinkCard({ url, token, compact, protectedContent, snapshot }: InviteLinkCardProps) {
   const { openInvite } = usePageActions();
   const isShownAtOnce = !protectedContent || compact;
@@ -32,7 +32,7 @@ export function InviteLinkCard({ url, token, compact, protectedContent, snapshot
   useEffect(() => {
     if (!isAsked) return;
     let isCurrent = true;
-    void fetchNadriPreview(url, API_ORIGIN).then((answer) => isCurrent && setInvite(answer));
+    void fetchNadriPreview(url, API_ORIGIN).then((found) => isCurrent && setInvite(found));
     return () => {
       isCurrent = false;
     };

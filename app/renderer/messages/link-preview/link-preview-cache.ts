@@ -1,6 +1,6 @@
 import { ApiError, type LinkPreview } from '@nadri/api-client';
 
-/** Scrolling makes a message's card anew again and again: in vain it asks only after a while. */
+/** Scrolling recreates a message's card many times. After a failure it waits this long before another request. */
 const FAILURE_MS = 5 * 60_000;
 
 /** The previews that cards have fetched, by address. */
@@ -22,7 +22,7 @@ class LinkPreviewCache {
       previews.set(url, preview);
       return preview;
     } catch (error) {
-      // Without a connection nobody knows whether there is one.
+      // Without a connection it is unknown whether there is one.
       if (error instanceof ApiError) this.failures.set(url, performance.now());
       throw error;
     }

@@ -1,11 +1,11 @@
 import type { LinkPreview } from '@nadri/api-client';
 import { createContext, useContext } from 'react';
 
-/** What cards of links need of the account. */
+/** What link cards need from the account. */
 export interface LinkPreviewServices {
   /** Asks the service, which thereby learns the link: for plain chats only. */
   getLinkPreview(url: string): Promise<LinkPreview>;
-  /** Looks at the page from this device; null when there is nothing to show. */
+  /** Reads the page from this device; null when there is nothing to show. */
   fetchLocalPreview(url: string): Promise<LinkPreview | null>;
   openLink(url: string): unknown;
 }

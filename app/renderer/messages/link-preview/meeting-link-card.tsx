@@ -43,7 +43,7 @@ interface MeetingLinkCardProps {
   protectedContent: boolean;
 }
 
-/** A link to a meeting. In a protected chat the service hears of it only when the reader asks. */
+/** A link to a meeting. In a protected chat the service is asked only when the reader clicks. */
 export function MeetingLinkCard({ url, meetingId, compact, protectedContent }: MeetingLinkCardProps) {
   const { openLink } = useLinkPreviewServices();
   const [isAsked, setAsked] = useState(!protectedContent || compact);
@@ -52,7 +52,7 @@ export function MeetingLinkCard({ url, meetingId, compact, protectedContent }: M
   useEffect(() => {
     if (!isAsked) return;
     let isCurrent = true;
-    void fetchMeetingCard(meetingId).then((answer) => isCurrent && setCard(answer));
+    void fetchMeetingCard(meetingId).then((found) => isCurrent && setCard(found));
     return () => {
       isCurrent = false;
     };

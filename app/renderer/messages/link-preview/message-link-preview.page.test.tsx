@@ -40,7 +40,7 @@ afterEach(() => {
   clearLinkPreviewCache();
 });
 
-test('a card of a plain chat is asked for once and opens the link', async () => {
+test('a card of a plain chat is requested once and opens the link', async () => {
   const { openLink, unmount } = show({});
   await userEvent.click(await screen.findByRole('button', { name: 'Открыть ссылку Банк' }));
   expect(openLink).toHaveBeenCalledWith(URL);
@@ -80,7 +80,7 @@ test('a protected message shows only what it brought, and only for its own link'
   }
 });
 
-test('the service hears of a meeting in a protected chat only when the reader asks', async () => {
+test('in a protected chat the service is asked about a meeting only when the reader clicks', async () => {
   const ask = vi.fn(async () => Response.json({ title: 'Планёрка', description: 'В 12:00', status: 'open' }));
   vi.stubGlobal('fetch', ask);
   const meeting = `${MEETINGS_WEB_ORIGIN}/m/${'a'.repeat(32)}`;

@@ -9,7 +9,7 @@ const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End'
 
 /**
  * Keeps the newest message in view while messages arrive and pictures get their height, until the user scrolls away.
- * Only the user's own movements leave the end: a scroll that the page caused proves nothing.
+ * Scrolling that the page itself caused doesn't count.
  */
 export function useStayAtEnd(
   viewport: RefObject<HTMLElement | null>,
@@ -51,7 +51,7 @@ export function useStayAtEnd(
         const isUser = isDragging || performance.now() - userScrolledAt.current < USER_SCROLL_MS;
         if (isUser) {
           isHeld.current = isAtEnd;
-          // Gliding on after the finger has left.
+          // The list is still gliding after the finger was lifted.
           if (!isDragging) note();
         }
         setAway(!isAtEnd && !isHeld.current);

@@ -33,7 +33,7 @@ test('mentions are chips in text and their own letters in code and addresses', a
   expect(copied).toHaveBeenCalledWith('@an_na');
 });
 
-test('a failed copy is told, and a later one that succeeds too', async () => {
+test('a failed copy is reported, and so is a later one that succeeds', async () => {
   const unsteady = vi.fn(copy).mockRejectedValueOnce(new Error('no clipboard'));
   render(<MessageMarkdown text={'```\na\n```'} copy={unsteady} />);
   fireEvent.click(screen.getByRole('button'));
@@ -41,7 +41,7 @@ test('a failed copy is told, and a later one that succeeds too', async () => {
   await screen.findByText('Скопировано');
 });
 
-test('links open outside by every button, and a refusal is told', async () => {
+test('links open outside with every mouse button, and a refusal is reported', async () => {
   const openLink = vi.fn(async (url: string) => {
     if (url.startsWith('mailto:')) throw new Error('refused');
   });
@@ -67,7 +67,7 @@ test('links open outside by every button, and a refusal is told', async () => {
   expect((await screen.findByRole('alert')).textContent).toContain('нельзя открыть');
 });
 
-test('profile cards are loaded once, whoever shows them, and act once at a time', async () => {
+test('profile cards are loaded once for all messages, and ignore a second click', async () => {
   const getByUsername = vi.fn(
     async (username: string) =>
       ({ id: 'u', username, displayName: 'Анна', avatarUrl: null }) as PublicProfile,

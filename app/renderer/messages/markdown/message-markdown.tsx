@@ -16,7 +16,7 @@ import styles from './message-markdown.module.css';
 interface MessageMarkdownProps {
   text: string;
   copy: (text: string) => Promise<unknown>;
-  /** Opens a link outside the page; a refusal is told under the text. */
+  /** Opens a link outside the page; a refusal is shown under the text. */
   openLink?: OpenLink;
   mentions?: readonly Mention[];
   renderMention?: (raw: string, mention: Mention) => ReactNode;
@@ -111,7 +111,7 @@ function useDrawing(): Drawing {
   return drawing;
 }
 
-/** Neighbours inside one link become one link. */
+/** Draws neighbouring pieces of the same link as one link. */
 function Nodes({ nodes = [] }: { nodes?: readonly MarkdownNode[] }) {
   const drawn: ReactNode[] = [];
   for (let index = 0; index < nodes.length; index += 1) {
@@ -189,7 +189,7 @@ function Node({ node }: { node: MarkdownNode }) {
 
 const WRAPPERS = { code: 'code', bold: 'strong', italic: 'em', strike: 's' } as const;
 
-/** A run of text with all its marks but the link. */
+/** A piece of text with all its marks except the link. */
 function MarkedNode({ node }: { node: MarkdownNode }) {
   const { text = '', marks = [] } = node;
   const { marked } = useDrawing();

@@ -23,7 +23,7 @@ function markOf({ outbox, status }: Message): Mark | undefined {
   return status === 'sent' ? { Icon: Check, label: 'Отправлено' } : undefined;
 }
 
-/** How far an own message has come. */
+/** Whether an own message is waiting, sent, delivered or read. */
 export function DeliveryMark({ message }: { message: Message }) {
   const mark = markOf(message);
   if (!mark) return null;

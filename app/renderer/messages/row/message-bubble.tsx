@@ -27,7 +27,7 @@ interface MessageBubbleProps {
   canSwipe: boolean;
 }
 
-/** A message that can be read, with all that belongs to it. */
+/** A readable message: text, attachments, quote, reactions and state. */
 export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
   const view = useMessageView();
   const { partnerName, canSend, actions } = view;

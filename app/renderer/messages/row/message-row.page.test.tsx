@@ -42,7 +42,7 @@ test.each<[Partial<Message>, string | null]>([
   [{ status: 'delivered' }, 'Доставлено'],
   [{ status: 'read' }, 'Прочитано'],
   [{ status: 'read', senderId: 'anna' }, null],
-])('%j is marked as far as it has come', (changes, label) => {
+])('%j has the mark of its delivery state', (changes, label) => {
   show({ senderId: 'me', ...changes });
   expect(screen.queryAllByRole('img').map((mark) => mark.getAttribute('aria-label'))).toEqual(
     label ? [label] : ['Анна Орлова'],
@@ -66,7 +66,7 @@ test('a message that cannot be drawn shows its text and spares the others; once 
   expect(screen.getAllByText('Анна Орлова')).toHaveLength(2);
 });
 
-test('looking at a message asks nobody for anything, whatever addresses it names', () => {
+test('showing a message sends no request to the addresses in it', () => {
   const fetch = vi.spyOn(globalThis, 'fetch');
   const spy = 'https://elsewhere.example/spy.png';
   const image = { originalName: 'x.png', mimeType: 'image/png', url: spy } as const;
@@ -124,20 +124,17 @@ test('the names of a protected group are those of its members, whatever a quote 
   expect(screen.getByText('Глеб')).toBeDefined();
 });
 
-test.each([false, true])(
-  'a swipe answers a message unless messages are being selected: %s',
-  (isSelecting) => {
-    vi.stubGlobal('matchMedia', () => ({ matches: true }));
-    const { actions } = show({}, { isSelecting });
-    const finger = (clientX: number) => ({ pointerId: 1, pointerType: 'touch', clientX, clientY: 100 });
-    const text = screen.getByText('Привет');
-    fireEvent.pointerDown(text, finger(300));
-    fireEvent.pointerMove(text, finger(240));
-    fireEvent.pointerUp(text, finger(240));
-    expect(actions.reply).toHaveBeenCalledTimes(isSelecting ? 0 : 1);
-    vi.unstubAllGlobals();
-  },
-);
+test.each([false, true])('a swipe starts a reply unless messages are being selected: %s', (isSelecting) => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  const { actions } = show({}, { isSelecting });
+  const finger = (clientX: number) => ({ pointerId: 1, pointerType: 'touch', clientX, clientY: 100 });
+  const text = screen.getByText('Привет');
+  fireEvent.pointerDown(text, finger(300));
+  fireEvent.pointerMove(text, finger(240));
+  fireEvent.pointerUp(text, finger(240));
+  expect(actions.reply).toHaveBeenCalledTimes(isSelecting ? 0 : 1);
+  vi.unstubAllGlobals();
+});
 
 test('while selecting, a click on the text selects and one on a control does not', () => {
   const { actions } = show(
@@ -151,7 +148,7 @@ test('while selecting, a click on the text selects and one on a control does not
   expect(actions.toggleSelection.mock.calls).toEqual([['m'], ['m']]);
 });
 
-test('a message on its way out cannot be selected', () => {
+test('a message that is still being sent cannot be selected', () => {
   show({ senderId: 'me', outbox }, { isSelecting: true });
   expect(screen.queryByRole('checkbox')).toBeNull();
 });

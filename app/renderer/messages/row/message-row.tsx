@@ -12,13 +12,13 @@ interface MessageRowProps {
   /** The same person wrote the message above. */
   isNext?: boolean;
   isSelected?: boolean;
-  /** Some message is selected, so that clicks select. */
+  /** At least one message is selected, so clicks select more. */
   isSelecting?: boolean;
   /** The user has just jumped here. */
   isHighlighted?: boolean;
 }
 
-/** One message, whatever it is: it fails alone. */
+/** One message of any kind. An error in it doesn't affect the others. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, isNext, isSelected, isSelecting, isHighlighted } = props;
   const { currentUser, actions } = useMessageView();

@@ -12,7 +12,7 @@ interface ReplyQuoteCardProps {
   onNavigate?: (() => void) | undefined;
 }
 
-/** What a message answers. */
+/** The message that this one replies to. */
 export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCardProps) {
   const { attachment } = quote;
   const fileName = attachment && shownFileName(attachment.originalName);

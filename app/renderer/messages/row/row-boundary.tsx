@@ -12,7 +12,7 @@ interface RowBoundaryState {
   failed: boolean;
 }
 
-/** A message that can't be drawn shows its bare text, and the others stay. Once it changes, it gets another try. */
+/** Shows the plain text of a message that fails to render, and tries again when the message changes. */
 export class RowBoundary extends Component<RowBoundaryProps, RowBoundaryState> {
   override state: RowBoundaryState = { message: this.props.message, failed: false };
 

@@ -4,7 +4,7 @@ import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { BUILD_ID } from '../../core/client-observation';
 import styles from './send-failure-notice.module.css';
 
-/** Names the running build to whoever is asked for help. */
+/** Names the running build, for support. */
 export function clientBuildLabel(buildId: string, version: string): string {
   if (/^[0-9a-f]{16}$/.test(buildId)) return `web ${buildId}`;
   return /^(web|desktop):[0-9a-f-]{36}$/.test(buildId) ? buildId : `desktop ${version}`;
@@ -19,7 +19,7 @@ interface SendFailureNoticeProps {
   retry: () => void;
 }
 
-/** Why a message has not gone out. One that only waits for keys goes out by itself. */
+/** Why a message was not sent. A message that only waits for keys is sent automatically. */
 export function SendFailureNotice({ error, code, durable, retry }: SendFailureNoticeProps) {
   const details = sendFailureDetails(code);
   const isWaiting = isEnrollmentKeyWaiting(new Error(error));

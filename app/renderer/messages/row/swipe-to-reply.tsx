@@ -16,16 +16,16 @@ interface Swipe {
   startY: number;
   lastX: number;
   lastTime: number;
-  /** Pixels in a millisecond. */
+  /** Pixels per millisecond. */
   velocity: number;
   active: boolean;
 }
 
-/** There the finger means "back". */
+/** A swipe that begins this close to the edge means "back". */
 const WINDOW_EDGE_PX = 24;
 const FARTHEST_PX = 20;
 
-/** On a phone, a finger that pulls a message to the left answers it. */
+/** On a phone, pulling a message to the left starts a reply. */
 export function SwipeToReply({ enabled, onReply, children }: SwipeToReplyProps) {
   const box = useRef<HTMLDivElement>(null);
   const swipe = useRef<Swipe | null>(null);
@@ -67,7 +67,7 @@ export function SwipeToReply({ enabled, onReply, children }: SwipeToReplyProps) 
       try {
         box.current?.setPointerCapture(current.pointerId);
       } catch {
-        // The finger has left already; its end comes next.
+        // The finger is already up; its "pointerup" follows.
       }
     }
     current.velocity = (event.clientX - current.lastX) / Math.max(1, event.timeStamp - current.lastTime);
