@@ -1,6 +1,6 @@
 import './bootstrap-loader.css';
 
-/** `notice` tells why it takes long. */
+/** `notice` says why it takes long. */
 export function BootstrapLoader({ notice }: { notice?: string | null }) {
   return (
     <div className="bootstrap-loader-shell">

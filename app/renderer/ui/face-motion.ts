@@ -6,7 +6,7 @@ const STEP = 0.25;
 export const BLINK_GROUPS = 6;
 const BLINK_EVERY_MS = 900;
 const BLINK_MS = 130;
-/** Each blink paints the window anew: faces rest with their user. */
+/** Each blink repaints the window, so faces stop when the user is idle. */
 const RESTS_AFTER_MS = 20_000;
 const ACTIVITIES = ['pointermove', 'keydown', 'focus'];
 
@@ -16,7 +16,7 @@ let stop = () => {};
 /**
  * Lets all generated faces look towards the pointer and blink. One listener, one timer and two style rules serve
  * them all: an endless animation in each face, or a variable on the page's root, would keep the processor busy.
- * Returns a function for when a face goes.
+ * Returns a function to call when a face is removed.
  */
 export function animateFaces(): () => void {
   if (faces++ === 0) stop = start();

@@ -85,8 +85,8 @@ interface PopupRootActions {
 }
 
 /**
- * Makes a popup of the headless kit a layer. The kit lets every open popup answer Escape by itself, which
- * closes two at once when one was not opened from within the other; here the key goes to the top layer alone.
+ * Makes a popup of the headless kit a layer. The kit lets every open popup handle Escape, which
+ * closes two at once when neither was opened from the other; here only the top layer gets the key.
  */
 export function usePopupLayer<Details extends OpenChangeDetails>(
   modal: boolean,

@@ -13,7 +13,7 @@ interface RuleChoiceProps {
   onChange: (rule: Rule) => void;
 }
 
-/** Takes a right from above, gives it or takes it away. One of the three always holds. */
+/** Inherits, allows or denies a right. One of the three is always chosen. */
 export function RuleChoice({ label, value, disabled, onChange }: RuleChoiceProps) {
   return (
     <ToggleGroup<Rule>
@@ -22,7 +22,7 @@ export function RuleChoice({ label, value, disabled, onChange }: RuleChoiceProps
       spacing={0.5}
       value={[value]}
       disabled={disabled}
-      // Pressing the chosen one would leave none.
+      // A click on the chosen one would deselect it.
       onValueChange={([rule]) => rule && onChange(rule)}
     >
       {(Object.keys(texts) as Rule[]).map((rule) => (

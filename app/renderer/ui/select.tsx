@@ -10,7 +10,7 @@ interface SelectProps<Value extends string> {
   labelHidden?: boolean;
   value: Value;
   options: readonly { value: Value; label: string; disabled?: boolean }[];
-  /** What the closed field reads, when that is not the option's label. */
+  /** The text of the closed field, if not the option's label. */
   valueText?: string | undefined;
   disabled?: boolean;
   onChange: (value: Value) => void;

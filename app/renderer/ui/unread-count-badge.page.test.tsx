@@ -5,7 +5,7 @@ import { UnreadCountBadge } from './unread-count-badge';
 
 afterEach(cleanup);
 
-test('badges tell the whole number', () => {
+test('badges name the whole number', () => {
   const { container, rerender } = render(<UnreadCountBadge count={0} />);
   expect(container.innerHTML).toBe('');
   rerender(<UnreadCountBadge count={250} />);

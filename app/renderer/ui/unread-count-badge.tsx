@@ -9,7 +9,7 @@ interface UnreadCountBadgeProps {
   /** In place of the count, with "99+" for more. */
   text?: string;
   compact?: boolean;
-  /** Of a chat that notifies of nothing. */
+  /** The chat is muted. */
   muted?: boolean;
 }
 

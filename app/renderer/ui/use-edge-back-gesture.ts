@@ -6,7 +6,7 @@ const EDGE_WIDTH_PX = 24;
 /** Movement before a touch is judged to be a swipe or something else. */
 const START_THRESHOLD_PX = 10;
 const SETTLE_MS = 180;
-/** For surfaces whose transition never tells its end. */
+/** In case the transition's end event doesn't come. */
 const SETTLE_LIMIT_MS = SETTLE_MS + 80;
 
 const EXCLUDED_CONTROLS = [
@@ -38,7 +38,7 @@ interface Track {
   startY: number;
   lastX: number;
   lastAt: number;
-  /** Pixels a millisecond. */
+  /** Pixels per millisecond. */
   velocity: number;
   active: boolean;
   width: number;
@@ -82,7 +82,7 @@ class EdgeBackGesture {
 
   constructor(private readonly options: () => EdgeBackOptions) {}
 
-  /** Something else changed the page: an unfinished swipe means nothing any more. */
+  /** Something else changed the page: an unfinished swipe is cancelled. */
   readonly abandon = (): void => {
     this.track = null;
     this.committing = false;
