@@ -4,7 +4,7 @@ import type { PlatformAdapter } from '../platform/platform';
 
 type InputPlatform = Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged'>;
 
-/** The host's input settings, which it also changes by itself; `take` shows what it has answered to a change. */
+/** The host's input settings, which it also changes by itself; `take` shows the settings it returned for a change. */
 export function useInputSettings(
   platform: InputPlatform,
 ): [settings: DeviceInputSettings, take: (settings: DeviceInputSettings | undefined) => void] {

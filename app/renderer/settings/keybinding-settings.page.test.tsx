@@ -6,7 +6,7 @@ import type { KeybindingCaptureResult } from '../../src/bridge/types';
 import { KeybindingSettings } from './keybinding-settings';
 import { renderSection } from './testing';
 
-let answer: (result: KeybindingCaptureResult) => void;
+let finishCapture: (result: KeybindingCaptureResult) => void;
 const startKeybindingCapture = vi.fn();
 const cancelKeybindingCapture = vi.fn();
 
@@ -17,7 +17,7 @@ beforeEach(() => {
     getInputSettings: () => DEFAULT_DEVICE_INPUT_SETTINGS,
     onInputSettingsChanged: () => () => {},
     onKeybindingCaptureResult: (listener) => {
-      answer = listener;
+      finishCapture = listener;
       return () => {};
     },
     startKeybindingCapture,
@@ -40,7 +40,7 @@ it('lets no key press anything in the page while the host records one', async ()
   expect(cancelKeybindingCapture).toHaveBeenCalledOnce();
   expect(heard).not.toHaveBeenCalled();
 
-  act(() => answer({ action: 'push-to-talk', status: 'conflict', conflictAction: 'microphone-toggle' }));
+  act(() => finishCapture({ action: 'push-to-talk', status: 'conflict', conflictAction: 'microphone-toggle' }));
   expect(screen.getByRole('alert').textContent).toContain('«Выключить/включить микрофон»');
   await user.keyboard('x');
   expect(heard).toHaveBeenCalled();

@@ -34,7 +34,7 @@ export function KeybindingSettings() {
 
   useEffect(() => {
     if (!captured) return;
-    // The host hears the keys; here they would press the focused button or close the dialog.
+    // The host records the keys; in the page they would press the focused button or close the dialog.
     const swallow = (event: KeyboardEvent) => {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -55,8 +55,8 @@ export function KeybindingSettings() {
   };
   const clear = async (action: KeybindingAction) => {
     setError(null);
-    const answer = await platform.setKeybinding(action, null).catch(() => null);
-    takeSettings(answer?.settings);
+    const result = await platform.setKeybinding(action, null).catch(() => null);
+    takeSettings(result?.settings);
   };
 
   return (

@@ -18,7 +18,7 @@ export class LatestRunner {
     if (run === this.newest) onResult(result);
   }
 
-  /** Drops what is under way. */
+  /** Ignores the tasks that are still running. */
   cancel(): void {
     this.newest += 1;
   }

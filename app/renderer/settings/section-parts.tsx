@@ -66,7 +66,7 @@ export function Facts({ facts }: { facts: readonly (readonly [name: string, valu
   );
 }
 
-/** Comes into view when it appears: what caused it may be elsewhere on a long page. */
+/** Scrolls into view when it appears, as the button that caused it may be far away. */
 export function Shown({ at, children }: { at: 'center' | 'nearest'; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when it appears

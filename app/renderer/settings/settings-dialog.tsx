@@ -20,7 +20,7 @@ import { useSettingsServices } from './settings-services';
 import { SoundSettings } from './sound/sound-settings';
 
 interface SettingsDialogProps {
-  /** One object for each time that the settings were asked for; null while they are closed. */
+  /** A new object each time the settings are opened; null while they are closed. */
   request: { readonly section?: SettingsSectionId | undefined } | null;
   phoneLayout: boolean;
   /** Without it there is no such section. */
@@ -108,7 +108,7 @@ export function SettingsDialog({ request, phoneLayout, securityContent, onClose 
   );
 }
 
-/** Profile and privacy are one form: its edits outlive the way from one to the other. */
+/** Profile and privacy are one form: changes are kept when switching between them. */
 const paneOf = (id: SettingsSectionId): SettingsSectionId => (id === 'privacy' ? 'profile' : id);
 
 interface SectionListProps {

@@ -37,9 +37,9 @@ it('shows what the host says of the start at login when a change fails', async (
   expect(screen.queryByText('Не удалось найти установленный файл.')).toBeNull();
 });
 
-function openCloseDialog(answer: CloseActionResponse) {
+function openCloseDialog(response: CloseActionResponse) {
   let request = () => {};
-  const respondToCloseRequest = vi.fn(async () => answer);
+  const respondToCloseRequest = vi.fn(async () => response);
   render(
     <CloseAppDialog
       platform={{
@@ -72,7 +72,7 @@ it('the close question stays while the tray is missing, and Escape keeps the win
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
 });
 
-it('does not cover a recovery set, and still answers the host', () => {
+it('does not cover a recovery set, and still responds to the host', () => {
   document.body.append(Object.assign(document.createElement('div'), { id: 'recovery' }));
   document.getElementById('recovery')?.setAttribute('data-recovery-screen', '');
   const { request, respondToCloseRequest } = openCloseDialog({ ok: true });

@@ -59,21 +59,21 @@ function CodeRecognition() {
 
 function ClosingWindow({ platform }: { platform: PlatformAdapter }) {
   const [behavior, setBehavior] = useState<CloseBehavior>('ask');
-  // An answer to an earlier question must not displace what the user has chosen since.
-  const [answers] = useState(() => new LatestRunner());
+  // An earlier response must not replace what the user has chosen since.
+  const [requests] = useState(() => new LatestRunner());
   const show = (task: () => Promise<CloseBehavior>) =>
-    void answers.run(task, setBehavior, (error) =>
+    void requests.run(task, setBehavior, (error) =>
       console.warn('[settings] the close behaviour is unknown', error),
     );
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once when the section is shown
   useEffect(() => {
     const unsubscribe = platform.onCloseBehaviorChanged((changed) => {
-      answers.cancel();
+      requests.cancel();
       setBehavior(changed);
     });
     show(() => platform.getCloseBehavior());
     return () => {
-      answers.cancel();
+      requests.cancel();
       unsubscribe();
     };
   }, []);
@@ -101,10 +101,10 @@ function LaunchAtLogin({ platform }: { platform: PlatformAdapter }) {
   const [confirmed, setConfirmed] = useState(false);
   const [busy, setBusy] = useState(true);
   const [message, setMessage] = useState<string | null>(null);
-  const [answers] = useState(() => new LatestRunner());
+  const [requests] = useState(() => new LatestRunner());
 
   const run = (task: () => Promise<LaunchAtLoginResult>, failureText: string, before: boolean) =>
-    void answers.run(
+    void requests.run(
       task,
       (result) => {
         setEnabled(result.enabled);
@@ -121,7 +121,7 @@ function LaunchAtLogin({ platform }: { platform: PlatformAdapter }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once when the section is shown
   useEffect(() => {
     run(() => platform.getLaunchAtLogin(), 'Не удалось проверить автозапуск Nadri.', false);
-    return () => answers.cancel();
+    return () => requests.cancel();
   }, []);
 
   const change = (chosen: boolean) => {
@@ -132,7 +132,7 @@ function LaunchAtLogin({ platform }: { platform: PlatformAdapter }) {
       try {
         return await platform.setLaunchAtLogin(chosen);
       } catch (failure) {
-        // What holds now is worth more than the old value.
+        // The actual state, rather than the last known one.
         const current = await platform.getLaunchAtLogin().catch(() => Promise.reject(failure));
         return { ...current, ok: false, error: current.error || userErrorMessage(failure) };
       }

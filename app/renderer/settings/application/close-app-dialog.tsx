@@ -12,7 +12,7 @@ type ClosePlatform = Pick<
   'onCloseRequested' | 'notifyCloseDialogReady' | 'respondToCloseRequest'
 >;
 
-/** Asks what the window's close button should do whenever the host doesn't know. */
+/** Asks what the window's close button should do, until the user has chosen it in the settings. */
 export function CloseAppDialog({ platform }: { platform: ClosePlatform }) {
   const [open, setOpen] = useState(false);
   const [remember, setRemember] = useState(false);
@@ -21,7 +21,7 @@ export function CloseAppDialog({ platform }: { platform: ClosePlatform }) {
   useEffect(() => {
     const unsubscribe = platform.onCloseRequested(() => {
       if (document.querySelector('[data-recovery-screen]')) {
-        // The recovery set is being shown. Without an answer the host would ignore the close button from now on.
+        // The recovery set is being shown. Without a response the host would ignore the close button from now on.
         void platform.respondToCloseRequest({ action: 'cancel', remember: false });
         return;
       }
@@ -35,12 +35,12 @@ export function CloseAppDialog({ platform }: { platform: ClosePlatform }) {
 
   const choose = async (action: CloseDialogResult['action']) => {
     try {
-      const answer = await platform.respondToCloseRequest({
+      const result = await platform.respondToCloseRequest({
         action,
         remember: action !== 'cancel' && remember,
       });
-      if (answer.ok) setOpen(false);
-      else setError(answer.error || 'Не удалось выполнить выбранное действие.');
+      if (result.ok) setOpen(false);
+      else setError(result.error || 'Не удалось выполнить выбранное действие.');
     } catch (failure) {
       setError(userErrorMessage(failure));
     }

@@ -33,7 +33,7 @@ const USERNAME_TAKEN = 'Это имя пользователя уже занят
 
 export const isUsernameAllowed = (username: string | null): boolean => !username || USERNAME.test(username);
 
-/** What the service holds; there is nothing to edit or save before it has told. */
+/** What the service has stored. Nothing can be edited before it has loaded. */
 export interface LoadedProfile {
   readonly userId: string;
   readonly avatarUrl: string | null;
@@ -54,7 +54,7 @@ export interface ProfileFormState {
 
 type ProfileServices = Pick<SettingsServices, 'usersApi' | 'updateUser'>;
 
-/** The profile and the privacy choices of one opening of the settings: edited apart, saved together. */
+/** Profile and privacy settings: edited on two pages, saved together. Each opening of the settings has its own. */
 export class ProfileForm {
   readonly state = createStore<ProfileFormState>(() => ({
     profile: null,

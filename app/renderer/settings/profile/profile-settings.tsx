@@ -57,7 +57,7 @@ const privacyGroups: readonly [legend: string, fields: readonly [PrivacyField, l
 ];
 
 interface ProfileSettingsProps {
-  /** Outlives this element when the window changes its layout. */
+  /** Kept when the window changes its layout. */
   form: ProfileForm;
   /** Which half of the one form is shown. */
   section: 'profile' | 'privacy';

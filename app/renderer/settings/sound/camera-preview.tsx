@@ -19,7 +19,7 @@ export function CameraPreview({ cameraDeviceId, onCheckDevices }: CameraPreviewP
   const [error, setError] = useState<{ message: string } | null>(null);
   const video = useRef<HTMLVideoElement>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another camera is opened anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another camera is opened again
   useEffect(() => {
     const element = video.current;
     if (!wanted || !element) return;

@@ -11,7 +11,7 @@ import styles from './sound-settings.module.css';
 
 const LONGEST_TEST_MS = 10_000;
 
-/** Records a phrase to listen to. Nothing of it leaves the page. */
+/** Records a phrase to listen to. The recording never leaves the page. */
 export function MicrophoneTest({ outputDeviceId }: { outputDeviceId: string }) {
   const [recorder] = useState(
     () =>
@@ -58,7 +58,7 @@ export function MicrophoneTest({ outputDeviceId }: { outputDeviceId: string }) {
   );
 }
 
-/** Drawn past React: it changes many times a second. */
+/** Updated without React, as it changes many times a second. */
 function Level({ recorder }: { recorder: VoiceNoteRecorder }) {
   const element = useRef<HTMLDivElement>(null);
   useEffect(

@@ -179,9 +179,9 @@ function MicrophoneActivation({ onOpenKeybindings }: { onOpenKeybindings: () => 
   const [{ microphoneActivationMode }, takeSettings] = useInputSettings(platform);
   const [error, setError] = useState(false);
   const change = async (mode: MicrophoneActivationMode) => {
-    const answer = await platform.setMicrophoneActivationMode(mode).catch(() => null);
-    setError(!answer?.ok);
-    takeSettings(answer?.settings);
+    const result = await platform.setMicrophoneActivationMode(mode).catch(() => null);
+    setError(!result?.ok);
+    takeSettings(result?.settings);
   };
   return (
     <SettingsCard

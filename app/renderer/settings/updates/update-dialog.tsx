@@ -8,7 +8,7 @@ import { LoadingText } from '../../ui/skeleton';
 import styles from './update-dialog.module.css';
 import { UpdateNotice, type UpdatePlatform } from './update-notice';
 
-/** Tells of updates: offered, on their way, failed, or just installed. */
+/** Shows an update that is available, downloading, failed or just installed. */
 export function UpdateDialog({ platform }: { platform: UpdatePlatform }) {
   const [notice] = useState(() => new UpdateNotice(platform));
   const { open, shown } = useStore(notice.state);

@@ -5,12 +5,12 @@ import { UpdateNotice } from './update-notice';
 type Change = Partial<DesktopUpdateState>;
 
 let revision: number;
-let tell: (state: DesktopUpdateState) => void;
+let notify: (state: DesktopUpdateState) => void;
 let notice: UpdateNotice;
 const platform = {
   getUpdateState: vi.fn(),
-  onUpdateState: (listener: typeof tell) => {
-    tell = listener;
+  onUpdateState: (listener: typeof notify) => {
+    notify = listener;
     return () => {};
   },
   downloadUpdate: vi.fn(async () => state({})),
@@ -27,7 +27,7 @@ const state = (change: Change): DesktopUpdateState => ({
 function hear(...changes: Change[]) {
   for (const change of changes) {
     revision += 1;
-    tell(state(change));
+    notify(state(change));
   }
 }
 const seen = () => {
@@ -47,7 +47,7 @@ const available: Change = { stage: 'available', availableVersion: '1.4.0' };
 
 it.each<[string, Change[], string]>([
   ['an update', [available], 'available'],
-  ['an update that is not to be told of', [{ ...available, notificationSuppressed: true }], 'closed'],
+  ['an update that is not to be shown', [{ ...available, notificationSuppressed: true }], 'closed'],
   ['a check that runs over an open notice', [available, { stage: 'checking' }], 'available'],
   ['a check that fails over it', [available, { stage: 'checking' }, { stage: 'error' }], 'available'],
   ['a check that finds the update gone', [available, { stage: 'not-available' }], 'closed'],
@@ -57,7 +57,7 @@ it.each<[string, Change[], string]>([
   expect(seen()).toBe(expected);
 });
 
-it('tells of a failure that ended a download, but not of later checks that fail', () => {
+it('shows a failed download, but no later checks that fail', () => {
   hear(available);
   notice.download();
   hear({ stage: 'downloading' });
@@ -79,17 +79,17 @@ it('downloads after the check that was running when it was asked', async () => {
   expect(platform.downloadUpdate).toHaveBeenCalledTimes(2);
 });
 
-it('ignores an answer that newer news has overtaken', async () => {
-  let answer = (_: DesktopUpdateState) => {};
+it('ignores a state that is older than the last event', async () => {
+  let resolveState = (_: DesktopUpdateState) => {};
   platform.getUpdateState.mockReturnValue(
     new Promise((resolve) => {
-      answer = resolve;
+      resolveState = resolve;
     }),
   );
   notice.start();
   const old = state({});
   hear(available);
-  answer(old);
+  resolveState(old);
   await Promise.resolve();
   expect(seen()).toBe('available');
   expect(platform.reportUpdateUiDelivered.mock.calls).toEqual([['available', '1.4.0']]);

@@ -18,7 +18,7 @@ export interface UpdateNoticeState {
   readonly shown: DesktopUpdateState;
 }
 
-/** Follows the host's updater and decides what of it the user is told. */
+/** Follows the host's updater and decides what to show to the user. */
 export class UpdateNotice {
   readonly state = createStore<UpdateNoticeState>(() => ({
     open: false,
@@ -84,18 +84,18 @@ export class UpdateNotice {
       this.isDownloadHeldBack = false;
       if (stage === 'available') this.download();
     }
-    if (this.isWorthTelling(state)) {
+    if (this.shouldShow(state)) {
       this.state.setState({ open: true, shown: state });
       if (this.reportedRevision === state.revision) return;
       this.reportedRevision = state.revision;
       this.platform.reportUpdateUiDelivered(stage, availableVersion);
     } else if (stage !== 'checking' && stage !== 'error') {
-      // A check that runs or fails leaves what was told true; any other outcome has overtaken it.
+      // A check that is running or has failed changes nothing; any other result replaces the notice.
       this.state.setState({ open: false });
     }
   }
 
-  private isWorthTelling({ stage, notificationSuppressed, postUpdateSummary }: DesktopUpdateState): boolean {
+  private shouldShow({ stage, notificationSuppressed, postUpdateSummary }: DesktopUpdateState): boolean {
     if (stage === 'error' && this.isDownloadAsked) return true;
     if (notificationSuppressed) return false;
     return postUpdateSummary !== undefined || OPENING_STAGES.includes(stage);
