@@ -25,11 +25,3 @@ export function MessageFrameAvatar({ className, ...rest }: DivProps) {
 export function MessageFrameContent({ className, ...rest }: DivProps) {
   return <div data-slot="message-content" className={classes(styles.content, className)} {...rest} />;
 }
-
-export function MessageFrameHeader({ className, ...rest }: DivProps) {
-  return <div data-slot="message-header" className={classes(styles.header, className)} {...rest} />;
-}
-
-export function MessageFrameFooter({ className, ...rest }: DivProps) {
-  return <div data-slot="message-footer" className={classes(styles.footer, className)} {...rest} />;
-}

@@ -40,7 +40,9 @@ it('lets no key press anything in the page while the host records one', async ()
   expect(cancelKeybindingCapture).toHaveBeenCalledOnce();
   expect(heard).not.toHaveBeenCalled();
 
-  act(() => finishCapture({ action: 'push-to-talk', status: 'conflict', conflictAction: 'microphone-toggle' }));
+  act(() =>
+    finishCapture({ action: 'push-to-talk', status: 'conflict', conflictAction: 'microphone-toggle' }),
+  );
   expect(screen.getByRole('alert').textContent).toContain('«Выключить/включить микрофон»');
   await user.keyboard('x');
   expect(heard).toHaveBeenCalled();

@@ -1,6 +1,6 @@
 import { type Communities, openChannelOf, openCommunityOf } from '../communities/communities';
 import type { AccountPart } from '../core/account-part';
-import { OPEN_COMMUNITY_CHANNEL } from '../messages/message-text';
+import { OPEN_COMMUNITY_CHANNEL } from '../messages/mention-text';
 import type { Navigation } from './window/navigation';
 
 /** Keeps the window's place and the open channel together. */

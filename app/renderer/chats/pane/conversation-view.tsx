@@ -5,13 +5,12 @@ import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from '
 import { useStore } from 'zustand';
 import { useUploads } from '../../attachments/uploads/uploads-context';
 import { MediaViewerHost } from '../../attachments/viewer/media-viewer-host';
-import { quickReactionList, recentReactions } from '../../content/emoji/recent-emojis';
+import { defaultQuickReactions, quickReactionList, recentReactions } from '../../content/emoji/recent-emojis';
 import { mentionDisplayNames } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import { MessageMenu } from '../../messages/message-menu';
-import { defaultQuickReactions } from '../../messages/message-text';
 import {
   type MessageView,
   MessageViewContext,

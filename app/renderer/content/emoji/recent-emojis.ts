@@ -1,6 +1,9 @@
 const MAX_RECENT = 15;
 const QUICK_REACTIONS = 8;
 
+/** Offered until the user has reactions of their own. */
+export const defaultQuickReactions = ['👍', '\u2764\ufe0f', '😂', '😮', '😢', '😡', '🔥', '🎉'] as const;
+
 export const recentEmojisKey = (userId: string) => `nadri.recent-emojis.v1.${userId}`;
 const recentReactionsKey = (userId: string) => `nadri.recent-reactions.v1.${userId}`;
 

@@ -4,7 +4,7 @@ import { emojiCatalog } from '../../content/emoji/emoji-catalog';
 import EmojiPicker from '../emoji/emoji-picker';
 import { MessageMarkdown } from '../markdown/message-markdown';
 import { MentionListbox } from '../mention-listbox';
-import { MentionText } from '../message-text';
+import { MentionText } from '../mention-text';
 import styles from './gallery.module.css';
 
 const TEXTS = [

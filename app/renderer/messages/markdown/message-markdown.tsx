@@ -7,7 +7,7 @@ import type { MarkdownNode } from '../../content/markdown/document';
 import { MarkedText } from '../../content/markdown/mention-markers';
 import { parseMessageMarkdownSource } from '../../content/markdown/reader';
 import { collectProfileLinkUsernames } from '../../content/profile-links';
-import { EmojiText, MAX_EMOJI_PICTURES } from '../message-text';
+import { EmojiText, MAX_EMOJI_PICTURES } from '../emoji/emoji-text';
 import { MAX_PROFILE_CARDS, ProfileLinkCard } from '../profile-link-card';
 import { MessageCodeBlock } from './message-code-block';
 import { MessageLink, type OpenLink } from './message-link';

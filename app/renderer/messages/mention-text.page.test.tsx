@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { MentionText } from './message-text';
+import { MentionText } from './mention-text';
 
 afterEach(cleanup);
 

@@ -1,30 +1,11 @@
 import type { Mention } from '@nadri/api-client';
 import { memo } from 'react';
-import { countEmoji, isEmojiOnlyText, segmentEmojiRuns } from '../content/emoji/emoji-text';
+import { isEmojiOnlyText } from '../content/emoji/emoji-text';
 import { type MentionSegment, splitMentionSegments } from '../content/mention-segments';
-import { EmojiGlyph } from './emoji/emoji-glyph';
-import styles from './message-text.module.css';
-
-/** Offered first in a message's quick reactions. */
-export const defaultQuickReactions = ['👍', '\u2764\ufe0f', '😂', '😮', '😢', '😡', '🔥', '🎉'] as const;
+import { EmojiText } from './emoji/emoji-text';
+import styles from './mention-text.module.css';
 
 export const OPEN_COMMUNITY_CHANNEL = 'nadri:open-community-channel';
-
-/** Pictures are slow in large numbers: a text with more emoji is left to the font. */
-export const MAX_EMOJI_PICTURES = 500;
-
-export const EmojiText = memo(function EmojiText({ text, large = false }: { text: string; large?: boolean }) {
-  if (countEmoji(text, MAX_EMOJI_PICTURES + 1) > MAX_EMOJI_PICTURES) return text;
-  const className = large ? `${styles.emoji} ${styles.large}` : styles.emoji;
-  return segmentEmojiRuns(text).map((run, index) =>
-    run.emoji ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the runs of a text have no other identity
-      <EmojiGlyph key={index} emoji={run.text} label={run.text} className={className} />
-    ) : (
-      run.text
-    ),
-  );
-});
 
 interface MentionTextProps {
   text: string;
