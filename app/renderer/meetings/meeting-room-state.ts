@@ -1,5 +1,8 @@
+import type { DisplayMediaSource } from '../../src/bridge/types';
 import type { MeetingPerson } from './meeting-people';
 import type { MeetingVisit } from './meeting-visit';
+
+export type DetailsPanel = 'screen' | 'audio' | 'invite' | 'people' | 'info';
 
 /** What outlives the participations in a meeting. */
 export interface MeetingRoomState {
@@ -15,9 +18,11 @@ export interface MeetingRoomState {
   readonly unavailable: boolean;
   readonly isHost: boolean;
   readonly joinWithMicrophoneOff: boolean;
-  readonly isTestingMicrophone: boolean;
-  /** The chosen audio output could not be used. */
-  readonly outputUnavailable: boolean;
+  /** The microphone that is being tested; nobody hears it yet. */
+  readonly testedMicrophone: MediaStream | null;
+  readonly panel: DetailsPanel | null;
+  /** What the panel "screen" offers. */
+  readonly screenSources: readonly DisplayMediaSource[];
   /** The user was in the meeting before. */
   readonly hasLeft: boolean;
   /** Set while the user is in the meeting. */
@@ -31,6 +36,8 @@ export interface MeetingVisitState {
   readonly isReconnecting: boolean;
   /** The page may not play sound before the user has clicked. */
   readonly audioBlocked: boolean;
+  /** The chosen audio output could not be used. */
+  readonly outputUnavailable: boolean;
   readonly microphone: 'on' | 'muted' | 'unavailable';
   readonly cameraOn: boolean;
   readonly screenShareOn: boolean;

@@ -1,8 +1,18 @@
+import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
+import { parseMeetingLink } from '@nadri/shared/links/meeting-link';
 import { createStore } from 'zustand/vanilla';
+import { UserError } from '../core/user-error';
 import type { PlatformAdapter } from '../platform/platform';
-import type { MeetingRoomState } from './meeting-room-state';
+import { downloadMeetingDiagnostics } from './diagnostics/meeting-diagnostics-store';
+import { MeetingMicrophone } from './meeting-microphone';
+import { statusOf } from './meeting-request';
+import type { DetailsPanel, MeetingRoomState } from './meeting-room-state';
+import type { MeetingVisit } from './meeting-visit';
 import type { MeetingsClient } from './meetings-client';
-import { RecordingNotice } from './recording/recording-notice';
+import { poll } from './poll';
+import { hasConsented, RecordingNotice } from './recording/recording-notice';
+
+const STATUS_INTERVAL_MS = 5000;
 
 export interface MeetingRoomServices {
   readonly client: MeetingsClient;
@@ -10,27 +20,399 @@ export interface MeetingRoomServices {
     PlatformAdapter,
     'capabilities' | 'copyText' | 'listDisplayMediaSources' | 'selectDisplayMediaSource'
   >;
+  /** The name that the user probably joins with. */
+  readonly displayName?: string;
+  /** The meeting to begin with. */
+  readonly link?: string | undefined;
+  /** Where the page's session remembers the meeting that the user has created. */
+  readonly storageKey?: string;
 }
+
+const NO_MEETING = {
+  link: null,
+  expiresAt: null,
+  statusText: '',
+  errorText: '',
+  ended: false,
+  unavailable: false,
+  isHost: false,
+  hasLeft: false,
+} satisfies Partial<MeetingRoomState>;
+
+export const meetingUrl = (link: string): string => `${MEETINGS_WEB_ORIGIN}/m/${link}`;
 
 /** One meeting at a time: chosen, joined and left. Guests without an account use it as well. */
 export class MeetingRoom {
   readonly state = createStore<MeetingRoomState>(() => ({
-    link: null,
-    expiresAt: null,
-    displayName: '',
-    statusText: '',
-    errorText: '',
+    ...NO_MEETING,
+    displayName: this.services.displayName ?? '',
     busy: false,
-    ended: false,
-    unavailable: false,
-    isHost: false,
     joinWithMicrophoneOff: false,
-    isTestingMicrophone: false,
-    outputUnavailable: false,
-    hasLeft: false,
+    testedMicrophone: null,
+    panel: null,
+    screenSources: [],
     visit: null,
   }));
   readonly recordingNotice = new RecordingNotice();
+  /** The running action. Leaving abandons it, so that the next one doesn't have to wait. */
+  private action: object | null = null;
+  private following = new AbortController();
+  private microphone: MeetingMicrophone | null = null;
+  /** Also while it is still connecting. */
+  private visit: MeetingVisit | null = null;
 
-  constructor(readonly services: MeetingRoomServices) {}
+  constructor(private readonly services: MeetingRoomServices) {}
+
+  /** Returns a function that leaves the meeting. */
+  start(): () => void {
+    const link = this.services.link ?? this.storedLink();
+    if (link) this.open(link);
+    const leave = () => this.leave();
+    window.addEventListener('pagehide', leave);
+    return () => {
+      window.removeEventListener('pagehide', leave);
+      leave();
+      this.following.abort();
+      this.recordingNotice.watch(null);
+    };
+  }
+
+  get client(): MeetingsClient {
+    return this.services.client;
+  }
+
+  get canShareScreen(): boolean {
+    return this.services.platform.capabilities.screenSharing;
+  }
+
+  // Choosing a meeting
+
+  readonly createMeeting = () =>
+    this.run(async (isWanted) => {
+      const { url, expiresAt } = await this.client.create();
+      const link = new URL(url).pathname.split('/').at(-1)!;
+      if (!isWanted()) return;
+      this.storeLink(url);
+      this.open(link);
+      this.set({ expiresAt, isHost: true });
+    });
+
+  openMeetingLink(text: string): void {
+    const link = parseMeetingLink(text);
+    if (link) this.open(link);
+    else this.set({ errorText: `Вставьте ссылку вида ${MEETINGS_WEB_ORIGIN}/m/…` });
+  }
+
+  startNewMeeting(): void {
+    this.storeLink(null);
+    this.following.abort();
+    this.recordingNotice.watch(null);
+    this.set(NO_MEETING);
+  }
+
+  private open(link: string): void {
+    this.following.abort();
+    this.following = new AbortController();
+    const { signal } = this.following;
+    this.set({ ...NO_MEETING, link });
+    this.recordingNotice.watch(link);
+    void poll(() => this.readStatus(link, signal), STATUS_INTERVAL_MS, signal);
+    this.client
+      .isHost(link)
+      .then((isHost) => !signal.aborted && isHost && this.set({ isHost }))
+      .catch(() => {});
+  }
+
+  private async readStatus(link: string, signal: AbortSignal): Promise<void> {
+    const isFirst = this.state.getState().expiresAt === null;
+    try {
+      const { expiresAt } = await this.client.status(link);
+      if (signal.aborted) return;
+      this.set({ expiresAt, ...(isFirst && { statusText: 'Встреча открыта', errorText: '' }) });
+    } catch (error) {
+      if (signal.aborted) return;
+      const status = statusOf(error);
+      if (status === 410) this.end('Встреча завершена');
+      else if (status === 404 && !this.visit) this.stopFollowing({ unavailable: true });
+      else if (isFirst) this.set({ errorText: textOf(error) });
+    }
+  }
+
+  /** Whoever is in the meeting leaves it, without having to tell the service. */
+  private end(statusText: string): void {
+    this.stopFollowing({ ended: true });
+    this.leave();
+    this.set({ statusText });
+  }
+
+  private stopFollowing(change: Partial<MeetingRoomState>): void {
+    this.following.abort();
+    this.recordingNotice.watch(null);
+    this.set(change);
+  }
+
+  // Before joining
+
+  setDisplayName(displayName: string): void {
+    this.set({ displayName });
+  }
+
+  toggleJoinMicrophone(): void {
+    this.set({ joinWithMicrophoneOff: !this.state.getState().joinWithMicrophoneOff });
+  }
+
+  readonly startMicrophoneTest = () =>
+    this.run(async (isWanted) => {
+      const { stream } = await this.openMicrophone();
+      if (!isWanted()) return;
+      this.set({
+        testedMicrophone: stream,
+        statusText: 'Микрофон проверяется. Звук пока никому не передаётся.',
+      });
+    });
+
+  stopMicrophoneTest(): void {
+    this.closeMicrophone();
+    this.set({ statusText: 'Проверка микрофона остановлена' });
+  }
+
+  private async openMicrophone(): Promise<MeetingMicrophone> {
+    if (this.microphone) return this.microphone;
+    const microphone = new MeetingMicrophone({
+      opened: (stream) => this.state.getState().testedMicrophone && this.set({ testedMicrophone: stream }),
+      status: (statusText) => this.set({ statusText }),
+      error: (errorText) => this.set({ errorText }),
+      lost: () => this.loseMicrophone(),
+    });
+    this.microphone = microphone;
+    try {
+      await microphone.open();
+      return microphone;
+    } catch (error) {
+      if (this.microphone === microphone) this.closeMicrophone();
+      throw error;
+    }
+  }
+
+  private closeMicrophone(): void {
+    this.microphone?.close();
+    this.microphone = null;
+    this.set({ testedMicrophone: null });
+  }
+
+  private loseMicrophone(): void {
+    const { visit } = this;
+    visit?.dropMicrophone();
+    this.closeMicrophone();
+    this.set({
+      errorText: visit
+        ? 'Микрофон недоступен. Вы остались во встрече и можете слушать остальных. Выберите доступный микрофон в «Устройствах» и нажмите «Микрофон», чтобы снова говорить без выхода из встречи.'
+        : 'Микрофон недоступен. Проверьте устройство и разрешение на микрофон, затем повторите проверку.',
+    });
+  }
+
+  // Joining and leaving
+
+  readonly joinMeeting = () =>
+    this.run(async (isWanted) => {
+      this.set({ statusText: 'Подключаемся к встрече…' });
+      try {
+        await this.join(isWanted);
+      } catch (error) {
+        if (isWanted()) {
+          this.endVisit();
+          this.set({ statusText: '' });
+        }
+        throw error;
+      }
+    });
+
+  private async join(isWanted: () => boolean): Promise<void> {
+    const { link, displayName, joinWithMicrophoneOff } = this.state.getState();
+    const consent = this.recordingNotice.state.getState();
+    if (!link) return;
+    if (!hasConsented(consent)) throw new UserError('Подтвердите согласие на запись перед входом.');
+    const loading = import('./meeting-visit');
+    // Awaited below; the microphone may fail before.
+    loading.catch(() => {});
+    if (joinWithMicrophoneOff) this.closeMicrophone();
+    // Before joining, so that nobody waits in the meeting while the system asks for the microphone.
+    const microphone = joinWithMicrophoneOff ? null : await this.openMicrophone();
+    const { MeetingVisit } = await loading;
+    if (!isWanted()) return;
+    const name = displayName.trim();
+    const access = await this.client.join(link, name, consent.consentGeneration);
+    if (!isWanted()) {
+      this.client.leave(link, access.leaveToken).catch(() => {});
+      return;
+    }
+    const visit: MeetingVisit = new MeetingVisit({
+      client: this.client,
+      link,
+      displayName: name,
+      access,
+      showStatus: (statusText) => this.visit === visit && this.set({ statusText }),
+      showError: (errorText) => this.visit === visit && this.set({ errorText }),
+      lost: (isDismissed) => {
+        if (this.state.getState().visit !== visit) return;
+        this.leave(isDismissed ? 'Доступ к встрече завершён' : 'Соединение завершено');
+      },
+    });
+    this.visit = visit;
+    await visit.connect(microphone);
+    if (this.visit !== visit) return;
+    this.recordingNotice.watch(null);
+    this.set({ visit, testedMicrophone: null, statusText: 'Вы во встрече' });
+  }
+
+  /** Takes effect at once: waits neither for a running action nor for the service. */
+  leave(statusText = 'Вы вышли из встречи'): void {
+    const hasLeft = this.state.getState().visit !== null;
+    this.action = null;
+    this.endVisit();
+    this.set({ busy: false, panel: null, ...(hasLeft && { hasLeft, statusText, errorText: '' }) });
+  }
+
+  private endVisit(): void {
+    const { visit } = this;
+    const { link, ended } = this.state.getState();
+    this.visit = null;
+    visit?.close();
+    this.closeMicrophone();
+    this.set({ visit: null });
+    if (!visit || !link || ended) return;
+    this.client.leave(link, visit.leaveToken).catch(() => {});
+    this.recordingNotice.watch(link);
+  }
+
+  async endMeetingForAll(): Promise<void> {
+    const { link } = this.state.getState();
+    if (!link) return;
+    await this.client.end(link);
+    this.end('Встреча завершена для всех');
+  }
+
+  // In the meeting
+
+  /** Muting takes effect at once. Without a microphone it opens one. */
+  toggleMicrophone(): void {
+    const { visit } = this;
+    if (!visit) return;
+    if (visit.hasMicrophone) {
+      visit.toggleMute();
+      return;
+    }
+    void this.run(async () => {
+      try {
+        await visit.send(await this.openMicrophone());
+        if (this.visit === visit) this.set({ statusText: 'Микрофон включён' });
+      } catch (cause) {
+        visit.dropMicrophone();
+        this.closeMicrophone();
+        throw new UserError(
+          'Не удалось включить микрофон. Проверьте выбранное устройство и повторите включение. Вы остались во встрече.',
+          { cause },
+        );
+      }
+    });
+  }
+
+  readonly toggleCamera = () => this.run(async () => this.visit?.toggleCamera());
+  readonly toggleHand = () => this.run(async () => this.visit?.toggleHand());
+  readonly resumeAudio = () => this.run(async () => this.visit?.resumeAudio());
+  readonly applyOutputDevice = () => this.run(async () => this.visit?.applyOutputDevice());
+
+  /** Where the application has a source picker of its own, sharing begins with that. */
+  toggleScreenShare(): void {
+    const { visit } = this;
+    const { platform } = this.services;
+    if (!visit) return;
+    if (visit.state.getState().screenShareOn) {
+      visit.stopScreen();
+      return;
+    }
+    void this.run(async (isWanted) => {
+      if (!platform.capabilities.displaySourcePicker) return visit.shareScreen(true);
+      const screenSources = await platform.listDisplayMediaSources();
+      if (isWanted()) this.set({ screenSources, panel: 'screen' });
+    });
+  }
+
+  shareSource(sourceId: string, withSound: boolean): void {
+    const { visit } = this;
+    const { platform } = this.services;
+    this.set({ panel: null });
+    void this.run(async () => {
+      try {
+        await platform.selectDisplayMediaSource(sourceId, withSound);
+        await visit?.shareScreen(withSound);
+      } finally {
+        platform.selectDisplayMediaSource(null).catch(() => {});
+      }
+    });
+  }
+
+  // Details
+
+  showPanel(panel: DetailsPanel | null): void {
+    this.set({ panel });
+  }
+
+  readonly copyMeetingLink = () =>
+    this.run(async () => {
+      const { link } = this.state.getState();
+      if (link) await this.services.platform.copyText(meetingUrl(link));
+      this.set({ statusText: 'Ссылка скопирована' });
+    });
+
+  downloadDiagnostics(): void {
+    if (!downloadMeetingDiagnostics()) this.set({ errorText: 'Диагностика встречи пока недоступна.' });
+  }
+
+  private set(change: Partial<MeetingRoomState>): void {
+    this.state.setState(change);
+  }
+
+  /** One action at a time; another one is dropped. */
+  private async run(action: (isWanted: () => boolean) => Promise<void>): Promise<void> {
+    if (this.action) return;
+    const running = {};
+    const isWanted = () => this.action === running;
+    this.action = running;
+    this.set({ busy: true, errorText: '' });
+    try {
+      await action(isWanted);
+    } catch (error) {
+      if (isWanted()) this.set({ errorText: textOf(error) });
+    }
+    if (!isWanted()) return;
+    this.action = null;
+    this.set({ busy: false });
+  }
+
+  private storedLink(): string | null {
+    const { storageKey } = this.services;
+    try {
+      return storageKey ? parseMeetingLink(sessionStorage.getItem(storageKey) ?? '') : null;
+    } catch {
+      return null;
+    }
+  }
+
+  private storeLink(url: string | null): void {
+    const { storageKey } = this.services;
+    if (!storageKey) return;
+    try {
+      if (url) sessionStorage.setItem(storageKey, url);
+      else sessionStorage.removeItem(storageKey);
+    } catch {
+      // Then the link has to be copied before the dialog is closed.
+    }
+  }
+}
+
+function textOf(error: unknown): string {
+  if (error instanceof UserError) return error.message;
+  console.error('[meetings]', error);
+  return 'Не удалось подключиться';
 }

@@ -1,21 +1,62 @@
-import { Room } from 'livekit-client';
+import {
+  DisconnectReason,
+  LocalAudioTrack,
+  type RemoteAudioTrack,
+  type RemoteParticipant,
+  type RemoteTrack,
+  Room,
+  RoomEvent,
+  setLogLevel,
+  Track,
+} from 'livekit-client';
 import { createStore } from 'zustand/vanilla';
+import { subscribeAudioSettings, updateAudioSettings } from '../audio/audio-settings';
+import { RemoteAudioPlayback } from '../audio/live/remote-audio-playback';
+import { outputSinkId } from '../audio/output-device';
+import { UserError } from '../core/user-error';
+import { startMeetingVideoDiagnostics } from './diagnostics/meeting-video-diagnostics';
+import type { MeetingMicrophone } from './meeting-microphone';
+import { peopleIn } from './meeting-people';
+import { statusOf } from './meeting-request';
 import type { MeetingVisitState } from './meeting-room-state';
-import type { MeetingJoinResult } from './meetings-client';
+import type { MeetingJoinResult, MeetingsClient } from './meetings-client';
+import { OwnVideo } from './own-video';
+import { poll } from './poll';
 
-/** One participation in a meeting, from joining to leaving. It ends as a whole. */
+// The client writes the names of rooms and people into its log.
+setLogLevel('warn');
+
+const HANDS_INTERVAL_MS = 2000;
+const NO_HANDS: ReadonlySet<string> = new Set();
+/** What the media client would ask for by itself. */
+const CAMERA = { width: { ideal: 1280 }, height: { ideal: 720 }, frameRate: { ideal: 30 } };
+const OUTPUT_FAILED = 'Вывод звука не подтверждён. Выберите другое устройство или повторите выбор выхода.';
+
+export interface MeetingVisitServices {
+  readonly client: Pick<MeetingsClient, 'raisedHands' | 'raiseHand'>;
+  readonly link: string;
+  readonly displayName: string;
+  readonly access: MeetingJoinResult;
+  showStatus(text: string): void;
+  showError(text: string): void;
+  /** The room has ended and doesn't come back. `isDismissed` when the service has ended it. */
+  lost(isDismissed: boolean): void;
+}
+
+/** One participation in a meeting, from joining to leaving. It ends as a whole; afterwards it reports nothing. */
 export class MeetingVisit {
   readonly state = createStore<MeetingVisitState>(() => ({
     people: [],
-    raisedHands: new Set<string>(),
+    raisedHands: NO_HANDS,
     isReconnecting: false,
     audioBlocked: false,
+    outputUnavailable: false,
     microphone: 'muted',
     cameraOn: false,
     screenShareOn: false,
     screenShareAudioOn: false,
   }));
-  readonly room = new Room({
+  private readonly room = new Room({
     adaptiveStream: true,
     dynacast: true,
     singlePeerConnection: false,
@@ -23,22 +64,279 @@ export class MeetingVisit {
     // The host asks the page to leave also when the window only goes to the tray.
     disconnectOnPageLeave: false,
   });
+  private readonly diagnostics = startMeetingVideoDiagnostics(this.room);
+  private readonly closing = new AbortController();
+  private readonly camera: OwnVideo;
+  private readonly screen: OwnVideo;
+  private readonly voices = new RemoteAudioPlayback(
+    (issue) => issue === 'remote_track_native_play_failed' && this.show({ audioBlocked: true }),
+    undefined,
+    (target) => this.fallBackTo(target),
+  );
+  private readonly unsubscribe = subscribeAudioSettings((next, previous) => {
+    if (next.outputDeviceId !== previous.outputDeviceId) void this.applyOutputDevice();
+  });
+  private microphone: MeetingMicrophone | null = null;
+  private published: LocalAudioTrack | null = null;
 
-  constructor(
-    readonly link: string,
-    private readonly access: MeetingJoinResult,
-  ) {}
+  constructor(private readonly services: MeetingVisitServices) {
+    const { localParticipant } = this.room;
+    const publisher = {
+      publishTrack: localParticipant.publishTrack.bind(localParticipant),
+      // A room that is being left takes its tracks with it.
+      unpublishTrack: async (...track: Parameters<typeof localParticipant.unpublishTrack>) =>
+        this.isOver ? undefined : localParticipant.unpublishTrack(...track),
+    };
+    this.camera = new OwnVideo(Track.Source.Camera, publisher, (cameraOn) => this.show({ cameraOn }));
+    this.screen = new OwnVideo(Track.Source.ScreenShare, publisher, (screenShareOn, screenShareAudioOn) =>
+      this.show({ screenShareOn, screenShareAudioOn }),
+    );
+    this.listen();
+  }
 
   get leaveToken(): string {
-    return this.access.leaveToken;
+    return this.services.access.leaveToken;
   }
 
-  async connect(): Promise<void> {
-    await this.room.connect(this.access.serverUrl, this.access.participantToken);
+  get isOver(): boolean {
+    return this.closing.signal.aborted;
   }
 
+  async connect(microphone: MeetingMicrophone | null): Promise<void> {
+    const { serverUrl, participantToken } = this.services.access;
+    await this.room.connect(serverUrl, participantToken);
+    if (this.isOver) return;
+    // A page that may not play yet reports it as an event.
+    this.room.startAudio().catch(() => {});
+    if (microphone) await this.send(microphone);
+    if (this.isOver) return;
+    this.showPeople();
+    void poll(() => this.readHands(), HANDS_INTERVAL_MS, this.closing.signal);
+  }
+
+  /** Stops all captures at once, and waits for nothing. */
   close(): void {
+    if (this.isOver) return;
+    this.closing.abort();
+    this.microphone?.close();
+    this.camera.stop();
+    this.screen.stop();
+    this.unsubscribe();
+    this.diagnostics.finish();
+    void this.voices.clear(true);
     this.room.removeAllListeners();
     this.room.disconnect().catch(() => {});
   }
+
+  get hasMicrophone(): boolean {
+    return this.published !== null;
+  }
+
+  /** Takes effect at once, whatever the network does. */
+  toggleMute(): void {
+    const { published } = this;
+    if (!published) return;
+    const isMuted = this.state.getState().microphone === 'on';
+    this.microphone?.setMuted(isMuted);
+    this.show({ microphone: isMuted ? 'muted' : 'on' });
+    void (isMuted ? published.mute() : published.unmute());
+  }
+
+  /** Closes the microphone if it can't be sent. */
+  async send(microphone: MeetingMicrophone): Promise<void> {
+    const [track] = microphone.stream?.getAudioTracks() ?? [];
+    if (!track || this.isOver) return microphone.close();
+    this.microphone = microphone;
+    const published = new LocalAudioTrack(track, undefined, true);
+    const options = { source: Track.Source.Microphone };
+    microphone.publication = this.room.localParticipant
+      .publishTrack(published, options)
+      .then(() => published);
+    try {
+      await microphone.publication;
+    } catch (error) {
+      this.dropMicrophone();
+      throw error;
+    }
+    if (this.microphone !== microphone) return;
+    this.published = published;
+    this.show({ microphone: 'on' });
+    this.showPeople();
+  }
+
+  /** The user can open another one. */
+  dropMicrophone(): void {
+    const { microphone, published } = this;
+    this.microphone = null;
+    this.published = null;
+    microphone?.close();
+    if (published && !this.isOver) {
+      this.room.localParticipant.unpublishTrack(published, false).catch(() => {});
+    }
+    this.show({ microphone: 'unavailable' });
+  }
+
+  async toggleCamera(): Promise<void> {
+    if (this.state.getState().cameraOn) return this.camera.stop();
+    try {
+      await this.camera.start(() => navigator.mediaDevices.getUserMedia({ video: CAMERA }));
+    } catch (cause) {
+      throw new UserError(
+        'Не удалось включить камеру. Проверьте разрешение и устройство. Вы остались во встрече.',
+        { cause },
+      );
+    }
+  }
+
+  async shareScreen(withSound: boolean): Promise<void> {
+    try {
+      await this.screen.start(() =>
+        navigator.mediaDevices.getDisplayMedia({ video: { frameRate: 30 }, audio: withSound }),
+      );
+    } catch (cause) {
+      if (cause instanceof DOMException && ['NotAllowedError', 'AbortError'].includes(cause.name)) {
+        this.services.showStatus('Показ экрана не начат. Вы можете повторить выбор.');
+        return;
+      }
+      throw new UserError(
+        'Не удалось показать экран. Проверьте разрешение на запись экрана и повторите выбор.',
+        { cause },
+      );
+    }
+  }
+
+  stopScreen(): void {
+    this.screen.stop();
+  }
+
+  async toggleHand(): Promise<void> {
+    const { client, link } = this.services;
+    const { identity } = this.room.localParticipant;
+    const isRaised = this.state.getState().raisedHands.has(identity);
+    const isNowRaised = await client.raiseHand(link, this.leaveToken, !isRaised);
+    const raisedHands = new Set(this.state.getState().raisedHands);
+    if (isNowRaised) raisedHands.add(identity);
+    else raisedHands.delete(identity);
+    this.show({ raisedHands });
+  }
+
+  async resumeAudio(): Promise<void> {
+    await this.room.startAudio();
+    this.show({ audioBlocked: !this.room.canPlaybackAudio });
+  }
+
+  async applyOutputDevice(): Promise<void> {
+    try {
+      await this.voices.setOutputDevice(outputSinkId());
+      this.show({ outputUnavailable: false });
+    } catch {
+      this.fail(`Не удалось выбрать аудиовыход. ${OUTPUT_FAILED}`);
+    }
+  }
+
+  private fallBackTo(target: 'default' | null): void {
+    if (this.isOver) return;
+    if (target === null) {
+      this.fail(`Аудиовыход недоступен. ${OUTPUT_FAILED}`);
+    } else {
+      updateAudioSettings({ outputDeviceId: target });
+      this.services.showError('Выбранный аудиовыход недоступен. Звук направлен на системное устройство.');
+    }
+  }
+
+  private fail(text: string): void {
+    if (this.isOver) return;
+    this.show({ outputUnavailable: true });
+    this.services.showError(text);
+  }
+
+  private show(change: Partial<MeetingVisitState>): void {
+    if (!this.isOver) this.state.setState(change);
+  }
+
+  private readonly showPeople = () => {
+    const { people } = this.state.getState();
+    this.show({ people: peopleIn(this.room, this.services.displayName, people) });
+  };
+
+  private async readHands(): Promise<void> {
+    const { client, link } = this.services;
+    try {
+      const hands = await client.raisedHands(link, this.leaveToken, this.closing.signal);
+      const { raisedHands } = this.state.getState();
+      const isSame = hands.size === raisedHands.size && [...hands].every((one) => raisedHands.has(one));
+      if (!isSame) this.show({ raisedHands: hands });
+    } catch (error) {
+      if ([401, 403, 410].includes(statusOf(error) ?? 0)) this.show({ raisedHands: NO_HANDS });
+    }
+  }
+
+  private listen(): void {
+    const { room, services, showPeople } = this;
+    for (const event of [
+      RoomEvent.ParticipantConnected,
+      RoomEvent.ParticipantDisconnected,
+      RoomEvent.TrackUnmuted,
+      RoomEvent.LocalTrackPublished,
+      RoomEvent.LocalTrackUnpublished,
+      RoomEvent.TrackPublished,
+      RoomEvent.TrackUnpublished,
+      RoomEvent.ParticipantNameChanged,
+      RoomEvent.ActiveSpeakersChanged,
+    ] as const) {
+      room.on(event, showPeople);
+    }
+    room
+      .on(RoomEvent.TrackMuted, (publication) => {
+        // The organizer may have done it.
+        if (publication.track && publication.track === this.published) {
+          this.microphone?.setMuted(true);
+          this.show({ microphone: 'muted' });
+        }
+        showPeople();
+      })
+      .on(RoomEvent.TrackSubscribed, (track, _publication, participant) => {
+        if (track.kind === Track.Kind.Audio) this.play(track as RemoteAudioTrack, participant);
+        showPeople();
+      })
+      .on(RoomEvent.TrackUnsubscribed, (track, _publication, participant) => {
+        if (track.kind === Track.Kind.Audio) {
+          this.voices.remove(soundOf(track, participant), track.mediaStreamTrack);
+        }
+        track.detach();
+        showPeople();
+      })
+      .on(RoomEvent.AudioPlaybackStatusChanged, () => this.show({ audioBlocked: !room.canPlaybackAudio }))
+      .on(RoomEvent.Reconnecting, () => {
+        this.show({ isReconnecting: true });
+        services.showStatus('Восстанавливаем соединение…');
+      })
+      .on(RoomEvent.Reconnected, () => {
+        this.show({ isReconnecting: false });
+        services.showStatus('Вы во встрече');
+        showPeople();
+      })
+      .on(RoomEvent.Disconnected, (reason) =>
+        services.lost(
+          reason === DisconnectReason.PARTICIPANT_REMOVED || reason === DisconnectReason.ROOM_DELETED,
+        ),
+      );
+  }
+
+  private play(track: RemoteAudioTrack, participant: RemoteParticipant): void {
+    void this.voices.connect(soundOf(track, participant), track.mediaStreamTrack, {
+      volume: 100,
+      muted: false,
+      deafened: false,
+      outputVolume: 1,
+      sinkId: outputSinkId(),
+      isCurrent: () => !this.isOver,
+      attachNative: () => track.attach(),
+      detachNative: (element) => void track.detach(element),
+    });
+  }
 }
+
+/** Somebody's voice and the sound of their screen play side by side. */
+const soundOf = (track: RemoteTrack, { identity }: RemoteParticipant): string =>
+  `${identity}:${track.source}`;

@@ -75,6 +75,11 @@ export class LiveMicrophone {
     return this.chain?.stream ?? null;
   }
 
+  /** False before it is open, and after it was lost. */
+  get isWorking(): boolean {
+    return this.chain?.isLive ?? false;
+  }
+
   setEnabled(enabled: boolean): void {
     this.isEnabled = enabled;
     this.chain?.setEnabled(enabled);
