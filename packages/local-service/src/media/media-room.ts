@@ -54,6 +54,7 @@ export class MediaRoom {
   /** Whoever has the same identity is replaced. */
   add(member: Member): void {
     const former = this.#members.get(member.identity);
+    this.#members.delete(member.identity);
     if (former) this.#end(former, DisconnectReason.DUPLICATE_IDENTITY);
     this.#members.set(member.identity, member);
   }
@@ -77,8 +78,8 @@ export class MediaRoom {
   }
 
   /** The member's present state, for everybody. */
-  announce(member: Member, state?: ParticipantInfo_State): void {
-    const value = new ParticipantUpdate({ participants: [member.info(state)] });
+  announce(member: Member): void {
+    const value = new ParticipantUpdate({ participants: [member.info()] });
     this.#broadcast({ case: 'update', value });
   }
 
@@ -108,7 +109,7 @@ export class MediaRoom {
     member.end(reason);
     if (reason !== undefined) this.events.dismissed(member, reason);
     const value = new ParticipantUpdate({ participants: [member.info(ParticipantInfo_State.DISCONNECTED)] });
-    for (const other of this.others(member)) other.send({ case: 'update', value });
+    this.#broadcast({ case: 'update', value });
     if (member.isActive) this.events.emit('left', member);
   }
 

@@ -122,7 +122,8 @@ export class MediaServer implements MediaRooms {
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://service');
+    const [pathname = '', query] = (request.url ?? '').split('?', 2);
+    const searchParams = new URLSearchParams(query);
     if (pathname !== '/rtc' && !pathname.startsWith('/rtc/')) return;
     socket.on('error', () => socket.destroy());
     // Clients try a newer protocol first, and come back with this one when there is none.

@@ -32,14 +32,17 @@ export class Signalling {
   /** Clients take nothing before the first message. */
   use(socket: WebSocket, first: Message): void {
     clearTimeout(this.#absence);
-    this.#release()?.terminate();
+    this.#socket?.terminate();
     this.#socket = socket;
     socket.on('error', () => socket.terminate());
     socket.on('close', () => {
+      if (this.#socket !== socket) return;
       this.#socket = null;
       this.#absence = setTimeout(this.onGone, LONGEST_ABSENCE);
     });
-    socket.on('message', (data) => void this.#receive(data));
+    socket.on('message', (data) => {
+      if (this.#socket === socket) void this.#receive(data);
+    });
     for (const message of [first, ...this.#missed.splice(0)]) this.send(message);
   }
 
@@ -62,17 +65,11 @@ export class Signalling {
   /** Without a reason when the client knows already. */
   end(reason?: DisconnectReason): void {
     clearTimeout(this.#absence);
-    const socket = this.#release();
+    const socket = this.#socket;
+    this.#socket = null;
     if (!socket) return;
     if (reason === undefined) socket.close();
     else dismiss(socket, LeaveRequest_Action.DISCONNECT, reason);
-  }
-
-  #release(): WebSocket | null {
-    const socket = this.#socket;
-    this.#socket = null;
-    for (const event of ['close', 'message']) socket?.removeAllListeners(event);
-    return socket;
   }
 
   async #receive(data: RawData): Promise<void> {
