@@ -9,7 +9,7 @@ interface AccountConnection {
 
 /**
  * Ties what the transports use to one account: once that is closed, a step under way can neither touch the protected
- * store any more nor speak with the token of whoever signed in next. What it left half done goes on at its next sign-in.
+ * store any more nor use the token of the next user. What it left half done continues at the account's next sign-in.
  */
 export function accountRuntime(runtime: CryptoRuntime, account: AccountConnection): CryptoRuntime {
   const { closed } = account;

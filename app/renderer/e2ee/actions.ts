@@ -100,7 +100,7 @@ export class Actions {
     return this.log.sending.previewData(String(fields['textSource'] ?? ''), contentFormat, fields);
   }
 
-  /** Files are downloaded, decrypted and encrypted anew for the other chat. */
+  /** Files are downloaded, decrypted, and encrypted again for the other chat. */
   async forward(
     sourceChatId: string,
     messageId: string,
@@ -196,7 +196,7 @@ export class Actions {
     if (!messageIds.length) {
       return onlyId && (await this.log.delivery.storedMessage(chatId, onlyId)) ? 'accepted' : 'empty';
     }
-    // While its event is being cancelled, a message may be encrypted anew and go out as another one.
+    // While its event is being cancelled, a message may be encrypted again and sent as another event.
     while (unsent[0]) {
       await this.#takeBack(unsent[0]);
       unsent = (await this.#unsent(chatId)).filter(({ messageId }) => messageIds.includes(messageId));

@@ -45,7 +45,7 @@ export class Attachments {
     );
   }
 
-  /** Goes on with an upload that was interrupted; answers its message's id. */
+  /** Continues an interrupted upload; returns its message's id. */
   async resumeAttachmentUpload(): Promise<string | null> {
     const { pending } = await this.link.store.attachment_upload_status();
     if (!pending) return null;
@@ -98,7 +98,7 @@ export class Attachments {
     return (await this.link.store.attachment_upload_get()).pending;
   }
 
-  /** Gives the upload an event id, unless it has one, and answers the one it keeps. */
+  /** Gives the upload an event id, unless it has one, and returns the id that it keeps. */
   bindUpload(
     messageId: string,
     clientEventId: string = crypto.randomUUID(),

@@ -32,7 +32,7 @@ export class Contacts {
     }
   }
 
-  /** Lets a participant back in who has reset the account and whose new code the user has verified. */
+  /** Lets a participant in again who has reset the account and whose new code the user has verified. */
   async approveGroupReset(chatId: string, targetUserId: string): Promise<void> {
     const rosters = await this.log.rosters.checkedRosters(chatId);
     if ((await this.log.rosters.contactView(targetUserId)).status !== 'verified') {

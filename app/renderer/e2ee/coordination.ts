@@ -2,7 +2,7 @@ import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 
 /**
  * What the page's short-lived transport objects share: queues and running requests per account and chat, observations
- * of the server's clock, and the markers that tell a screen that a contact's verification changed.
+ * of the server's clock, and the markers by which a screen learns that a contact's verification has changed.
  */
 
 /** Steps of one key run one after another, whatever becomes of those before. */
@@ -64,7 +64,7 @@ export function cryptoCoordination(scope: CoordinationScope): CryptoCoordination
   return maps as CryptoCoordination;
 }
 
-/** Not re-entrant: a step that enters the queue it is running in waits for itself for ever. */
+/** Not re-entrant: a step that enters the queue it is running in never ends. */
 export async function runInOrder<T>(queue: Queue, key: string, step: () => Promise<T>): Promise<T> {
   const result = (queue.get(key) ?? Promise.resolve()).then(step);
   const tail = result.then(
@@ -95,7 +95,7 @@ export function shareRun<T>(
 }
 
 /**
- * Shares a run that can still be joined. Who comes too late waits for its end and takes a new one, which all that
+ * Shares a run that can still be joined. A caller that comes too late waits for its end and starts a new one, which all that
  * waited share. `run` calls `close` right before it reads what later callers may have changed.
  */
 export async function joinFlight<T>(
@@ -141,7 +141,7 @@ const page = globalThis as {
 };
 
 const OBSERVATION_LIFETIME_MS = 60_000;
-/** An answer that took longer says too little about the server's present time. */
+/** A response that took longer says too little about the server's present time. */
 const LONGEST_ROUND_TRIP_MS = 10_000;
 /** The Date header counts whole seconds: on average half a second has passed since. */
 const DATE_HEADER_MEAN_ERROR_MS = 500;
@@ -188,7 +188,7 @@ interface ContactMarkers {
 
 const contactMarkers = new WeakMap<object, Map<string, ContactMarkers>>();
 
-/** Tells when a contact's fingerprint, status or revision, or the set of pins, changes from its first known value. */
+/** Calls the listener when a contact's fingerprint, status or revision, or the set of pins, changes from its first known value. */
 export function subscribeContactMarkers(runtime: object, userId: string, listener: () => void): () => void {
   const accounts = contactMarkers.get(runtime) ?? new Map<string, ContactMarkers>();
   contactMarkers.set(runtime, accounts);

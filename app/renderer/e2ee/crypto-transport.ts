@@ -11,7 +11,7 @@ import { Notifications } from './notifications';
 
 type Place = ConstructorParameters<typeof DeviceLink>;
 
-/** Who does what in an account's protected chats. */
+/** The parts of an account's protected chats. */
 export function createChatParts(...place: Place) {
   const link = new DeviceLink(...place);
   const log = createGroupLog(link);

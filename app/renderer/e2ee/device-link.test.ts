@@ -67,14 +67,14 @@ test.each([
   [401, { message: 'Device proof replayed' }, /^Не удалось связаться/, CRYPTO_NETWORK_ERROR],
   [429, {}, message(429), CRYPTO_NETWORK_ERROR],
   [502, '<html>Bad gateway</html>', message(502), CRYPTO_NETWORK_ERROR],
-])('an answer of %i with %j becomes the error that others look for', async (status, body, text, name) => {
+])('an answer of %i with %j becomes the error that callers look for', async (status, body, text, name) => {
   fetch.mockResolvedValue(new Response(typeof body === 'string' ? body : JSON.stringify(body), { status }));
   const error = await transport.request('POST', '/crypto/devices?x=1', {}).catch((failure) => failure);
   expect(error).toMatchObject({ message: expect.stringMatching(text instanceof RegExp ? text : ''), name });
   if (typeof text === 'string') expect(error.message).toBe(text);
 });
 
-test('a lost connection and a service that does not answer are told as one', async () => {
+test('a lost connection and a service that does not respond are the same error', async () => {
   vi.useFakeTimers();
   fetch.mockImplementation(
     (_, { signal }) =>

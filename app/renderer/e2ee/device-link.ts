@@ -175,7 +175,7 @@ export class DeviceLink {
   async withMetadataSnapshot<T>(step: () => Promise<T>): Promise<T> {
     this.#metadataOperations++;
     const created = this.#metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
-    // Two operations at a time could hand each other old answers: both go on without.
+    // Two operations at a time could give each other old responses: both continue without.
     this.operationMetadata = created;
     try {
       return await step();

@@ -130,7 +130,7 @@ export class History {
     }
   }
 
-  /** `alive` tells whether anybody still waits for the result. */
+  /** `alive` returns whether anybody still waits for the result. */
   async history(chatId: string, alive: Alive = always, known?: KnownHistory): Promise<ChatHistory> {
     try {
       await this.#importDeferredHistory(chatId, alive);
@@ -237,7 +237,7 @@ export class History {
     }
   }
 
-  /** Who is no longer in the group keeps what was received before. */
+  /** A user who is no longer in the group keeps what was received before. */
   async #outsiderHistory(chatId: string): Promise<ChatHistory> {
     const owners = new Map<string, string>();
     for (const roster of await this.log.rosters.chatRosters(chatId)) {

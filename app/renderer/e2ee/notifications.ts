@@ -24,7 +24,7 @@ export interface MessageNotification {
   kind: 'message';
 }
 
-/** What to show of new events. Only this device can tell, since the service reads no messages. */
+/** What to show of new events. Only this device knows it, since the service reads no messages. */
 export class Notifications {
   constructor(
     private readonly link: DeviceLink,
@@ -41,7 +41,7 @@ export class Notifications {
     return this.link.request('POST', '/crypto/push-installation', body, true);
   }
 
-  /** What to show of a new event; only this device can tell, since the service reads no messages. */
+  /** What to show of a new event; only this device knows it, since the service reads no messages. */
   async notification(
     chatId: string,
     sequence: number,

@@ -43,7 +43,7 @@ export function apiFailure(method: string, path: string, status: number, text: s
     const text = 'Срок отправки вложений истёк. Отмените её и выберите файлы заново.';
     return Object.assign(new Error(text), { code: message });
   }
-  // Every proof is new: the browser repeated the request by itself, as it does when a connection ends without an answer.
+  // Every proof is new: the browser repeated the request by itself, as it does when a connection ends without a response.
   if (status === 401 && message === 'Device proof replayed') return cryptoNetworkError();
   const error = new Error(
     `Crypto API ${method} ${withoutQuery(path)} ${status}: ${message || 'request failed'}`,
@@ -55,7 +55,7 @@ export function apiFailure(method: string, path: string, status: number, text: s
   return error;
 }
 
-/** A proxy's page of HTML says no more than an empty answer. */
+/** A proxy's page of HTML says no more than an empty response. */
 function parseFailure(text: string): FailureBody {
   try {
     return (JSON.parse(text) as FailureBody | null) ?? {};

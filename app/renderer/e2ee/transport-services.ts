@@ -7,8 +7,8 @@ import { clientObservation } from '../core/client-observation';
 import { isPageOnline } from '../core/page-environment';
 import type { CoordinationScope } from './coordination';
 
-/** A record as the service answers it; each caller names the fields it reads. */
-// biome-ignore lint/suspicious/noExplicitAny: the service's answers differ by request
+/** A record as the service sends it; each caller names the fields it reads. */
+// biome-ignore lint/suspicious/noExplicitAny: the service's responses differ by request
 export type ServiceAnswer = Record<string, any>;
 
 export interface PreviewResource {

@@ -369,7 +369,7 @@ export class Backups {
     return upload;
   }
 
-  /** Undefined when the service refuses this backup for good: what it has instead is merged, and a new one is due. */
+  /** Undefined when the service refuses this backup permanently: what it has instead is merged, and a new one is due. */
   async #uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
     try {
       await this.uploadArchive(upload.ciphertext, upload.digest, 'recovery');

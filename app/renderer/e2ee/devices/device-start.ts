@@ -87,7 +87,7 @@ export class DeviceStart {
   }
 
   async #isRotating(): Promise<boolean> {
-    // A device that is not registered yet has no key to replace, and its store wouldn't answer.
+    // A device that is not registered yet has no key to replace, and its store would refuse.
     if ((await this.link.store.bootstrap_status()).pending) return false;
     if (!(await this.link.store.credential_rotation()).pending) return false;
     // Nor has a revoked one: it is to hear that it needs a new approval, not that its key could not be replaced.

@@ -52,7 +52,7 @@ test('a transfer request is recognised by everything that was signed', async () 
   }
 });
 
-test('a contact whose new keys a group has admitted is told apart from one whose code changed', () => {
+test('a contact whose new keys a group has admitted differs from one whose code changed', () => {
   const contact = { status: 'changed', groupScoped: true, groupAdmitted: false } as ContactState;
   expect(contactCodeStatusLabel(contact)).toBe('Код изменился — сверьте снова');
   expect(contactCodeStatusLabel({ ...contact, groupAdmitted: true })).toBe(
@@ -84,7 +84,7 @@ test('a code of a login is refused by its length before it is read', () => {
   expect(() => parseLoginQr(loginQrText(id).padEnd(201))).toThrow('INVALID_LOGIN_QR');
 });
 
-test('only the computer that asked opens the answer of the phone', async () => {
+test('only the computer that asked opens the response of the phone', async () => {
   const computer = await generateLoginKeyPair();
   const request = {
     id: crypto.randomUUID(),

@@ -20,7 +20,7 @@ export interface DeviceList extends DeviceRoster {
 const GENESIS = 'genesis';
 
 /**
- * What the service tells of a place enters a text that a trusted key signs: with line breaks in it, that signature would
+ * What the service says about a place enters a text that a trusted key signs: with line breaks in it, that signature would
  * fit another event, such as one that adds a device.
  */
 export function requirePlace(place: RosterPlace): RosterPlace {

@@ -67,7 +67,7 @@ export class KeyRotation {
 
   /**
    * What only another of the account's devices can do next, such as the backup when it has left this one out of the last,
-   * must not keep this device from its start: it may have to wait for ever, and is tried again later anyway.
+   * must not keep this device from its start: it may have to wait endlessly, and is tried again later anyway.
    */
   async #followOthers(step: () => Promise<unknown>): Promise<void> {
     try {
@@ -95,7 +95,7 @@ export class KeyRotation {
     await this.link.store.activate_credential_rotation({ eventHash, publicKey: body.publicKey });
   }
 
-  /** Answers the rotation as the service has taken it, with the roster that follows. */
+  /** Returns the rotation as the service has accepted it, with the roster that follows. */
   async #postRotation(
     { id }: DeviceIdentity,
     prepared: CredentialRotation,
@@ -109,7 +109,7 @@ export class KeyRotation {
         if (!isConflict(error)) throw error;
       }
       const roster = await this.log.rosters.checkedOwnRoster();
-      // Taken before, and only the answer was lost.
+      // Accepted before, and only the response was lost.
       if (isRecorded(roster, id, rotation)) return { rotation, roster };
       const listedKey = activeDevice(roster, id)?.credentialPublicKey;
       if (listedKey !== rotation.oldPublicKey) throw new Error('SECURITY_CREDENTIAL_TRANSITION');

@@ -21,7 +21,7 @@ export interface QrLoginRequest {
 
 type EnvelopeTerms = Pick<QrLoginRequest, 'id' | 'publicKey' | 'expiresAt'>;
 
-/** The phone's answer, readable by the computer alone. */
+/** The phone's response, readable by the computer alone. */
 interface LoginEnvelope {
   publicKey: string;
   iv: string;
@@ -57,7 +57,7 @@ export function parseLoginQr(text: string): string {
   return value.id;
 }
 
-// The phone's answer
+// The phone's response
 
 export const loginEnvelopeText = ({ id, publicKey, expiresAt }: EnvelopeTerms): string =>
   ['nadri-login-envelope-v1', id, publicKey, expiresAt].join('\n');

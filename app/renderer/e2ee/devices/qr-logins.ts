@@ -44,7 +44,7 @@ export class QrLogins {
     }
   }
 
-  /** Whether the service has taken the approval though its answer was lost. If surely not, the invitation goes. */
+  /** Whether the service has accepted the approval although its response was lost. If surely not, the invitation is cancelled. */
   async #hasArrived(id: string): Promise<boolean> {
     let isRefused = false;
     try {

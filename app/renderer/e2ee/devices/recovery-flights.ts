@@ -23,7 +23,7 @@ export function recoveryFlights(scope: CoordinationScope): RecoveryFlights {
   if (known) return known;
   const orderlyGroups: RecoveryFlights['orderlyGroups'] = new Map();
   const created = { rotations: new Map(), restores: new Map(), backups: new Map(), orderlyGroups };
-  // In a page the scope is its window. Whoever was away looks through everything again.
+  // In a page the scope is its window. After an outage everything is looked through again.
   (scope as Partial<EventTarget>).addEventListener?.('online', () => orderlyGroups.clear());
   flights.set(scope, created);
   return created;

@@ -47,7 +47,7 @@ function isFinalRefusal(error: unknown): boolean {
   return status !== undefined && status < 500 && !RETRYABLE_REFUSALS.has(status);
 }
 
-/** The way back into the account for who has a code and no trusted device. */
+/** The way back into the account for a user who has a code and no trusted device. */
 export class Restore {
   constructor(
     private readonly link: DeviceLink,
@@ -177,7 +177,7 @@ export class Restore {
     return { version, operationId, body };
   }
 
-  /** Puts the account's backup aside for the restore; answers its version. */
+  /** Keeps the account's backup for the restore; returns its version. */
   async #openBackup(code: string): Promise<number> {
     const snapshot = await this.link.request<RecoverySnapshot>('GET', '/crypto/recovery');
     const isEmergency = code.trim().toUpperCase().startsWith(EMERGENCY_PREFIX);
@@ -242,7 +242,7 @@ export class Restore {
     return restore;
   }
 
-  /** Begins anew the groups that no device can let this one into. */
+  /** Starts new groups where no device can let this one in. */
   async resumeLostGroups(operationId: string): Promise<void> {
     const chats = await this.backups.recoveryChats();
     const { checkpoints } = await this.backups.recoveryStatus();

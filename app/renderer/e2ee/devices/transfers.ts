@@ -42,7 +42,7 @@ const LIFETIME_REFUSED = 'Crypto API POST /crypto/transfers 400: Invalid transfe
 /** What a clock that is ahead adds to it still lies within what the service allows. */
 const CAUTIOUS_LIFETIME_MS = 300_000;
 
-/** The store keeps a request that answers another code. */
+/** The store keeps a request that belongs to another code. */
 const OTHER_QR = 'SECURITY_QR_TRANSFER_PENDING';
 
 const transferPath = (id: string) => `/crypto/transfers/${id}`;
@@ -140,7 +140,7 @@ export class Transfers {
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 
-  /** Takes the history as soon as it is ready; else answers what there is to wait for. */
+  /** Takes the history as soon as it is ready; until then returns the request to wait for. */
   async consumeTransfer(
     code?: string,
   ): Promise<{ completed: true } | (TransferRequest & { confirmationRequired?: true })> {
@@ -175,7 +175,7 @@ export class Transfers {
     return { completed: true };
   }
 
-  /** The sealed history, once it is sure who gives it. */
+  /** The sealed history, once it is sure which device gives it. */
   async #receiveOffer(
     { id, envelopeDigest, authorizerDeviceId }: TransferRequest,
     binding: string,
@@ -254,7 +254,7 @@ export class Transfers {
     const signatures: { signature?: string; approvalSignature?: string } = {};
     if (accept) {
       const { deviceId, publicKey, ephemeralPublicKey } = request;
-      // A second "add" for one id would make every device refuse the roster, whoever appended it.
+      // A second "add" for one id would make every device refuse the roster.
       if (!roster.devices.some(({ id }) => id === deviceId)) {
         signatures.signature = (
           await this.devices.signRosterEvent(roster, 'add', deviceId, publicKey)

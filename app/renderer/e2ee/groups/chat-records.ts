@@ -2,7 +2,7 @@ import type { GroupPolicyState } from '@nadri/shared/e2ee/group-membership-polic
 import type { ApplicationRouting } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster, RosterEvent } from '@nadri/shared/e2ee/roster-trust';
 
-/** What the service tells of protected chats. */
+/** What the service says about protected chats. */
 
 export interface ChatRoster extends DeviceRoster {
   /** False for who may no longer read the chat. */

@@ -10,7 +10,7 @@ import type { Rosters } from './rosters';
 export type CommitOffer = Pick<OfferedCommit, 'membershipAction' | 'targetDeviceId'> &
   Partial<Pick<OfferedCommit, 'refreshWelcomeId' | 'keyPackageId'>> & { keyPackage?: string };
 
-/** Changes a group and tells the service, one change of the account at a time. */
+/** Changes a group and informs the service, one change of the account at a time. */
 export class Commits {
   constructor(
     private readonly link: DeviceLink,
@@ -19,7 +19,7 @@ export class Commits {
   ) {}
 
   /**
-   * Changes the group and tells the service. `basis` is the state that the change was decided on; conflicts mean that
+   * Changes the group and informs the service. `basis` is the state that the change was decided on; conflicts mean that
    * somebody else has changed the group first.
    */
   async commit(
@@ -53,7 +53,7 @@ export class Commits {
     );
   }
 
-  /** Whoever was first: what the commit was for is decided anew after catching up. */
+  /** If somebody else was first, what the commit was for is decided again after catching up. */
   async deliverPendingCommit(): Promise<void> {
     try {
       await this.retryPendingCommit();
@@ -109,7 +109,7 @@ export class Commits {
     } catch (error) {
       if (!isConflict(error)) throw error;
       assertEventNotRefused(error);
-      // An earlier post may have been taken though its answer was lost.
+      // An earlier post may have been accepted although its response was lost.
       const own = await this.groups.findOwnEvent(pending, 'commit');
       if (own) return own;
       await this.link.store.abort_commit({ chatId, clientEventId });

@@ -72,7 +72,7 @@ export class Delivery {
     if (kind === 'message' && !(await this.storedMessage(chatId, messageId))) throw new Error(cancelledText);
   }
 
-  /** At this device's own place in the group: has the chat moved on, the service refuses the event and it is sent anew. */
+  /** At this device's own place in the group: if the chat has moved on, the service refuses the event and it is sent again. */
   async #prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
     const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
     const { clientEventId } = payload;
@@ -104,7 +104,7 @@ export class Delivery {
 
   /**
    * `ownEventId` names the caller's own event: giving it up is then the caller's failure. So it is when `rebasing`, while a
-   * message is encrypted anew: what is delivered then is that message.
+   * message is encrypted again: what is delivered then is that message.
    */
   async retryPendingSendUnlocked(ownEventId?: string, rebasing = false): Promise<string | null> {
     const pending = await this.pendingSend();
@@ -214,18 +214,18 @@ export class Delivery {
     if (await this.outboxSendPaused(pending)) throw new Error(cancelledText);
   }
 
-  /** Whether the service holds the event already, though its answer was lost. */
+  /** Whether the service has the event already, although its response was lost. */
   async #reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
     const own = await this.groups.findOwnEvent(pending, 'application');
     if (own) await this.#acknowledge(pending, own);
     return !!own;
   }
 
-  /** The chat has moved on: the message is encrypted anew after catching up, and goes out under a new event id. */
+  /** The chat has moved on: the message is encrypted again after catching up, and sent under a new event id. */
   async #rebase(pending: OfferedSend, refusal: unknown, rebasing: boolean): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
     await this.link.store.abort_send({ chatId, clientEventId });
-    // Whoever encrypts it anew already tries again.
+    // The caller that encrypts it again tries again itself.
     if (rebasing) throw refusal;
     await this.#catchUpAndResend(chatId);
     // Another catch-up may have taken it up, and waits with it for the turn that this one holds.
@@ -244,13 +244,13 @@ export class Delivery {
     return (await this.link.store.deferred_send()).deferred;
   }
 
-  /** Only its own chat takes it up again: when that is lost, it would hold up all others for ever. */
+  /** Only its own chat takes it up again: when that is lost, it would hold up all others permanently. */
   async #giveUpLostDeferred(): Promise<void> {
     const deferred = await this.deferredSend();
     if (deferred && (await this.groups.hasLostChat(deferred.chatId))) await this.#cancel(deferred);
   }
 
-  /** Answers whether it was set aside, and takes it back: while it waits, this device can't change the group itself. */
+  /** Takes the message back if it was set aside, and returns whether it was: while it waits, this device can't change the group itself. */
   takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
     return this.#serializeSend(async () => {
       const deferred = await this.deferredSend();

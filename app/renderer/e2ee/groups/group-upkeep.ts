@@ -17,7 +17,7 @@ const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенн�
 
 /** Keys run out by the clock alone. */
 const LONGEST_TRUST_MS = 10 * 60_000;
-/** A service that gives no marks doesn't say who waits to be let in. */
+/** A service that gives no marks doesn't say which devices wait to be let in. */
 const LONGEST_TRUST_WITHOUT_MARK_MS = 50_000;
 
 /** Keeps the groups of all chats fresh while the user does something else. */

@@ -93,7 +93,7 @@ export class Groups {
   }
 
   /**
-   * Whether the account was refused because it has lost the chat for good. What is pending there must then be given up:
+   * Whether the account was refused because it has lost the chat permanently. What is pending there must then be given up:
    * it would hold up every other chat of the account.
    */
   async isChatLost(chatId: string, error: unknown): Promise<boolean> {

@@ -50,7 +50,7 @@ export class Membership {
     private readonly follower: GroupFollower,
   ) {}
 
-  /** Answers whether it changed the group. With `exact`, the right members suffice though keys are to be renewed. */
+  /** Returns whether it changed the group. With `exact`, the right members suffice though keys are to be renewed. */
   async reconcileMembership(chatId: string, exact = false): Promise<boolean> {
     await this.policy.enableReadyMembership(chatId);
     const me = await this.link.identity();

@@ -22,7 +22,7 @@ interface ChatDevices {
 }
 
 interface CatchUp {
-  /** Reads on in the midst of a send, whose message goes out anew on the way. */
+  /** Catches up in the middle of a send, whose message is sent again on the way. */
   rebasing: boolean;
   onEventsPage: () => void;
   payloads: ApplicationPayload[];
@@ -45,7 +45,7 @@ export class Receiving {
     private readonly delivery: Delivery,
   ) {}
 
-  /** Brings the chat's group and history up to date; answers what was received on the way. */
+  /** Brings the chat's group and history up to date; returns what was received on the way. */
   async sync(chatId: string): Promise<ApplicationPayload[]> {
     const key = [this.link.baseUrl, this.link.userId, chatId].join(':');
     return joinFlight(this.link.coordination.syncFlights, key, (close) => this.#syncSerial(chatId, close));

@@ -274,7 +274,7 @@ export class ResetAdmissions {
     };
   }
 
-  /** An admission outlives the device that signed it, because members sign it anew. */
+  /** An admission outlives the device that signed it, because members sign it again. */
   async #renewSponsorship(
     computation: Computation,
     resets: readonly Reset[],

@@ -104,7 +104,7 @@ export class Rosters {
       await this.link.request('POST', '/crypto/devices', body);
     } catch (error) {
       if (!isCryptoNetworkError(error) && apiFailureStatus(error) !== 409) throw error;
-      // The answer may have been lost after the service had taken this very event.
+      // The response may have been lost after the service had accepted this very event.
       const roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
       const { pending } = await this.link.store.bootstrap_status();
       const isOwn =
@@ -115,7 +115,7 @@ export class Rosters {
     }
   }
 
-  /** Answers the ids of the active devices. */
+  /** Returns the ids of the active devices. */
   async checkRoster(roster: DeviceRoster): Promise<string[]> {
     try {
       await this.link.store.contact_observe({ roster });
@@ -131,7 +131,7 @@ export class Rosters {
     return activeDevices(roster).map(({ id }) => id);
   }
 
-  /** As the service tells it; not yet verified. */
+  /** As the service sends it; not yet verified. */
   async ownRoster(): Promise<DeviceRoster> {
     const roster = await this.link.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
     return { ...roster, userId: this.link.userId };
@@ -280,7 +280,7 @@ export class Rosters {
     await this.link.store.contact_accept_unverified({ roster, targetUserId, payload });
   }
 
-  /** Remembers who is in the group, for telling later whom it has taken. */
+  /** Remembers who is in the group, to know later whom it has admitted. */
   async recordGroupMembers(chatId: string, rosters: readonly ChatRoster[]): Promise<void> {
     const peerUserId = `group-policy:${chatId}` as const;
     const { checkpoint } = await this.link.store.get_trust({ peerUserId });

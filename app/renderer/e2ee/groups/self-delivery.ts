@@ -27,7 +27,7 @@ export class SelfDelivery {
     private readonly groups: Groups,
   ) {}
 
-  /** Answers the id of what was delivered; null when a draft has lost against another one. */
+  /** Returns the id of what was delivered; null when a draft has lost against another one. */
   async deliverSelfSend(pending: OfferedSend): Promise<string | null> {
     if (pending.payload.kind === 'contact-trust') return this.#deliverContacts(pending);
 

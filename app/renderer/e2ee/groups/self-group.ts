@@ -189,7 +189,7 @@ export class SelfGroup implements GroupFollower {
     }
   }
 
-  /** Answers whether the service has taken the commit. */
+  /** Returns whether the service has accepted the commit. */
   async #tryCommit(roster: DeviceRoster, state: ChatCryptoState, offer: CommitOffer): Promise<boolean> {
     try {
       await this.log.commits.commit(this.chatId, offer, { [this.link.userId]: roster.version }, state);
@@ -336,7 +336,7 @@ export class SelfGroup implements GroupFollower {
     }
   }
 
-  /** The answered row names another mutation when another device has written first. */
+  /** The returned row names another mutation when another device has written first. */
   async #writePrepared(
     chatId: string,
     baseRevision: number,
@@ -363,7 +363,7 @@ export class SelfGroup implements GroupFollower {
     return this.link.request('GET', `/chats/${chatId}/draft`);
   }
 
-  /** Without a value the draft is cleared, which needs no encryption; the service's own answer is then returned. */
+  /** Without a value the draft is cleared, which needs no encryption; the service's own response is then returned. */
   async write(
     chatId: string,
     baseRevision: number,

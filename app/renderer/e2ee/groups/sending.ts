@@ -156,12 +156,12 @@ export class Sending {
     try {
       if (await this.membership.reconcileMembership(chatId)) await this.receiving.sync(chatId);
     } catch (error) {
-      // Whatever is wrong there is told to who sends there.
+      // What is wrong there is reported to a user who sends there.
       if (chatId === sendingTo) throw error;
     }
   }
 
-  /** Tells from what this operation has read already that the group needs no catching up. */
+  /** Whether the group needs no catching up, by what this operation has read already. */
   async #currentSendHead(chatId: string): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     if (!this.link.operationMetadata?.has(path)) return false;

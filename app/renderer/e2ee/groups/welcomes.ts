@@ -218,7 +218,7 @@ export class Welcomes {
     });
   }
 
-  /** After a removal the device starts again where it was let back in; answers whether it had to join for that. */
+  /** After a removal the device starts again where it was let back in; returns whether it had to join for that. */
   async ensureCurrentAdmission(chatId: string, fresh = false): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     const state = fresh
