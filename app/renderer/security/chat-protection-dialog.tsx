@@ -46,7 +46,7 @@ function summaryOf({ contacts, loading, loadError }: ChatProtectionState, direct
   return { isVerified, isChanged, isAlarm: contacts.some(isAlarming), label: `Защита чата: ${label()}` };
 }
 
-/** The header's button that tells whether the participants' codes have been compared, and the place to compare them. */
+/** The header's button that shows whether the participants' codes have been compared, and the place to compare them. */
 export function ChatProtectionDialog({ chatId, directUserId, cryptoMode, names }: ChatProtectionDialogProps) {
   const { protectedChats, quiet, onContactsChanged, trust } = useSecurity();
   const [protection] = useState(

@@ -43,7 +43,7 @@ const FAILED = 'Данные могли измениться. Повторите
 
 it.each([
   ['is saved though the list cannot be read again', undefined, offline, SAVED],
-  ['is saved though its answer was lost', offline, async () => [boris({ status: 'verified' })], SAVED],
+  ['is saved although its response was lost', offline, async () => [boris({ status: 'verified' })], SAVED],
   [
     'has failed when the contact has other keys now',
     offline,

@@ -37,7 +37,7 @@ export interface ChatProtectionServices {
 interface Action {
   contact: ContactState;
   run: () => Promise<unknown>;
-  /** Whether the contact has what was asked for, though the answer got lost on the way. */
+  /** Whether the contact has what was asked for, although the response was lost. */
   hasArrived: (now: ContactState) => boolean;
   done: string;
   failed: string;
@@ -61,10 +61,10 @@ export class ChatProtection {
   private isOpen = false;
   private isLoading = false;
   private rerunQueued = false;
-  /** Rises when what a load under way will answer is out of date. */
+  /** Rises when the result of a load under way is out of date. */
   private generation = 0;
 
-  /** Of everybody: what a notice tells of belongs to them. */
+  /** Of all contacts: notices are about them. */
   private keys = '';
 
   constructor(private readonly services: ChatProtectionServices) {}
@@ -143,7 +143,7 @@ export class ChatProtection {
     }
   }
 
-  /** False when the answer failed or came too late. */
+  /** False when the request failed or its response came too late. */
   private async read(): Promise<boolean> {
     const { chatId, protectedChats } = this.services;
     const { generation } = this;

@@ -154,7 +154,7 @@ function EndedRequest({ view, busy }: { view: 'declined' | 'expired'; busy: bool
         Отправить новый запрос
       </Button>
       <div>
-        <Button look="link" onClick={() => trust.putRequestAside()}>
+        <Button look="link" onClick={() => trust.dismissRequest()}>
           Другой способ
         </Button>
       </div>

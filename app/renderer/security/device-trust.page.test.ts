@@ -156,7 +156,7 @@ it('a declined request stays away once the user has chosen another method', asyn
   askFor(request({ status: 'declined' }), false);
   await start();
   expect(state().outgoingRequest?.status).toBe('declined');
-  trust.putRequestAside();
+  trust.dismissRequest();
   await nextPass();
   expect(state()).toMatchObject({ outgoingRequest: null, needsTrust: true });
 });
@@ -185,7 +185,7 @@ it('an accepted request does not come back from a list that was read before', as
   expect(state().transferNote).toMatch(/^Перенос истории ещё не готов/);
 });
 
-it('a request whose acceptance was answered in vain goes on to the transfer code', async () => {
+it('a request whose acceptance got no response goes on to the transfer code', async () => {
   services.transport.pending.mockResolvedValueOnce([request({})]);
   await start();
   services.transport.decide.mockRejectedValue(new Error('connection lost'));
@@ -264,7 +264,7 @@ it('opens a connection that was under way at its request, not at the choice of m
   expect([...shown]).toEqual(['request']);
 });
 
-it('a request that the service has taken is no failure, though its answer got lost', async () => {
+it('a request that the service has accepted is no failure, although its response was lost', async () => {
   services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });
   await start();
   services.transport.createTransfer.mockImplementation(async () => {

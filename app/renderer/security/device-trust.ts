@@ -170,7 +170,7 @@ export class DeviceTrust implements AccountPart {
     if (this.passRunning || run.isOver || !services.signals.isOnline()) return;
     this.passRunning = true;
     this.lastPassAt = performance.now();
-    // Nobody would tell of a new device.
+    // Without events a new device must be looked for.
     if (!services.realtime.connected) run.settled = undefined;
     const pass = new TrustPass(services, passTransport, this.state, run, () => actions === this.actions);
     try {
@@ -351,7 +351,7 @@ export class DeviceTrust implements AccountPart {
   sendRequest(): Promise<void> {
     return this.act(async (succeed) => {
       const transport = this.actionTransport;
-      // On a device that has its history a request would shut its own chats until it is answered.
+      // On a device that has its history a request would close its own chats until somebody decides on it.
       if (await transport.hasTrustedLocalHistory()) {
         succeed(connected);
         return;
@@ -363,7 +363,7 @@ export class DeviceTrust implements AccountPart {
   }
 
   /** Back to the methods, away from a request that has ended. */
-  putRequestAside(): void {
+  dismissRequest(): void {
     const { outgoingRequest, connectMethod } = this.state.getState();
     this.run.dismissedRequestId = outgoingRequest?.id ?? '';
     this.change({

@@ -29,7 +29,7 @@ export function QrLoginPanel({ onAuthSuccess, onCancel }: QrLoginPanelProps) {
   return <Panel login={login} cancelLabel="Назад к входу" onCancel={onCancel} />;
 }
 
-/** For who is signed in already and lacks the history. Each opening of its dialog is a new attempt. */
+/** For a user who is signed in already and lacks the history. Each opening of its dialog is a new attempt. */
 export function HistoryQrPanel({ isOpen }: { isOpen: boolean }) {
   const { userId, platform, createTransport, trust } = useSecurity();
   const begin = () =>

@@ -235,7 +235,7 @@ export class QrLogin {
     this.change({ verificationCode, deviceLabel, qrText: loginQrText(id), panelStatus: SCAN });
   }
 
-  /** Answers the session that the phone has approved, as soon as there is one. */
+  /** Returns the session that the phone has approved, as soon as there is one. */
   private async poll(): Promise<Session | undefined> {
     const { request, services } = this;
     if (!request || this.timeLeft() === 0) throw new Error('QR_EXPIRED');
@@ -302,7 +302,7 @@ export class QrLogin {
     }
   }
 
-  /** Answers the transfer's id, unless there is nothing to wait for. */
+  /** Returns the transfer's id, unless there is nothing to wait for. */
   private async askForHistory(
     transport: LoginTransport,
     invitation: QrInvitation,

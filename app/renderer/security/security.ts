@@ -35,7 +35,7 @@ export interface Security {
   /** Screens make their own, since a transport keeps notes of what it is doing. */
   createTransport(): QrLoginTransport;
   quiet(isOver: () => boolean): Promise<void>;
-  /** Tells when a contact's keys or their verification have changed. */
+  /** Calls the listener when a contact's keys or their verification have changed. */
   onContactsChanged(listener: () => void): () => void;
 }
 

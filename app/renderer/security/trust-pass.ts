@@ -96,7 +96,7 @@ export class TrustPass {
     await new Promise((resolve) => setTimeout(resolve));
     await this.quiet();
     if (this.isOver) return;
-    // On a fresh installation this makes the store of the account, which answers nothing before.
+    // On a fresh installation this makes the store of the account, which refuses everything before.
     await this.transport.identity();
     await this.followReset();
     if (this.isOver || (!this.run.isInitialized && !(await this.initialize()))) return;
@@ -132,7 +132,7 @@ export class TrustPass {
     }
   }
 
-  /** Undefined when the answer came too late to count; the next pass asks again. */
+  /** Undefined when the response came too late to count; the next pass asks again. */
   private async initialize(): Promise<'trusted' | 'outside' | undefined> {
     let place: 'trusted' | 'outside' = 'trusted';
     try {
@@ -177,7 +177,7 @@ export class TrustPass {
     if (this.isOver) return undefined;
     const requestId = transfer.pending?.id ?? transfer.restored;
     this.change({ deviceTrusted, needsTrust: !deviceTrusted || !!requestId });
-    // The answer to the revocation got lost.
+    // The response to the revocation was lost.
     if (!deviceTrusted && this.state.getState().revokeOpen)
       this.change({ revokeOpen: false, actionError: '' });
     if (deviceTrusted && !this.run.isDeviceNamed) {
@@ -228,7 +228,7 @@ export class TrustPass {
     }
     if (request && run.dismissedRequestId !== request.id) {
       const outgoingCode = await transport.fingerprint(request);
-      // One that was not known here has arrived, and only the answer got lost.
+      // One that was not known here has arrived, and only the response was lost.
       const isNew = !isRequestOver(request) && this.state.getState().outgoingRequest?.id !== request.id;
       this.change({ outgoingRequest: request, outgoingCode, ...(isNew && { actionError: '' }) });
     }
@@ -264,7 +264,7 @@ export class TrustPass {
     );
     const { incomingRequest, incomingViaQr } = this.state.getState();
     if (accepted && accepted.id === incomingRequest?.id) {
-      // The user has let it in, and only the answer got lost.
+      // The user has let it in, and only the response was lost.
       this.change({ enteredRequestCode: '', transferPreparing: !incomingViaQr, actionError: '' });
     }
     await this.showIncoming(requests.find(({ status }) => status === 'pending'));
