@@ -25,7 +25,7 @@ export function readSessionClaims(token: string | null | undefined): SessionClai
   return { userId: sub, sessionId };
 }
 
-/** Answers the token when it still belongs to the session that the claims were read from. */
+/** Returns the token when it still belongs to the session that the claims were read from. */
 export function assertSameSession(claims: SessionClaims, token: string | null | undefined): string {
   const current = readSessionClaims(token);
   if (!token || current?.userId !== claims.userId || current.sessionId !== claims.sessionId) {

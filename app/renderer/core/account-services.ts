@@ -27,7 +27,7 @@ interface AccountServicesOptions {
 
 /**
  * What acts for one account at the service. It outlives an expired session of the account. Once closed, it rejects
- * every call, new or under way: nothing can be sent or shown in the name of whoever signs in next.
+ * every call, new or under way: nothing can be sent or shown in the name of the next user.
  */
 export class AccountServices {
   readonly authApi: AuthClient;
@@ -41,7 +41,7 @@ export class AccountServices {
   private readonly end = new AbortController();
 
   constructor(
-    /** Null when the access token does not tell. */
+    /** Null when the access token does not say it. */
     readonly userId: string | null,
     private readonly options: AccountServicesOptions,
   ) {

@@ -85,7 +85,7 @@ async function start(accessTokenSeconds?: number): Promise<void> {
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-test('a token that ends under three calls costs one refresh, also when its answer is lost', async () => {
+test('a token that ends under three calls costs one refresh, also when its response is lost', async () => {
   await start(3);
   await pause(3500);
   service.running.faults.add({ path: '^/auth/refresh$', dropAnswer: true });

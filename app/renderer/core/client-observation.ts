@@ -9,7 +9,7 @@ export interface ClientObservation {
   buildId: string;
 }
 
-/** Set anew by every build of the pages. */
+/** Different for every build of the pages. */
 declare const __NADRI_BUILD_ID__: string | undefined;
 
 export const BUILD_ID = typeof __NADRI_BUILD_ID__ === 'string' ? __NADRI_BUILD_ID__ : 'development';

@@ -18,7 +18,7 @@ export function setCodeRecognitionEnabled(enabled: boolean): void {
 }
 
 export function subscribeCodeRecognitionSetting(listener: () => void): () => void {
-  // Storage events tell of changes in other windows.
+  // Storage events report changes in other windows.
   const events = [SETTING_CHANGED, 'storage'];
   for (const event of events) window.addEventListener(event, listener);
   return () => {

@@ -151,7 +151,7 @@ export class ConnectionTelemetry {
     }
   }
 
-  /** Answers the recorded event, or undefined when there is none. */
+  /** Returns the recorded event, or undefined when there is none. */
   record(trace: ConnectionTrace, fields: TelemetryFields): ConnectionTelemetryEvent | undefined {
     if (!this.shouldRecord(fields)) return undefined;
     let event: ConnectionTelemetryEvent;
@@ -324,7 +324,7 @@ export class ConnectionTelemetry {
     const batch = this.events.slice(0, Math.max(1, this.config.batchSize));
     if (batch.length === 0) return;
     for (let attempt = 0; ; attempt += 1) {
-      // Read anew for every attempt: after a sign-out nothing may go up under the old token.
+      // Read again for every attempt: after a sign-out nothing may go up under the old token.
       if (!this.token || !isPageOnline()) return;
       const status = await this.send(batch, this.token);
       const accepted = status >= 200 && status <= 299;
@@ -340,7 +340,7 @@ export class ConnectionTelemetry {
     }
   }
 
-  /** The answer's status; 0 when there was none. */
+  /** The response's status; 0 when there was none. */
   private async send(batch: ConnectionTelemetryEvent[], token: string): Promise<number> {
     const limit = new AbortController();
     const timer = setTimeout(() => limit.abort(), this.config.requestTimeoutMs);

@@ -26,7 +26,7 @@ export interface PageActions {
   openPerson(person: PersonReference): void;
   /** Puts the focus into the open chat's text field, as soon as it is there. */
   focusTextField(): void;
-  /** `voiceChannelName` tells in which voice channel the person was met. */
+  /** `voiceChannelName` is the voice channel where the person was met. */
   openProfile(userId: string, voiceChannelName?: string): void;
   /** With `accept` the user has seen already where the invitation leads, and goes there at once. */
   openInvite(token: string, accept?: boolean): void;

@@ -6,7 +6,7 @@ export const osVersionString = windowsVersion?.[0] ?? telemetryPlatform;
 
 export const telemetryBuildType = 'production';
 
-/** A runtime that does not tell counts as online. */
+/** A runtime that does not say it counts as online. */
 export function isPageOnline(): boolean {
   return globalThis.navigator?.onLine ?? true;
 }

@@ -33,7 +33,7 @@ export function createAccountServices(
   return new AccountServices(userId, { baseUrl: API_BASE_URL, authHeaders, refresh });
 }
 
-/** Sends one part of a multipart upload through the platform; answers the part's ETag. */
+/** Sends one part of a multipart upload through the platform; returns the part's ETag. */
 export async function uploadPartThroughPlatform(
   url: string,
   part: Blob,

@@ -64,7 +64,7 @@ test('a chat left without a connection, or while it breaks, is not joined again'
   confirmJoins();
   await connect();
   await Promise.all(['gone', 'going', 'kept'].map((chatId) => client.joinChat(chatId)));
-  // The service never gets to answer this one.
+  // The service never responds to this one.
   void client.leaveChat('going').catch(() => {});
   const lost = next('disconnect');
   const back = next('connect');
@@ -125,7 +125,7 @@ test('a new token leaves a live connection alone and reopens one that the servic
   expect(service.tokens).toEqual(['first', 'third']);
 });
 
-test('a refused handshake is told apart from an unreachable service', async () => {
+test('a refused handshake differs from an unreachable service', async () => {
   service.refusedTokens.add('old');
   const refused = next('realtime:refused');
   const error = next('connect_error');
@@ -158,7 +158,7 @@ test('acknowledged requests carry null', async () => {
   expect(await client.presenceList()).toEqual(['presence:list', null]);
 });
 
-test('a request without an answer ends, and its late answer changes nothing', async () => {
+test('a request without a response ends, and a late response changes nothing', async () => {
   await connect();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

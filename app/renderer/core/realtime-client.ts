@@ -64,11 +64,11 @@ interface CallResumeAnswer {
   chatId: string | null;
 }
 
-/** One expected answer that comes as an event of its own. */
+/** One expected response that comes as an event of its own. */
 interface Expectation<Answer> {
   event: string;
   counts?: (answer: Answer) => boolean;
-  /** Runs with the answer, before any later event. */
+  /** Runs with the response, before any later event. */
   settle?: (answer: Answer) => void;
   timeoutText: string;
 }
@@ -81,7 +81,7 @@ export function socketAuthPayload(token: string): { token: string; clientMetadat
 export class RealtimeClient {
   private socket: Socket | null = null;
   private readonly listeners = new Map<RealtimeEventName, Set<(payload: never) => void>>();
-  /** Both sets belong to one connection: a closed one's late answers must not reach its successor's. */
+  /** Both sets belong to one connection: a closed one's late responses must not reach the next one's. */
   private joinedChatIds = new Set<string>();
   private pendingChatIds = new Set<string>();
 
@@ -110,7 +110,7 @@ export class RealtimeClient {
     this.socket.disconnect().connect();
   }
 
-  /** Messages can wait for a lost connection; who is talking gives up after 20 seconds. */
+  /** Messages can wait for a lost connection; users in a call give up after 20 seconds. */
   setUrgent(isUrgent: boolean): void {
     const longest = isUrgent ? URGENT_RECONNECTION_DELAY_MS : CONNECTION_OPTIONS.reconnectionDelayMax;
     this.socket?.io.reconnectionDelayMax(longest);
@@ -172,7 +172,7 @@ export class RealtimeClient {
     this.on(event, wrapper);
   }
 
-  // Messages without an answer
+  // Messages without a response
 
   reportInstallationActivity(activity: object): void {
     this.socket?.emit('installation:activity', activity);
@@ -236,7 +236,7 @@ export class RealtimeClient {
     return this.acknowledged('voice:snapshot');
   }
 
-  // Requests answered by an event
+  // Requests whose response is an event
 
   async joinChat(chatId: string): Promise<ChatResult> {
     const socket = this.existingSocket();
@@ -265,7 +265,7 @@ export class RealtimeClient {
   async leaveChat(chatId: string): Promise<ChatResult> {
     const socket = this.existingSocket();
     const { joinedChatIds, pendingChatIds } = this;
-    // At once: a connection that breaks before the answer must not join the chat again.
+    // At once: a connection that breaks before the response must not join the chat again.
     const wasJoined = joinedChatIds.delete(chatId);
     pendingChatIds.delete(chatId);
     // The service forgets what a connection had joined when it ends.

@@ -19,7 +19,7 @@ export const reconnectPolicy: ReconnectPolicy = {
 
 const cancelled = () => Object.assign(new Error('Reconnect cancelled'), { name: 'AbortError' });
 
-/** Waits, unless it is told to give up. */
+/** Waits, unless it is aborted. */
 export function abortableDelay(milliseconds: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     const abort = () => {
@@ -51,7 +51,7 @@ export class ReconnectLoop {
     return this.running !== null;
   }
 
-  /** Tells whether the connection was restored. Rejects with an "AbortError" when cancelled between two attempts. */
+  /** Returns whether the connection was restored. Rejects with an "AbortError" when cancelled between two attempts. */
   start(attempt: (attempt: ReconnectAttempt) => Promise<boolean>): Promise<boolean> {
     if (this.running) return this.running;
     const controller = new AbortController();

@@ -102,7 +102,7 @@ test('trouble of the service is tried again under the same request id', async ()
   refresh
     .mockRejectedValueOnce(new ApiError('', 503))
     .mockRejectedValueOnce(new RequestTimeoutError())
-    // What a network's own sign-in page answers.
+    // What a network's own sign-in page returns.
     .mockResolvedValueOnce(null as never);
   expect(await refresher.refresh('online')).toBe('success');
   expect(sleep.mock.calls.flat()).toEqual([750, 1500, 3000]);
@@ -127,7 +127,7 @@ test.each([400, 401, 403, 429])('a refusal with %i ends the session once', async
   expect(calls).toEqual(['clear', 'disconnect', 'expired']);
 });
 
-test('an answer for a session that another one replaced is dropped', async () => {
+test('a response for a session that another one replaced is dropped', async () => {
   const { refresher, refresh, calls, session, signIn } = setUp();
   refresh.mockImplementation(async () => {
     signIn('new');
@@ -145,7 +145,7 @@ test('a refresh cancelled during a pause sends nothing more', async () => {
   expect(refresh).toHaveBeenCalledTimes(1);
 });
 
-test('a fault after the answer is not taken for one of the request', async () => {
+test('a fault after the response is not taken for one of the request', async () => {
   const { refresher, refresh, calls } = setUp();
   calls.push = () => {
     throw new Error('broken');

@@ -5,7 +5,7 @@ import { logConnectivity } from './connectivity-log';
 import type { RealtimeClient } from './realtime-client';
 import type { RealtimeListener } from './realtime-events';
 
-/** For a token that does not tell when it ends. */
+/** For a token that does not say when it expires. */
 const UNREADABLE_TOKEN_DELAY_MS = 60_000;
 
 /** How long to wait before the token should be replaced, somewhat ahead of its end. */
@@ -73,7 +73,7 @@ export class SessionRefresher {
     return promise;
   }
 
-  /** Abandons the running refresh; an answer that still comes is dropped. */
+  /** Abandons the running refresh; a response that still comes is dropped. */
   cancel(): void {
     this.generation += 1;
     this.inFlight = null;
@@ -94,7 +94,7 @@ export class SessionRefresher {
 
   private async run(reason: string, generation: number): Promise<RefreshOutcome> {
     const { dependencies } = this;
-    // The same for all attempts: when only the answer was lost, the service gives it again.
+    // The same for all attempts: when only the response was lost, the service repeats it.
     const requestId = crypto.randomUUID();
     for (let attempt = 1; ; attempt += 1) {
       const session = dependencies.getSession();
@@ -133,7 +133,7 @@ export class SessionRefresher {
   ): Promise<{ tokens: AuthTokens } | { error: unknown }> {
     try {
       const tokens = await this.dependencies.refresh(refreshToken, { timeoutMs: this.timeoutMs, requestId });
-      // A page put in between by the network answers 200 as well.
+      // A network's own sign-in page has the status 200 as well.
       if (!tokens?.accessToken || typeof tokens.refreshToken !== 'string') {
         throw new Error('Refresh answered without tokens');
       }
@@ -158,7 +158,7 @@ interface RealtimeSessionBinding {
   onReady(): void;
 }
 
-/** Lets the service's refusals of the realtime connection lead to new tokens; answers the undo. */
+/** Lets the service's refusals of the realtime connection lead to new tokens. Returns a function that undoes this. */
 export function bindRealtimeSessionEvents({
   realtime,
   refresh,

@@ -45,7 +45,7 @@ const UPDATE_TEXTS: Record<UpdateReason, string> = {
   'identity-reset': NEW_MEMBER_KEYS_TEXT,
 };
 
-/** Texts that are written for the user already and tell exactly what a protected chat waits for. */
+/** Texts that are written for the user already and say exactly what a protected chat waits for. */
 const SHOWN_AS_THEY_ARE = new Set([
   groupAdmissionWaiting,
   groupChangeRefused,
@@ -106,7 +106,7 @@ export function userErrorMessage(error: unknown): string {
 }
 
 /**
- * For forms, where the service tells what is wrong with the input: its own words stay. `fallback` stands where
+ * For forms, where the service says what is wrong with the input: its own words stay. `fallback` stands where
  * nothing more is known.
  */
 export function formErrorMessage(error: unknown, fallback: string): string {

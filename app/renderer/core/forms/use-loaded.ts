@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { userErrorMessage } from '../user-error-message';
 
 interface Loaded<Value> {
-  /** The last answer; it stays when a later load fails. */
+  /** The last result; it stays when a later load fails. */
   readonly value: Value | null;
   readonly error: string | null;
   /** Resolves when the newest load has ended; returns whether it worked. */
@@ -27,7 +27,7 @@ export function useLoaded<Value>(load: () => Promise<Value>, version?: unknown):
       return false;
     }
   }, [load]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version is loaded anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version is loaded again
   useEffect(() => {
     void reload();
     return () => {
