@@ -88,7 +88,7 @@ describe('key packages', () => {
     expect((await device.run('key_package_refs')).refs).not.toContain(ref);
   });
 
-  it('joins with a package once, and tells when the package is unknown or expired', async () => {
+  it('joins with a package once, and says when the package is unknown or expired', async () => {
     const creator = await TestDevice.create('a');
     await creator.run('create_group', { chatId, identity: 'a' });
     const invite = async (device: TestDevice, targetDeviceId = device.id) =>
@@ -157,7 +157,7 @@ describe('a group', () => {
     await second.run('apply_commit', request);
   });
 
-  it('answers about a chat without a group', async () => {
+  it('responds about a chat without a group', async () => {
     const device = await TestDevice.create('a');
     expect(await device.run('members', { chatId })).toEqual({ members: [] });
     expect(await device.run('group_status', { chatId })).toEqual({ epoch: 0, leafRefresh: [] });

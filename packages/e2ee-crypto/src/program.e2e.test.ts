@@ -175,7 +175,7 @@ describe('the program', () => {
     expect((await receiver.run('receive', { chatId, bytes, sequence: 2 })).payload).toEqual(payload);
   });
 
-  it.each(['', '{"op":', 'null'])('answers %j in order, too', async (input) => {
+  it.each(['', '{"op":', 'null'])('responds to %j in order, too', async (input) => {
     const { code, output } = await runProgram(input);
     expect([code, JSON.parse(output)]).toEqual([0, { error: 'request_invalid' }]);
   });

@@ -1,9 +1,9 @@
-// One request on standard input, its answer on standard output. The host starts this program ahead of
+// One request on standard input, its response on standard output. The host starts this program ahead of
 // time and lets it wait: by the time it reads its request, everything is loaded.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { invokeCore } from './node';
 
-async function answer(input: string): Promise<string> {
+async function respond(input: string): Promise<string> {
   try {
     return JSON.stringify(await invokeCore(JSON.parse(input)));
   } catch {
@@ -11,8 +11,8 @@ async function answer(input: string): Promise<string> {
   }
 }
 
-answer(readFileSync(0, 'utf8')).then((text) => {
+respond(readFileSync(0, 'utf8')).then((text) => {
   writeFileSync(1, text);
-  // The answer is out: the host waits for the end of the process, not for its tidying up.
+  // The response is written: the host waits for the end of the process, not for its clean-up.
   process.exit(0);
 });

@@ -98,7 +98,7 @@ class Chat {
     await this.accept(member, { kind: 'application', bytes, text });
   }
 
-  /** Prepares a commit; now and then somebody else is faster and it has to be prepared anew. */
+  /** Prepares a commit; now and then somebody else is faster and it has to be prepared again. */
   async commit(member: Participant, op: string, fields: () => Promise<Record<string, unknown>>) {
     await this.catchUp(member);
     if (this.random(4) === 0 && this.members.size > 1) {

@@ -1,4 +1,4 @@
-/** The core's answer to a request that it will not carry out. The code is all that leaves the core. */
+/** The core's response to a request that it refuses. The code is all that leaves the core. */
 export class Refusal extends Error {
   constructor(readonly code: string) {
     super(code);
