@@ -79,7 +79,7 @@ test('paths of plain history are refused once it is gone, others are not', async
   expect(service.requests).toHaveLength(allowed.length + 1);
 });
 
-test('an answer that was under way when the history went is dropped', async () => {
+test('a response that was under way when the history was removed is dropped', async () => {
   service.respond = () => {
     client.setLegacyHistoryPurged(true);
     return { body: { messages: ['old'] } };

@@ -5,7 +5,7 @@ import { parseResponse } from './response';
 /** Asks for a new access token; true when there is one and the refused request is worth sending again. */
 export type UnauthorizedHandler = () => Promise<boolean>;
 
-/** Paths of plain chats, gone for good once the service has removed the account's plain history. */
+/** Paths of plain chats, which are gone permanently once the service has removed the account's plain history. */
 const PLAIN_HISTORY_PATHS = [
   /^\/chats\/[^/?]+\/(?:messages|draft|pinned-messages|shared-content)(?=[/?]|$)/,
   /^\/(?:attachments|chats\/link-preview)(?=[/?]|$)/,

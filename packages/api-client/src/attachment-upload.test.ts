@@ -66,7 +66,7 @@ test('a video goes up in parts and is put together in their order', async () => 
   expect(percents.filter((percent) => percent === 100)).toHaveLength(1);
 });
 
-test('a part without an answer is tried three times, then the upload is given up', async () => {
+test('a part without a response is tried three times, then the upload fails', async () => {
   takeParts(2, (partNumber) => (partNumber === 2 ? { tag: '' } : {}));
   const chats = createChatsClient(service.origin);
   const upload = chats.uploadAttachment('c', new File(['x'.repeat(20)], 'v', { type: 'video/webm' }));

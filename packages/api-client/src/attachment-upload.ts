@@ -15,7 +15,7 @@ const PARALLEL_PARTS = 3;
 /** A browser's File fits as it is. */
 export type UploadFile = Blob & { readonly name: string };
 
-/** Sends one part to its presigned address and answers the part's ETag. */
+/** Sends one part to its presigned address and returns the part's ETag. */
 export type PartUploader = (url: string, part: Blob, signal?: AbortSignal) => Promise<string>;
 
 export interface UploadOptions {
@@ -169,14 +169,14 @@ async function postJson<T>(
   );
 }
 
-/** Answers the stored parts in their order in the file. */
+/** Returns the stored parts in their order in the file. */
 async function sendParts(
   target: RequestTarget,
   file: UploadFile,
   { partSize, uploadUrls }: MultipartStart,
   { signal, onProgress, partUploader }: UploadOptions,
 ): Promise<StoredPart[]> {
-  // Ends the parts under way as soon as one of them has failed for good.
+  // Ends the parts under way as soon as one of them has failed permanently.
   const failure = new AbortController();
   const partSignal = signal ? AbortSignal.any([signal, failure.signal]) : failure.signal;
 

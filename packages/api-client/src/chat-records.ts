@@ -46,7 +46,7 @@ export interface ChatParticipant {
   role: ChatRole;
 }
 
-/** One chat as its own request answers it. */
+/** One chat as its own request returns it. */
 export interface ChatDetails extends Chat {
   participants: ChatParticipant[];
   currentUserRole: ChatRole;

@@ -176,7 +176,7 @@ export class ChatsClient extends ApiClient {
     return this.get(`${chatPath(chatId)}/draft`);
   }
 
-  /** A draft that another device changed meanwhile is not accepted; the answer then holds that state. */
+  /** A draft that another device changed meanwhile is not accepted; the response then holds that state. */
   saveDraft<Value = unknown>(
     chatId: string,
     draft: DraftChange<Value>,

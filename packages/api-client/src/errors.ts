@@ -1,4 +1,4 @@
-/** An answer of the service outside 200 to 299, or a request refused in its place. */
+/** A response of the service outside 200 to 299, or a request refused in its place. */
 export class ApiError extends Error {
   override readonly name = 'ApiError';
 

@@ -3,7 +3,7 @@ import type { MessagePage, MessageSearchPage } from './chat-records';
 import { type Connection, type HeaderMap, query, segment } from './request';
 
 export class MessagesClient extends ApiClient {
-  /** Ended calls of a direct chat, as message rows. A service without this path answers 404. */
+  /** Ended calls of a direct chat, as message rows. A service without this path responds with 404. */
   getCalls(
     chatId: string,
     { cursor, limit, signal }: { cursor?: string; limit?: number; signal?: AbortSignal } = {},

@@ -23,7 +23,7 @@ function cancelled(): Error {
   return Object.assign(new Error('Upload cancelled'), { name: 'AbortError' });
 }
 
-/** Puts one part straight into object storage, which must never see the API's headers; answers its ETag. */
+/** Puts one part straight into object storage, which must never see the API's headers; returns its ETag. */
 export function putPresignedPart(
   url: string,
   part: Blob,

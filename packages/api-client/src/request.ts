@@ -11,7 +11,7 @@ export interface Connection {
 
 export const openConnection: Connection = { fetch: (url, init) => fetch(url, init) };
 
-/** What a request is made from: read anew for every request, since a refresh changes the headers. */
+/** What a request is made from: read again for every request, since a refresh changes the headers. */
 export interface RequestTarget {
   readonly baseUrl: string;
   readonly headers: HeaderMap;

@@ -16,7 +16,7 @@ export interface Answer {
 
 type Responder = (request: RecordedRequest) => Answer | Promise<Answer>;
 
-/** An HTTP service on the loopback that notes what it is asked and answers as the test says. */
+/** An HTTP service on the loopback that records its requests and responds as the test says. */
 export class RecordingService {
   readonly requests: RecordedRequest[] = [];
   respond: Responder = () => ({ body: {} });
