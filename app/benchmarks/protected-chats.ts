@@ -1,7 +1,7 @@
 // Prints how long a message takes to the other side, how long a device catches up with many of them, and which requests
 // to the core they cost.
 //   npx tsx app/benchmarks/protected-chats.ts [MESSAGES]
-import { CoreNursery } from '../src/e2ee/core-nursery';
+import { CoreStarter } from '../src/e2ee/core-starter';
 import { post } from '../test/protected-chats/post-message';
 import { World } from '../test/protected-chats/world';
 
@@ -17,8 +17,8 @@ async function time(step: () => Promise<unknown>): Promise<number> {
 }
 
 const coreRequests = new Map<string, number>();
-const startCore = CoreNursery.prototype.start;
-CoreNursery.prototype.start = function (onEnd) {
+const startCore = CoreStarter.prototype.start;
+CoreStarter.prototype.start = function (onEnd) {
   const core = startCore.call(this, onEnd);
   const exchange = (request: string) => {
     const { op } = JSON.parse(request);

@@ -158,7 +158,7 @@ describe('closing the main window', () => {
     expect(main().isVisible).toBe(true);
     expect(platform.boxes).toEqual(['Системный трей недоступен']);
     expect(platform.call(main(), 'app-settings:get-close-behavior')).toBe('ask');
-    // The page's dialog is still open, so the user can answer again.
+    // The page's dialog is still open, so the user can choose again.
     platform.call(main(), 'app-close:respond', { action: 'quit', remember: false });
     expect(handshakes(main())).toHaveLength(1);
   });
@@ -221,7 +221,7 @@ describe('closing the main window', () => {
 });
 
 describe('quitting', () => {
-  it('waits for the page, and only for the answer to its own question', async () => {
+  it('waits for the page, and only for the response to its own question', async () => {
     const { platform, main, called } = await start();
     const window = main();
     window.finishLoading();
@@ -318,7 +318,7 @@ describe('the stored session', () => {
       expect(platform.call(main(), 'get-session')).toEqual(SESSION);
     });
 
-    it('is there when the keyring answers while the user is still being told', async () => {
+    it('is there when the keyring responds while the user still reads the message', async () => {
       vi.useFakeTimers();
       let unlock = () => {};
       let given: MemoryPlatform | undefined;

@@ -11,7 +11,7 @@ export type DeveloperCommand =
   | { clickNotification: number }
   /** A key or mouse button, anywhere on the desktop. */
   | { input: GlobalInputEvent }
-  /** Answered with a `HeadlessReport`. */
+  /** Its response is a `HeadlessReport`. */
   | 'report';
 
 export interface HeadlessReport {

@@ -98,7 +98,7 @@ export interface GlobalInputService {
   /** Ignores what is held down until it is released, and ends a held push-to-talk. */
   reset(): void;
   updateSettings(settings: DeviceInputSettings): void;
-  /** Answers false while the hook does not run, since no key could come. */
+  /** Returns false while the hook does not run, since no key could be noticed. */
   startCapture(action: KeybindingAction): boolean;
   cancelCapture(): void;
 }
@@ -116,7 +116,7 @@ export interface SoundService {
 export interface AttachmentService {
   save(request: AttachmentSaveRequest): Promise<AttachmentSaveResult>;
   saveDecrypted(request: DecryptedAttachmentSaveRequest): Promise<AttachmentSaveResult>;
-  /** Answers the part's ETag. */
+  /** Returns the part's ETag. */
   uploadPart(request: S3PartUploadRequest): Promise<string>;
   cancelPart(requestId: string): void;
 }
@@ -141,7 +141,7 @@ export interface StreamViewerService {
   open(payload: StreamViewerOpenPayload): boolean;
   sendFrame(streamId: string, frame: Uint8Array<ArrayBuffer>): void;
   end(streamId: string): void;
-  /** Answers whether the window is now full screen. */
+  /** Returns whether the window is now full screen. */
   toggleFullscreen(window: PlatformWindow): boolean;
   closeAll(): void;
 }
@@ -169,7 +169,7 @@ export interface UtilityService {
   openExternal(url: string): Promise<void>;
 }
 
-/** Plain chat calls of older pages: each answers the reply's JSON, whatever its status. */
+/** Plain chat calls of older pages: each returns the response's JSON, whatever its status. */
 export interface LegacyChatService {
   sendRequest(endpoint: string, body: Record<string, unknown> | null | undefined): Promise<unknown>;
   chats(): Promise<unknown>;

@@ -21,7 +21,7 @@ export function writeJsonFile(path: string, value: unknown): void {
     try {
       rmSync(temporary, { force: true });
     } catch {
-      // The first error tells more.
+      // The first error says more.
     }
     throw error;
   }

@@ -75,7 +75,7 @@ it('does not count an entry with other arguments as its own', () => {
   expect(create({}, item).controller.get()).toEqual({ enabled: true, ok: true });
 });
 
-it('tells the true state when a change fails', () => {
+it('returns the true state when a change fails', () => {
   const item = new RegisteredItem();
   const { controller } = create({}, item);
   controller.set(true);

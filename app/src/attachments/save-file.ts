@@ -7,12 +7,12 @@ import { flushFolder } from '../e2ee/durable-file';
 export type FileContent = Uint8Array | AsyncIterable<Uint8Array>;
 
 export interface SaveFileOptions {
-  /** Nobody else may read it, whoever could read the file that it replaces. */
+  /** Only its owner may read it, also when others could read the file that it replaces. */
   ownerOnly?: boolean;
 }
 
 /**
- * Writes a file where the user chose: it is there as a whole and on the disk when this answers, and after a failure
+ * Writes a file where the user chose: it is there as a whole and on the disk when this resolves, and after a failure
  * what was there before is untouched.
  */
 export async function saveFile(

@@ -17,7 +17,7 @@ export interface BridgeCalls<Kind extends WindowKind> {
   ): Promise<Answer<Name>>;
   send<Name extends ChannelOfKind<'one-way'>>(channel: Name, ...args: ArgumentsGiven<Name>): void;
   call<Name extends ChannelOfKind<'synchronous'>>(channel: Name, ...args: ArgumentsGiven<Name>): Answer<Name>;
-  /** Subscribes to a host event; the answer removes exactly this listener. */
+  /** Subscribes to a host event; the returned function removes exactly this listener. */
   on<Name extends EventTo<Kind>>(event: Name, listener: (...payload: EventPayload<Name>) => void): () => void;
 }
 

@@ -56,7 +56,7 @@ export type Refusal = { answer: unknown } | { error: string } | 'current-state';
 export interface Channel {
   /**
    * request: the page gets a promise; a thrown error rejects it with its text. one-way: the page gets nothing.
-   * synchronous: the page stands still until the host has answered.
+   * synchronous: the page is blocked until the host has responded.
    */
   kind: 'request' | 'one-way' | 'synchronous';
   /** The only kind of window that is served; the main window when absent. */

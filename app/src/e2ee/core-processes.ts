@@ -1,5 +1,5 @@
 import { type CoreReply, type CoreRequest, coreReadOps } from '@nadri/shared/e2ee/store/store-operation';
-import { CoreNursery, type WaitingCore } from './core-nursery';
+import { CoreStarter, type WaitingCore } from './core-starter';
 
 /** A start takes several times as long as a request, so that this many keep up with an account that catches up. */
 const MAX_WAITING = 4;
@@ -9,7 +9,7 @@ const BURST_MS = 2_000;
 const SPARE_LIFETIME_MS = 15_000;
 const LAST_LIFETIME_MS = 10 * 60_000;
 
-/** What answers the requests to the MLS core. */
+/** What carries out the requests to the MLS core. */
 export type Core = Pick<CoreProcesses, 'prepare' | 'invokeBinary' | 'close'>;
 
 /**
@@ -17,14 +17,14 @@ export type Core = Pick<CoreProcesses, 'prepare' | 'invokeBinary' | 'close'>;
  * are started ahead and wait for their one request, as most of the time goes into starting.
  */
 export class CoreProcesses {
-  readonly #nursery: CoreNursery;
+  readonly #starter: CoreStarter;
   readonly #waiting: WaitingCore[] = [];
   #recentRequests: number[] = [];
   #retirement: NodeJS.Timeout | undefined;
   #isClosed = false;
 
   constructor(program: string) {
-    this.#nursery = new CoreNursery(program);
+    this.#starter = new CoreStarter(program);
   }
 
   /** Has a process waiting by the time that the record is read. */
@@ -47,7 +47,7 @@ export class CoreProcesses {
     }
   };
 
-  /** Ends the processes that wait; a request under way is still answered. */
+  /** Ends the processes that wait; a request under way is still completed. */
   close(): void {
     this.#isClosed = true;
     clearTimeout(this.#retirement);
@@ -55,7 +55,7 @@ export class CoreProcesses {
   }
 
   #start(): WaitingCore {
-    const core = this.#nursery.start(() => {
+    const core = this.#starter.start(() => {
       const index = this.#waiting.indexOf(core);
       if (index >= 0) this.#waiting.splice(index, 1);
     });
@@ -67,7 +67,7 @@ export class CoreProcesses {
     try {
       while (this.#waiting.length < count) this.#waiting.push(this.#start());
     } catch {
-      // The request that needs one will start its own, or tell why it can't.
+      // The request that needs one will start its own, or fail with the reason.
     }
     this.#scheduleRetirement();
   }
@@ -88,7 +88,7 @@ export class CoreProcesses {
 
   #retire(remaining: number): void {
     for (const core of this.#waiting.splice(remaining)) core.kill();
-    if (!remaining) this.#nursery.close();
+    if (!remaining) this.#starter.close();
   }
 }
 

@@ -11,13 +11,13 @@ interface Ending {
 
 /** A process that waits for its one request. */
 export interface WaitingCore {
-  /** Answers the output of the process after its successful end. */
+  /** Resolves with the output of the process after its successful end. */
   exchange(request: string): Promise<Uint8Array>;
   kill(): void;
 }
 
 /** Runs as a program of its own; each message is about the process with that id. */
-const nurseryProgram = `
+const starterProgram = `
 const { spawn } = require('node:child_process');
 const cores = new Map();
 function start(id, program) {
@@ -42,7 +42,7 @@ function start(id, program) {
   // When the system has no more files to give, it comes without pipes and reports an error soon after.
   // Read or not, this must not fill the pipe.
   core.stderr?.resume();
-  // It may end without having read the whole request; its exit code tells.
+  // It may end without having read the whole request; its exit code says so.
   core.stdin?.on('error', () => {});
   core.stdout?.on('data', (chunk) => {
     size += chunk.length;
@@ -70,7 +70,7 @@ process.on('disconnect', () => {
  * Starts processes from a small process of its own. Each start stops the process that starts for a while, and makes
  * all of its memory slow to write to afterwards: felt by every window if it were the host.
  */
-export class CoreNursery {
+export class CoreStarter {
   #process: ChildProcess | undefined;
   #isClosing = false;
   #lastId = 0;
@@ -81,7 +81,7 @@ export class CoreNursery {
   /** `onEnd` is called when the process has ended, whether it has been asked or not. */
   start(onEnd: () => void): WaitingCore {
     this.#isClosing = false;
-    const nursery = this.#open();
+    const starter = this.#open();
     const id = ++this.#lastId;
     const ended = new Promise<Omit<Ending, 'id'>>((resolve) => {
       this.#endings.set(id, (ending) => {
@@ -89,15 +89,15 @@ export class CoreNursery {
         onEnd();
       });
     });
-    send(nursery, { id, program: this.program });
+    send(starter, { id, program: this.program });
     return {
       exchange: async (request) => {
-        send(nursery, { id, request });
+        send(starter, { id, request });
         const { output, error } = await ended;
         if (!output) throw new Error(error);
         return output;
       },
-      kill: () => send(nursery, { id }),
+      kill: () => send(starter, { id }),
     };
   }
 
@@ -113,22 +113,22 @@ export class CoreNursery {
     if (this.#process) return this.#process;
     // Certificates of one's own are read at each start, which doubles its time; the core never speaks with anybody.
     const { NODE_OPTIONS: _, NODE_EXTRA_CA_CERTS: __, ...environment } = process.env;
-    const nursery = spawn(process.execPath, ['-e', nurseryProgram], {
+    const starter = spawn(process.execPath, ['-e', starterProgram], {
       env: environment,
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       serialization: 'advanced',
       windowsHide: true,
     });
-    nursery.on('message', ({ id, ...ending }: Ending) => this.#end(id, ending));
+    starter.on('message', ({ id, ...ending }: Ending) => this.#end(id, ending));
     const fail = (error: string) => {
-      if (this.#process !== nursery) return;
+      if (this.#process !== starter) return;
       this.#process = undefined;
       for (const id of [...this.#endings.keys()]) this.#end(id, { error });
     };
-    nursery.on('error', ({ message }) => fail(message));
-    nursery.on('exit', () => fail('Crypto core failed'));
-    this.#process = nursery;
-    return nursery;
+    starter.on('error', ({ message }) => fail(message));
+    starter.on('exit', () => fail('Crypto core failed'));
+    this.#process = starter;
+    return starter;
   }
 
   #end(id: number, ending: Omit<Ending, 'id'>): void {
@@ -139,7 +139,7 @@ export class CoreNursery {
   }
 }
 
-/** When it can't be sent any more, the end of the small process tells everybody who waits. */
-function send(nursery: ChildProcess, message: object): void {
-  if (nursery.connected) nursery.send(message, () => {});
+/** When it can't be sent any more, the end of the small process rejects all requests that wait. */
+function send(starter: ChildProcess, message: object): void {
+  if (starter.connected) starter.send(message, () => {});
 }

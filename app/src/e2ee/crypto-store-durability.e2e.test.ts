@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(root, { recursive: true, force: true }));
 
-/** Kills the writer at some point after that many answers and gives the last step that it answered. */
+/** Kills the writer at some point after that many confirmed steps and returns the last one. */
 async function writeUntilKilled(answers: number, delay: number, ...mode: string[]): Promise<number> {
   const script = join(testing, 'crypto-store-writer.ts');
   const child = spawn(process.execPath, ['--import', 'tsx', script, root, ...mode], {
@@ -37,7 +37,7 @@ async function writeUntilKilled(answers: number, delay: number, ...mode: string[
 const openStore = () =>
   new DesktopCryptoStore(root, new CoreProcesses(join(testing, 'echo-core.cjs')), new TestCipher());
 
-test('a killed process has kept every step that it answered, and no step is half done', async () => {
+test('a killed process has kept every step that it confirmed, and no step is half done', async () => {
   for (let round = 0; round < ROUNDS; round++) {
     const answered = await writeUntilKilled(1 + Math.floor(Math.random() * 8), Math.random() * MAX_DELAY_MS);
     const store = openStore();

@@ -27,7 +27,7 @@ const FIRST_OPS: ReadonlySet<string> = new Set(['identity', 'device_proof']);
 
 /**
  * The protected state of the accounts on this computer: keys, messages, trust and everything under way. Operations of
- * one account run one after another; what was answered is on the disk.
+ * one account run one after another; what has resolved is on the disk.
  */
 export class DesktopCryptoStore implements CryptoStoreService {
   readonly #queues = new UserQueues();

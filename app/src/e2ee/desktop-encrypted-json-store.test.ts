@@ -69,7 +69,7 @@ test('a damaged file is noticed while the store is running, and left alone', asy
   expect(await store.invoke(userId, 'list')).toEqual({ notes: ['a'] });
 });
 
-test('a failed write changes neither the file nor what the store answers', async () => {
+test('a failed write changes neither the file nor what the store returns', async () => {
   const store = open();
   await store.invoke(userId, 'add', 'a');
   cipher.encryptString = () => {

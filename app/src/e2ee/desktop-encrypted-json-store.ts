@@ -14,7 +14,7 @@ import { UserQueues } from './user-queues';
 export type SecretCipher = Omit<SecretStore, 'ready'>;
 
 /**
- * One encrypted JSON document per account. An operation answers when its change is on the disk; operations of one
+ * One encrypted JSON document per account. An operation resolves when its change is on the disk; operations of one
  * account run in the order of their calls.
  */
 export class DesktopEncryptedJsonStore<State = unknown> {

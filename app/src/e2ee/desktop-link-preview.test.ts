@@ -6,7 +6,7 @@ import { PREVIEW_HTML_LIMIT } from '@nadri/shared/e2ee/link-preview';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { desktopPreviewFetch } from './desktop-link-preview';
 
-/** What each name stands for, one answer for each look-up; the last one stays. */
+/** What each name resolves to, one result for each look-up; the last one stays. */
 const names = new Map<string, string[][]>();
 /** Where each request's connection would have gone. */
 let connections: string[] = [];
@@ -173,7 +173,7 @@ test.each([
   expect((await desktopPreviewFetch('http://a.example/', false))?.bytes.byteLength).toBe(size);
 });
 
-test('errors and broken answers give nothing', async () => {
+test('errors and broken responses give nothing', async () => {
   const answers: RequestListener[] = [
     (_request, response) => response.writeHead(404).end('x'),
     (_request, response) => response.writeHead(302).end(),

@@ -170,7 +170,7 @@ async function requestResource(url: URL, limit: number): Promise<PreviewHttpResp
   }
 }
 
-/** Answers whatever the connection asks with the address that was checked. */
+/** Resolves every name that the connection asks for to the address that was checked. */
 function pinnedLookup({ address, family }: PublicTarget): LookupFunction {
   return (_hostname, options, callback) => {
     if (options.all) callback(null, [{ address, family }]);

@@ -34,7 +34,7 @@ export async function writeEncrypted(
   if (bytesWritten !== head.length) throw new Error('The file could not be written whole');
 }
 
-/** Answers the text in UTF-8, which lies where the encrypted bytes were. Other work goes on between the slices. */
+/** Returns the text in UTF-8, which lies where the encrypted bytes were. Other work goes on between the slices. */
 export async function decryptInPlace(
   bytes: Buffer,
   cipher: Pick<SecretStore, 'startDecryption' | 'headLength'>,

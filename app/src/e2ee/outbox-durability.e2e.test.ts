@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(root, { recursive: true, force: true }));
 
-/** Starts a writer, kills it at some point of a later write and gives what it had answered. */
+/** Starts a writer, kills it at some point of a later write and returns what it had confirmed. */
 async function writeUntilKilled(answers: number, delay: number): Promise<string[]> {
   const script = join(import.meta.dirname, 'testing/outbox-writer.ts');
   const child = spawn(process.execPath, ['--import', 'tsx', script, root, userId], {
@@ -30,7 +30,7 @@ async function writeUntilKilled(answers: number, delay: number): Promise<string[
   return answered;
 }
 
-test('a killed process loses nothing that it had answered and leaves nothing half written', async () => {
+test('a killed process loses nothing that it had confirmed and leaves nothing half written', async () => {
   const answered: string[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     const latest = await writeUntilKilled(1 + Math.floor(Math.random() * 10), Math.random() * 8);

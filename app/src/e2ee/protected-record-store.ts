@@ -50,7 +50,7 @@ export class ProtectedRecordStore {
     return record && workingCopy(record);
   }
 
-  /** Replaces the account's record; when this answers, the new one is on the disk. */
+  /** Replaces the account's record; when this resolves, the new one is on the disk. */
   async write(userId: string, changed: CryptoRecord): Promise<void> {
     const path = this.#path(userId);
     const previous = this.#records.forget(path);

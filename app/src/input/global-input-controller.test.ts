@@ -105,7 +105,7 @@ describe('actions', () => {
     expect(news()).toEqual(['microphone:toggle']);
   });
 
-  it('end with any change of the settings, until the key is pressed anew', async () => {
+  it('end with any change of the settings, until the key is pressed again', async () => {
     const own = settings(key(F5));
     await start(own);
     hook.send('keydown', F5);

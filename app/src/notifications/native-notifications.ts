@@ -2,7 +2,7 @@ import type { DesktopNotificationPayload, StreamNotificationTarget } from '../br
 import type { HostContext, NotificationService } from '../host-services';
 import { notificationIcon } from './notification-icon';
 
-/** The system's own notifications; a click brings up what they tell of. */
+/** The system's own notifications; a click opens what they are about. */
 export class NativeNotifications implements NotificationService {
   constructor(private readonly context: Pick<HostContext, 'platform' | 'sendToMain' | 'showMainWindow'>) {}
 

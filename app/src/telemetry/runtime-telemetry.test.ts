@@ -40,7 +40,7 @@ describe('processor and memory', () => {
 });
 
 describe('the runtime', () => {
-  it('is described once, with what the engine tells of its GPU', async () => {
+  it('is described once, with what the engine says about its GPU', async () => {
     const gpuInfo = vi.fn(async () => ({
       devices: [
         {
@@ -74,7 +74,7 @@ describe('the runtime', () => {
     expect(first).not.toHaveProperty('gpu_driver_vendor');
   });
 
-  it('is described without an engine that answers', async () => {
+  it('is described without an engine that responds', async () => {
     const { telemetry } = telemetryOf({ gpuInfo: () => Promise.reject(new Error('gone')) });
     expect(await telemetry.runtimeDiagnostics()).toMatchObject({
       script_runtime_version: process.versions.node,
@@ -88,7 +88,7 @@ describe('the runtime', () => {
     [{ video_encode: '' }, 'video_encode:'],
     [{ encoder_for_video: 1, video_decode: 'on' }, 'encoder_for_video:1'],
     [{ video_decode: 'on' }, NOT_EXPOSED],
-  ])('has the GPU status %j told as %s', (status, told) => {
-    expect(featureStatusValue(status)).toBe(told);
+  ])('has the GPU status %j named %s', (status, name) => {
+    expect(featureStatusValue(status)).toBe(name);
   });
 });

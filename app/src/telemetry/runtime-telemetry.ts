@@ -4,7 +4,7 @@ import type { RuntimeResourceMetrics, RuntimeTelemetryDiagnostics } from '../bri
 import type { TelemetryService } from '../host-services';
 
 const NOT_EXPOSED = 'not_exposed_to_shell_webrtc_application_layer';
-/** The processor time of shorter spells is too coarse to be told as a share. */
+/** The processor time of shorter spans is too coarse for a percentage. */
 const SHORTEST_SPELL_MS = 500;
 const LONGEST_TEXT = 160;
 const LONGEST_STATUS = 80;

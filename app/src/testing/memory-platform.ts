@@ -143,7 +143,7 @@ export class MemoryPlatform implements DesktopPlatform {
   hasTray = true;
   /** Whether the system gives the key away. */
   hasKeyring = true;
-  /** Plays the system's answer to a request for the key. */
+  /** Plays the system's response to a request for the key. */
   onKeyRequest: () => void | Promise<void> = () => {};
   hasEnded = false;
   clipboardText = '';
@@ -152,7 +152,7 @@ export class MemoryPlatform implements DesktopPlatform {
   readonly opened: MemoryWindow[] = [];
   readonly requestHeaders = new Map<string, () => Record<string, string>>();
   readonly openedUrls: string[] = [];
-  /** Answers of the message boxes to come; a box without one stays open. */
+  /** The choices in the next message boxes; a box without one stays open. */
   readonly boxAnswers: ({ button: number; checkboxChecked: boolean } | Error)[] = [];
   readonly boxes: string[] = [];
   captureHandler: ((request: CaptureRequest) => Promise<unknown>) | null = null;

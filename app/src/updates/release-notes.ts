@@ -16,7 +16,7 @@ export function compareVersions(first: string, second: string): number {
   return one[0] - other[0] || one[1] - other[1] || one[2] - other[2];
 }
 
-/** What changed after `fromVersion`, oldest first; null when there is nothing to tell. */
+/** What changed after `fromVersion`, oldest first; null when there is nothing to show. */
 export function createPostUpdateSummary(
   fromVersion: string,
   toVersion: string,

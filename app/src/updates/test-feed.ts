@@ -3,7 +3,7 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { UpdateFeedSettings } from './update-feed';
 
-/** A signed feed on the loopback address, whose answers a test can spoil. */
+/** A signed feed on the loopback address, whose responses a test can spoil. */
 export class TestFeed {
   readonly key = generateKeyPairSync('ed25519');
   readonly files = new Map<string, Buffer | RequestListener>();

@@ -131,7 +131,7 @@ test('who quits right after the download gets the update, but no new window', as
   expect(installed).toEqual(['1.1.0']);
 });
 
-test('failures are told in words and logged without addresses; both can be tried again', async () => {
+test('failures are shown in words and logged without addresses; both can be tried again', async () => {
   const { call } = await startWithOffer();
   feed.files.delete('/package.tgz');
   expect(await call('updater:download')).toMatchObject({

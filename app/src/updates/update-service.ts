@@ -29,7 +29,7 @@ export interface UpdateServiceOptions {
   suppressAutomaticUi?: boolean;
 }
 
-/** Tells the page of new versions and installs those that the user asked for. */
+/** Informs the page about new versions and installs those that the user asked for. */
 export class Updates implements UpdateService {
   private readonly lifecycle: UpdaterLifecycle;
   private readonly versionState: VersionStateFile;
@@ -152,7 +152,7 @@ export class Updates implements UpdateService {
   private async quitAndInstall(): Promise<void> {
     this.installRequested = true;
     try {
-      // Before the quit begins: afterwards nobody could be told.
+      // Before the quit begins: afterwards nobody could see it.
       await this.options.client?.verifyDownloaded();
     } catch (error) {
       this.installRequested = false;

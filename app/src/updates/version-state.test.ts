@@ -37,7 +37,7 @@ test('a damaged file is replaced', () => {
   expect(file()).toBe('{"lastVersion":"1.3.12"}');
 });
 
-test('the first version that keeps the file tells those who used the one before', () => {
+test('the first version that keeps the file shows its notes to users of the one before', () => {
   state.markSummarySeen('');
   rmSync(join(folder, 'version-state.json'));
   writeFileSync(join(folder, 'session.bin'), '');

@@ -122,7 +122,7 @@ describe('the image viewer', () => {
     ['did not load', () => lastWindow().emit('load-fail', -2, 'ERR_FAILED')],
     ['crashed', () => lastWindow().emit('crashed')],
     ['was closed by the user', () => lastWindow().clickClose()],
-  ])('opens anew after its page %s', async (_, end) => {
+  ])('opens again after its page %s', async (_, end) => {
     const viewer = new ImageViewer(context);
     const opening = viewer.open(open(photo));
     await made();

@@ -1,4 +1,4 @@
-// Sends and receives messages until it is killed, and prints the number of each step that was answered. With "batches" it
+// Sends and receives messages until it is killed, and prints the number of each completed step. With "batches" it
 // only receives, several messages in a step.
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';

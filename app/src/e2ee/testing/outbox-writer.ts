@@ -1,4 +1,4 @@
-// Puts messages into an outbox until it is killed, and prints the id of each one that was answered.
+// Puts messages into an outbox until it is killed, and prints the id of each one that was stored.
 import { writeSync } from 'node:fs';
 import { DesktopOutboxStore } from '../desktop-outbox-store';
 import { TestCipher } from './test-cipher';

@@ -48,7 +48,7 @@ export class StoreDevice {
   }
 
   /**
-   * Runs an operation whose answer gets lost: the application ends, starts again and asks once more. The second answer
+   * Runs an operation whose response is lost: the application ends, starts again and asks once more. The second response
    * must be the first one, or the one given; an error stands for its refusal.
    */
   async repeat(op: string, input: Fields = {}, again?: Fields | Error): Promise<Fields> {
