@@ -46,10 +46,10 @@ export class Actions {
     targetMessageId: string,
     fields: Record<string, unknown> = {},
   ): Promise<void> {
-    return this.link.withMetadataSnapshot(() => this.#act(chatId, kind, targetMessageId, fields));
+    return this.link.withMetadataSnapshot(() => this.act(chatId, kind, targetMessageId, fields));
   }
 
-  async #act(
+  private async act(
     chatId: string,
     kind: MessageActionKind,
     targetMessageId: string,
@@ -75,7 +75,7 @@ export class Actions {
     await this.log.membership.routineUpdate(chatId);
     const isForeign = target.senderUserId !== this.link.userId;
     const payload: ApplicationPayload = {
-      ...(kind === 'edit' ? await this.#withPreviews(fields) : fields),
+      ...(kind === 'edit' ? await this.withPreviews(fields) : fields),
       chatId,
       senderUserId: this.link.userId,
       contentVersion: 1,
@@ -95,7 +95,7 @@ export class Actions {
     }
   }
 
-  #withPreviews(fields: Record<string, unknown>): Promise<Record<string, unknown>> {
+  private withPreviews(fields: Record<string, unknown>): Promise<Record<string, unknown>> {
     const contentFormat: ContentFormat = fields['contentFormat'] === 'markdown' ? 'markdown' : 'plain';
     return this.log.sending.previewData(String(fields['textSource'] ?? ''), contentFormat, fields);
   }
@@ -107,7 +107,7 @@ export class Actions {
     targetChatId: string,
     attribution: unknown,
   ): Promise<string> {
-    const underWay = await this.#copyUnderWay(targetChatId);
+    const underWay = await this.copyUnderWay(targetChatId);
     const source = (await this.histories.history(sourceChatId)).find(
       (message) => message.messageId === messageId,
     );
@@ -130,7 +130,7 @@ export class Actions {
     // An id of its own, or an earlier unsent message with the same text would be taken for this one.
     const copyId = crypto.randomUUID();
     const items: AttachmentItem[] = [];
-    for (const envelope of source.attachments ?? []) items.push(await this.#download(sourceChatId, envelope));
+    for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
     return items.length
       ? this.attachments.sendAttachments(
           targetChatId,
@@ -144,7 +144,9 @@ export class Actions {
       : this.log.sending.send(targetChatId, textSource, contentFormat, copyId, undefined, [], data);
   }
 
-  async #copyUnderWay(chatId: string): Promise<{ messageId: string; forward?: ForwardData } | undefined> {
+  private async copyUnderWay(
+    chatId: string,
+  ): Promise<{ messageId: string; forward?: ForwardData } | undefined> {
     const upload = await this.attachments.pendingUpload();
     const send = await this.log.delivery.pendingSend();
     if (upload?.chatId === chatId) {
@@ -155,7 +157,7 @@ export class Actions {
     return { messageId: send.messageId, forward: send.payload.forward as ForwardData | undefined };
   }
 
-  async #download(chatId: string, envelope: AttachmentEnvelope): Promise<AttachmentItem> {
+  private async download(chatId: string, envelope: AttachmentEnvelope): Promise<AttachmentItem> {
     const { url } = registerEncryptedAttachment(chatId, envelope, this.link.baseUrl);
     const blob = await fetchAttachmentBlob(url, this.link.runtime.getToken(), undefined, this.link.baseUrl);
     const { originalName, mimeType, displayMode, type, duration, waveform } = envelope;
@@ -185,21 +187,21 @@ export class Actions {
     const { pending: upload } = await this.link.store.attachment_upload_status();
     const running = !onlyId || upload?.messageId === onlyId ? this.link.runningUpload(chatId) : undefined;
     running?.abort();
-    const cancel = () => this.#cancelUnsent(chatId, onlyId);
+    const cancel = () => this.cancelUnsent(chatId, onlyId);
     // Another chat's files may take long.
     return running || upload?.chatId === chatId ? this.attachments.serializeAttachments(cancel) : cancel();
   }
 
-  async #cancelUnsent(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
-    let unsent = (await this.#unsent(chatId)).filter(({ messageId }) => !onlyId || messageId === onlyId);
+  private async cancelUnsent(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
+    let unsent = (await this.unsent(chatId)).filter(({ messageId }) => !onlyId || messageId === onlyId);
     const messageIds = [...new Set(unsent.map(({ messageId }) => messageId))];
     if (!messageIds.length) {
       return onlyId && (await this.log.delivery.storedMessage(chatId, onlyId)) ? 'accepted' : 'empty';
     }
     // While its event is being cancelled, a message may be encrypted again and sent as another event.
     while (unsent[0]) {
-      await this.#takeBack(unsent[0]);
-      unsent = (await this.#unsent(chatId)).filter(({ messageId }) => messageIds.includes(messageId));
+      await this.takeBack(unsent[0]);
+      unsent = (await this.unsent(chatId)).filter(({ messageId }) => messageIds.includes(messageId));
     }
     for (const messageId of messageIds) {
       if (await this.log.delivery.storedMessage(chatId, messageId)) return 'accepted';
@@ -211,7 +213,7 @@ export class Actions {
     return 'cancelled';
   }
 
-  async #unsent(chatId: string): Promise<Unsent[]> {
+  private async unsent(chatId: string): Promise<Unsent[]> {
     const { pending: status } = await this.link.store.attachment_upload_status();
     const upload = status?.chatId === chatId ? await this.attachments.pendingUpload() : null;
     const held: (Unsent | null)[] = [
@@ -224,7 +226,7 @@ export class Actions {
     return held.filter((one) => one?.chatId === chatId) as Unsent[];
   }
 
-  async #takeBack(unsent: Unsent): Promise<void> {
+  private async takeBack(unsent: Unsent): Promise<void> {
     const { chatId, messageId, isUpload } = unsent;
     if (isUpload && (await this.log.delivery.storedMessage(chatId, messageId))) {
       await this.link.store.attachment_upload_clear({ messageId });
@@ -237,12 +239,12 @@ export class Actions {
       await this.log.delivery.withdraw({ ...unsent, clientEventId });
     } catch (error) {
       // Files whose message was never encrypted: the service forgets them by itself.
-      if (!isUpload || !isCryptoNetworkError(error) || (await this.#isEncrypted(messageId))) throw error;
+      if (!isUpload || !isCryptoNetworkError(error) || (await this.isEncrypted(messageId))) throw error;
       await this.link.store.cancel_local_send({ chatId, clientEventId });
     }
   }
 
-  async #isEncrypted(messageId: string): Promise<boolean> {
+  private async isEncrypted(messageId: string): Promise<boolean> {
     const held = [await this.log.delivery.pendingSend(), (await this.link.store.deferred_send()).deferred];
     return held.some((one) => one?.messageId === messageId);
   }

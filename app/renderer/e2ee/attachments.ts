@@ -31,8 +31,8 @@ export class Attachments {
     messageId?: string,
     messageData?: MessageData,
   ): Promise<string> {
-    return this.#serializeUpload(chatId, (signal) =>
-      this.#sendAttachmentsUnlocked(
+    return this.serializeUpload(chatId, (signal) =>
+      this.sendAttachmentsUnlocked(
         signal,
         chatId,
         textSource,
@@ -49,11 +49,11 @@ export class Attachments {
   async resumeAttachmentUpload(): Promise<string | null> {
     const { pending } = await this.link.store.attachment_upload_status();
     if (!pending) return null;
-    return this.#serializeUpload(pending.chatId, async (signal) => {
+    return this.serializeUpload(pending.chatId, async (signal) => {
       const upload = await this.pendingUpload();
       if (!upload || upload.messageId !== pending.messageId) return null;
       try {
-        return await this.#resumeAttachmentUploadUnlocked(signal, upload);
+        return await this.resumeAttachmentUploadUnlocked(signal, upload);
       } catch (error) {
         const { chatId, messageId } = upload;
         if (!(await this.log.groups.isChatLost(chatId, error))) throw error;
@@ -79,7 +79,7 @@ export class Attachments {
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
-  #serializeUpload<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  private serializeUpload<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
     return this.serializeAttachments(async () => {
       const { uploads } = this.link.coordination;
       const controller = new AbortController();
@@ -106,7 +106,7 @@ export class Attachments {
     return this.link.store.attachment_upload_bind({ messageId, clientEventId });
   }
 
-  async #sendAttachmentsUnlocked(
+  private async sendAttachmentsUnlocked(
     signal: AbortSignal,
     chatId: string,
     textSource: string,
@@ -126,7 +126,7 @@ export class Attachments {
       if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
         throw new Error(otherAttachmentsUnderWayText);
       }
-      return this.#resumeAttachmentUploadUnlocked(signal, earlier);
+      return this.resumeAttachmentUploadUnlocked(signal, earlier);
     }
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
     if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
@@ -158,10 +158,10 @@ export class Attachments {
     if (pending.messageId !== messageId) {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
-    return this.#resumeAttachmentUploadUnlocked(signal, upload);
+    return this.resumeAttachmentUploadUnlocked(signal, upload);
   }
 
-  async #resumeAttachmentUploadUnlocked(
+  private async resumeAttachmentUploadUnlocked(
     signal: AbortSignal,
     upload: PendingAttachmentUpload,
   ): Promise<string> {
@@ -174,7 +174,7 @@ export class Attachments {
       if (isRegrouped) await this.log.receiving.sync(chatId);
       for (const { envelope, ciphertext } of upload.objects) {
         if (signal.aborted) throw new Error(interruptedText);
-        await this.#uploadObject(signal, envelope, ciphertext, clientEventId);
+        await this.uploadObject(signal, envelope, ciphertext, clientEventId);
       }
       if (signal.aborted) throw new Error(interruptedText);
       await this.log.sending.send(
@@ -192,7 +192,7 @@ export class Attachments {
     return messageId;
   }
 
-  async #uploadObject(
+  private async uploadObject(
     signal: AbortSignal,
     { chatId, objectId, ciphertextSize, ciphertextSha256 }: AttachmentEnvelope,
     ciphertext: string,

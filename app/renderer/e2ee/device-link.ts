@@ -83,13 +83,13 @@ const idsOf = (body: RequestBody | undefined) => {
  * Objects are made freely, one for a screen or an action; what they must share lives in `coordination`.
  */
 export class DeviceLink {
-  #metadataOperations = 0;
+  private metadataOperations = 0;
   operationMetadata: Map<string, Promise<unknown>> | undefined;
-  #accountSnapshot: { answers: Map<string, Promise<unknown>>; takenAt: number } | undefined;
+  private accountSnapshot: { answers: Map<string, Promise<unknown>>; takenAt: number } | undefined;
   /** Fails unless the state continues what this device knows of the chat's group. No other state is ever given out. */
   checkGroupState?: (chatId: string, state: ChatCryptoState) => Promise<void>;
   /** The account's protected store. */
-  readonly store = storeClient((op, input) => this.#askStore(op, input));
+  readonly store = storeClient((op, input) => this.askStore(op, input));
 
   constructor(
     readonly runtime: CryptoRuntime,
@@ -111,31 +111,31 @@ export class DeviceLink {
     return { id, publicKey };
   }
 
-  async #askStore(op: StoreOp, input: object): Promise<unknown> {
+  private async askStore(op: StoreOp, input: object): Promise<unknown> {
     const { chatId, messageId, expectedClientEventId, clientEventId } = input as Partial<ReceivedEvent> &
       CryptoTimingIds;
     const ids = { chatId, messageId, clientEventId: expectedClientEventId ?? clientEventId };
     return withCryptoTiming(`core.${op}`, ids, async () => {
-      const answer = await this.#invokeStore(op, input);
+      const answer = await this.invokeStore(op, input);
       if (op === 'contact_observe') {
         const { targetUserId, currentFingerprint, status, revision } = answer as StoreResult<typeof op>;
-        this.#mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
+        this.mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
       }
       if (op === 'contact_pins') {
-        this.#mark('pins', contactPinSnapshot((answer as StoreResult<typeof op>).pins));
+        this.mark('pins', contactPinSnapshot((answer as StoreResult<typeof op>).pins));
       }
       return answer;
     });
   }
 
-  async #invokeStore(op: StoreOp, input: object): Promise<unknown> {
+  private async invokeStore(op: StoreOp, input: object): Promise<unknown> {
     for (let attempt = 0; ; attempt++) {
       try {
         return await this.runtime.invokeCrypto(this.userId, op, input as Record<string, unknown>);
       } catch (error) {
         if (op === 'contact_observe') {
           const { roster } = input as { roster?: Partial<DeviceRoster> };
-          this.#mark(`contact:${roster?.userId}`, 'unavailable');
+          this.mark(`contact:${roster?.userId}`, 'unavailable');
         }
         const text = errorText(error);
         const isPending = text.includes(PENDING_OPERATION);
@@ -154,7 +154,7 @@ export class DeviceLink {
     }
   }
 
-  #mark(key: string, value: string): void {
+  private mark(key: string, value: string): void {
     setContactMarker(this.runtime, this.userId, key, value);
   }
 
@@ -173,14 +173,14 @@ export class DeviceLink {
 
   /** Within the step, the rosters and the state of a chat are asked for once. */
   async withMetadataSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    this.#metadataOperations++;
-    const created = this.#metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
+    this.metadataOperations++;
+    const created = this.metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
     // Two operations at a time could give each other old responses: both continue without.
     this.operationMetadata = created;
     try {
       return await step();
     } finally {
-      this.#metadataOperations--;
+      this.metadataOperations--;
       if (this.operationMetadata === created) this.operationMetadata = undefined;
       created?.clear();
     }
@@ -188,22 +188,22 @@ export class DeviceLink {
 
   /** Within the step, what the service knows of the account is asked for once, until this object changes something. */
   async withAccountSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    this.#accountSnapshot = { answers: new Map(), takenAt: performance.now() };
+    this.accountSnapshot = { answers: new Map(), takenAt: performance.now() };
     try {
       return await step();
     } finally {
-      this.#accountSnapshot = undefined;
+      this.accountSnapshot = undefined;
     }
   }
 
   /** What was read may be out of date: it is asked for again. */
   forgetAnswers(): void {
     this.operationMetadata?.clear();
-    this.#accountSnapshot?.answers.clear();
+    this.accountSnapshot?.answers.clear();
   }
 
-  get #accountAnswers(): Map<string, Promise<unknown>> | undefined {
-    const snapshot = this.#accountSnapshot;
+  private get accountAnswers(): Map<string, Promise<unknown>> | undefined {
+    const snapshot = this.accountSnapshot;
     if (snapshot && performance.now() - snapshot.takenAt > LONGEST_SNAPSHOT_MS) {
       snapshot.answers.clear();
       snapshot.takenAt = performance.now();
@@ -222,7 +222,7 @@ export class DeviceLink {
     const cache = CACHED_PATH.test(path)
       ? this.operationMetadata
       : ACCOUNT_PATH.test(path)
-        ? this.#accountAnswers
+        ? this.accountAnswers
         : undefined;
     if (method !== 'GET' || !cache) {
       return this.requestUncached<Answer>(method, path, body, proof, expectedIdentity);
@@ -301,7 +301,7 @@ export class DeviceLink {
       'Content-Type': 'application/json',
       ...cryptoCapabilityHeaders,
     };
-    const observation = this.#clientObservation();
+    const observation = this.clientObservation();
     if (observation) headers['X-Nadri-Client-Observation'] = observation;
     const token = this.runtime.getToken();
     if (token) headers['Authorization'] = `Bearer ${token}`;
@@ -327,7 +327,7 @@ export class DeviceLink {
   }
 
   /** Header values take ASCII alone; JSON escapes keep every other character. */
-  #clientObservation(): string | undefined {
+  private clientObservation(): string | undefined {
     try {
       return JSON.stringify(this.services.observeClient()).replace(
         /[^\x20-\x7e]/g,

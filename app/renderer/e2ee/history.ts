@@ -57,7 +57,7 @@ export class History {
   ) {}
 
   async localHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
-    if (known) return this.#readChanges(chatId, known);
+    if (known) return this.readChanges(chatId, known);
     const { messages } = await this.link.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
@@ -68,11 +68,11 @@ export class History {
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
-  async #readChanges(chatId: string, known: KnownHistory): Promise<ChatHistory> {
+  private async readChanges(chatId: string, known: KnownHistory): Promise<ChatHistory> {
     const since = known.revision;
     const answer = await this.link.store.get_history({ chatId, since });
     // Another reading was faster, and these changes do not fit what it left.
-    if (known.revision !== since) return this.#readChanges(chatId, known);
+    if (known.revision !== since) return this.readChanges(chatId, known);
     const { revision, length, changed } = answer;
     if (changed.length > 0 || length !== known.rows.length) {
       const rows = known.rows.slice(0, length);
@@ -88,7 +88,7 @@ export class History {
     return known.rows;
   }
 
-  async #localPending(chatId: string, known?: KnownHistory, failure?: unknown): Promise<ChatHistory> {
+  private async localPending(chatId: string, known?: KnownHistory, failure?: unknown): Promise<ChatHistory> {
     const rows = await this.localHistory(chatId, known);
     return Object.assign(rows.slice(), { pendingMaterial: true, failure } as const);
   }
@@ -116,7 +116,7 @@ export class History {
 
   /** The quick reload of a chat that was loaded before. */
   async incrementalHistory(chatId: string, known?: KnownHistory): Promise<ChatHistory> {
-    if (!this.link.services.isOnline()) return this.#localPending(chatId, known);
+    if (!this.link.services.isOnline()) return this.localPending(chatId, known);
     if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return this.history(chatId, always, known);
     try {
       await this.log.receiving.sync(chatId);
@@ -125,7 +125,7 @@ export class History {
       const isWaiting =
         isGroupMaterialPending(error) || errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
       if (isWaiting) return this.history(chatId, always, known);
-      if (await this.#isDeliveryInterrupted(error)) return this.#localPending(chatId, known);
+      if (await this.isDeliveryInterrupted(error)) return this.localPending(chatId, known);
       throw error;
     }
   }
@@ -133,36 +133,36 @@ export class History {
   /** `alive` returns whether anybody still waits for the result. */
   async history(chatId: string, alive: Alive = always, known?: KnownHistory): Promise<ChatHistory> {
     try {
-      await this.#importDeferredHistory(chatId, alive);
-      return await this.#onlineHistory(chatId, alive, known);
+      await this.importDeferredHistory(chatId, alive);
+      return await this.onlineHistory(chatId, alive, known);
     } catch (error) {
-      if (isGroupMaterialPending(error) || (await this.#isDeliveryInterrupted(error))) {
-        return this.#localPending(chatId, known, isGroupChangeRefused(error) ? error : undefined);
+      if (isGroupMaterialPending(error) || (await this.isDeliveryInterrupted(error))) {
+        return this.localPending(chatId, known, isGroupChangeRefused(error) ? error : undefined);
       }
       throw error;
     }
   }
 
   /** A failure of the network in the middle of a send or commit, which will go on by itself. */
-  async #isDeliveryInterrupted(error: unknown): Promise<boolean> {
+  private async isDeliveryInterrupted(error: unknown): Promise<boolean> {
     if (!isCryptoNetworkError(error) || errorText(error).includes('SECURITY_')) return false;
     return !!(await this.log.delivery.pendingSend()) || !!(await this.link.store.pending_commit()).pending;
   }
 
   /** Takes over what was written for this device before it was let into the group. */
-  async #importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
+  private async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
     if (!alive() || !this.link.services.isOnline()) return;
     const state = await this.log.groups.chatState(chatId);
     if (state?.membershipPolicy !== DEFERRED_HISTORY_POLICY) return;
     try {
-      await this.#importDeferredPages(chatId, state, alive);
+      await this.importDeferredPages(chatId, state, alive);
     } catch (error) {
       // A participant's identity has changed: what is here can still be read, and says so.
       if (!errorText(error).includes('SECURITY_DEFERRED_TRUST')) throw error;
     }
   }
 
-  async #importDeferredPages(chatId: string, state: ChatCryptoState, alive: Alive): Promise<void> {
+  private async importDeferredPages(chatId: string, state: ChatCryptoState, alive: Alive): Promise<void> {
     const rosters = await this.log.rosters.checkedRosters(chatId);
     const { groupId, generation } = state;
     const path = `${chatPath(chatId)}/deferred-history`;
@@ -185,10 +185,10 @@ export class History {
         cursor = context.sequence;
       }
     }
-    if (alive()) await this.#acknowledgeDeferredHistory(chatId, state);
+    if (alive()) await this.acknowledgeDeferredHistory(chatId, state);
   }
 
-  async #acknowledgeDeferredHistory(
+  private async acknowledgeDeferredHistory(
     chatId: string,
     { groupId, generation }: Pick<ChatCryptoState, 'groupId' | 'generation'>,
   ): Promise<void> {
@@ -198,29 +198,29 @@ export class History {
     await this.link.store.deferred_ack({ chatId, ...pending });
   }
 
-  async #onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
-    if (!this.link.services.isOnline()) return this.#localPending(chatId, known);
+  private async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
+    if (!this.link.services.isOnline()) return this.localPending(chatId, known);
     const contacts = await this.log.rosters.contactStates(chatId, alive);
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
-      return this.#localPending(chatId, known);
+      return this.localPending(chatId, known);
     }
-    await this.#resumeUpload(chatId);
+    await this.resumeUpload(chatId);
     await this.log.commits.deliverPendingCommit();
     await this.log.delivery.retryPendingSend();
-    if (!alive()) return this.#localPending(chatId, known);
+    if (!alive()) return this.localPending(chatId, known);
     const [local, state, me] = await Promise.all([
       this.log.groups.localCheckpoint(chatId),
       this.log.groups.chatState(chatId),
       this.link.identity(),
     ]);
-    if (!alive()) return this.#localPending(chatId, known);
+    if (!alive()) return this.localPending(chatId, known);
 
     const isMember = memberDevices(state).has(me.id);
     const isCurrent = local.groupId && local.epoch === state?.epoch && !state.rekeyRequired && isMember;
     if (!isCurrent) await this.log.welcomes.joinWelcomes(chatId);
     if (!isMember || state?.rekeyRequired) {
       const { present, ready } = await this.log.policy.membershipDifference(chatId);
-      if (!present.has(me.id)) return this.#outsiderHistory(chatId);
+      if (!present.has(me.id)) return this.outsiderHistory(chatId);
       if (!ready) await this.log.membership.reconcileMembership(chatId);
     }
     await this.log.receiving.sync(chatId);
@@ -228,7 +228,7 @@ export class History {
   }
 
   /** An upload that can't go on, such as an expired one, is the matter of its own chat. */
-  async #resumeUpload(chatId: string): Promise<void> {
+  private async resumeUpload(chatId: string): Promise<void> {
     try {
       await this.attachments.resumeAttachmentUpload();
     } catch (error) {
@@ -238,7 +238,7 @@ export class History {
   }
 
   /** A user who is no longer in the group keeps what was received before. */
-  async #outsiderHistory(chatId: string): Promise<ChatHistory> {
+  private async outsiderHistory(chatId: string): Promise<ChatHistory> {
     const owners = new Map<string, string>();
     for (const roster of await this.log.rosters.chatRosters(chatId)) {
       await this.log.rosters.checkRoster(roster);

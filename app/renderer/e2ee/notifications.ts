@@ -67,9 +67,9 @@ export class Notifications {
       kind: 'message',
     });
     try {
-      const message = await this.#messageOf(chatId, event);
+      const message = await this.messageOf(chatId, event);
       if (!message || message.deletedAt || message.senderUserId === this.link.userId) return undefined;
-      if (policy.mentionsOnly && !this.#isMentioned(message, policy)) return undefined;
+      if (policy.mentionsOnly && !this.isMentioned(message, policy)) return undefined;
       return notify(message.textSource);
     } catch {
       return policy.mentionsOnly ? undefined : notify();
@@ -77,7 +77,7 @@ export class Notifications {
   }
 
   /** Asks for the one message where the event names it: a whole history may be long. */
-  async #messageOf(
+  private async messageOf(
     chatId: string,
     { sequence, messageId }: CryptoEvent,
   ): Promise<HistoryMessage | undefined> {
@@ -94,7 +94,7 @@ export class Notifications {
     );
   }
 
-  #isMentioned({ mentions = [] }: HistoryMessage, policy: CryptoNotificationPolicy): boolean {
+  private isMentioned({ mentions = [] }: HistoryMessage, policy: CryptoNotificationPolicy): boolean {
     return (mentions as { type: string; userId?: string; roleId?: string }[]).some(
       ({ type, userId, roleId }) => {
         if (type === 'user') return userId === this.link.userId;

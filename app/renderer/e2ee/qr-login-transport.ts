@@ -22,22 +22,27 @@ function withBinding(services: TransportServices): TransportServices {
 
 /** What `RecoveryTransport` offers, for logging in by the code on a computer's screen. */
 export class QrLoginTransport extends RecoveryTransport {
-  readonly #logins = new QrLogins(this.parts.link, this.parts.log, this.parts.devices, this.parts.transfers);
+  private readonly logins = new QrLogins(
+    this.parts.link,
+    this.parts.log,
+    this.parts.devices,
+    this.parts.transfers,
+  );
 
   constructor(runtime: CryptoRuntime, userId: string, services: TransportServices = pageServices) {
     super(runtime, userId, API_ORIGIN, withBinding(services));
   }
 
   // Phone
-  readonly inspectLogin = method(this.#logins, 'inspectLogin');
-  readonly approveLogin = method(this.#logins, 'approveLogin');
-  readonly declineLogin = method(this.#logins, 'declineLogin');
-  readonly phoneLoginStatus = method(this.#logins, 'phoneLoginStatus');
-  readonly advanceLogin = method(this.#logins, 'advanceLogin');
-  readonly finishPhoneLogin = method(this.#logins, 'finishPhoneLogin');
+  readonly inspectLogin = method(this.logins, 'inspectLogin');
+  readonly approveLogin = method(this.logins, 'approveLogin');
+  readonly declineLogin = method(this.logins, 'declineLogin');
+  readonly phoneLoginStatus = method(this.logins, 'phoneLoginStatus');
+  readonly advanceLogin = method(this.logins, 'advanceLogin');
+  readonly finishPhoneLogin = method(this.logins, 'finishPhoneLogin');
 
   // Computer
-  readonly hasTrustedLocalHistory = method(this.#logins, 'hasTrustedLocalHistory');
-  readonly loginHistoryReady = method(this.#logins, 'loginHistoryReady');
-  readonly acknowledgeLogin = method(this.#logins, 'acknowledgeLogin');
+  readonly hasTrustedLocalHistory = method(this.logins, 'hasTrustedLocalHistory');
+  readonly loginHistoryReady = method(this.logins, 'loginHistoryReady');
+  readonly acknowledgeLogin = method(this.logins, 'acknowledgeLogin');
 }

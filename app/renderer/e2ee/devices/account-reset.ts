@@ -74,11 +74,11 @@ export class AccountReset {
       const body = { operationId, confirmHistoryLoss: true as const, signature };
       await this.link.store.account_reset_confirm({ body });
     }
-    await this.#resumeAccountReset();
+    await this.resumeAccountReset();
   }
 
   /** Sends a confirmed reset until its receipt is stored. */
-  async #resumeAccountReset(): Promise<void> {
+  private async resumeAccountReset(): Promise<void> {
     const reset = await this.pendingReset();
     if (!reset?.body || reset.receipt) return;
     const receipt = await this.link.request('POST', '/crypto/account-reset/complete', reset.body);
@@ -121,7 +121,7 @@ export class AccountReset {
    */
   async resumeOrDropAccountReset(): Promise<void> {
     try {
-      await this.#resumeAccountReset();
+      await this.resumeAccountReset();
     } catch (error) {
       if (!isConflict(error)) throw error;
       await this.restartAccountReset().catch(() => {

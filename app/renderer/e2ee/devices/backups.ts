@@ -142,7 +142,7 @@ export class Backups {
 
   // Archives
 
-  async #requireManifest(
+  private async requireManifest(
     purpose: ArchivePurpose,
     { manifest, version = 1 }: ArchivedPackage,
     archiveId: string | undefined,
@@ -157,7 +157,7 @@ export class Backups {
     const record = decodeJson(ciphertext) as ArchivedPackage & { payload?: string };
     const sealed = purpose === 'transfer' ? (decodeJson(record.payload) as ArchivedPackage) : record;
     if (sealed.formatVersion !== CHUNKED_FORMAT) return;
-    const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, sealed.manifest?.archiveId);
+    const { archiveId, chunks } = await this.requireManifest(purpose, sealed, sealed.manifest?.archiveId);
 
     // A device that gets another identity meanwhile must not go on under that.
     const me = await this.link.identity();
@@ -184,20 +184,20 @@ export class Backups {
   async downloadArchive(sealed: ArchivedPackage, purpose: ArchivePurpose): Promise<void> {
     if (sealed.formatVersion !== CHUNKED_FORMAT) return;
     const expectedId = purpose === 'transfer' ? sealed.id : sealed.manifest?.archiveId;
-    const { archiveId, chunks } = await this.#requireManifest(purpose, sealed, expectedId);
+    const { archiveId, chunks } = await this.requireManifest(purpose, sealed, expectedId);
     for (const chunk of chunks) {
       const isHeld = await this.link.store.archive_chunk_get({ archiveId, chunk }).then(
         () => true,
         () => false,
       );
       if (isHeld) continue;
-      const received = await this.#downloadChunk(archiveId, chunk.index, purpose);
+      const received = await this.downloadChunk(archiveId, chunk.index, purpose);
       if (!isSameChunk(received, chunk)) throw new Error('SECURITY_ARCHIVE_CHUNK');
       await this.link.store.archive_chunk_put({ archiveId, chunk, ciphertext: received.ciphertext });
     }
   }
 
-  async #downloadChunk(
+  private async downloadChunk(
     archiveId: string,
     index: number,
     purpose: ArchivePurpose,
@@ -224,7 +224,7 @@ export class Backups {
     return { ...snapshot, roster };
   }
 
-  async #mergeHistory(
+  private async mergeHistory(
     input: RecoverySnapshot & { roster: DeviceRoster },
   ): Promise<{ merged: true; historyChanged: boolean }> {
     const answer = await this.link.store.recovery_merge({ ...input });
@@ -232,36 +232,36 @@ export class Backups {
     return answer;
   }
 
-  async #mergeNewerBackup(knownVersion: number): Promise<void> {
+  private async mergeNewerBackup(knownVersion: number): Promise<void> {
     const snapshot = await this.latestBackup();
     if (!snapshot) return;
     if (snapshot.version < knownVersion) throw new Error('SECURITY_RECOVERY_ROLLBACK');
-    if (snapshot.version > knownVersion) await this.#mergeHistory(await this.metadata(snapshot));
+    if (snapshot.version > knownVersion) await this.mergeHistory(await this.metadata(snapshot));
   }
 
   // Backups
 
   /** After the account's earlier backups; undefined while there is nothing to make one with. */
   flush(): Promise<BackupReceipt | { unchanged: true } | undefined> {
-    return this.betweenBackups(() => this.#flushUnlocked());
+    return this.betweenBackups(() => this.flushUnlocked());
   }
 
   betweenBackups<T>(step: () => Promise<T>): Promise<T> {
     return runInOrder(recoveryFlights(this.link.services.scope).backups, this.link.userId, step);
   }
 
-  async #flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
+  private async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
     if (!(await this.recoveryStatus()).configured) return undefined;
     await this.log.keyPackages.ensureKeyPackage();
     await this.devices.ensureRecoveryKey();
     for (let attempt = 0; attempt < BACKUP_TRIES; attempt++) {
       if (attempt > 0) await pauseAfterConflict(attempt);
       const { pending, version } = await this.recoveryStatus();
-      if (!pending) await this.#mergeNewerBackup(version);
-      const prepared = await this.#prepareBackup(await this.#followGroups());
+      if (!pending) await this.mergeNewerBackup(version);
+      const prepared = await this.prepareBackup(await this.followGroups());
       if (!prepared) return { unchanged: true };
-      const upload = await this.#signBackup(prepared);
-      const receipt = await this.#uploadBackup(upload);
+      const upload = await this.signBackup(prepared);
+      const receipt = await this.uploadBackup(upload);
       if (!receipt) continue;
       await this.link.store.recovery_ack({ ...receipt });
       await this.link.store.archive_chunk_clear({ archiveId: upload.mutationId });
@@ -270,14 +270,14 @@ export class Backups {
     throw new Error('Recovery backup sync conflict');
   }
 
-  async #followGroups(): Promise<GroupProgress> {
+  private async followGroups(): Promise<GroupProgress> {
     const chats = await this.recoveryChats();
     const { waiting } = await this.log.welcomes.joinAvailableWelcomes();
     if (waiting.some(({ kind }) => kind === 'security' || kind === 'connection')) {
       throw new Error('SECURITY_RECOVERY_GROUP_SYNC');
     }
     this.availableHistoryWaiting = waiting;
-    const draftRows = await this.#readDraftRows();
+    const draftRows = await this.readDraftRows();
     const checkpoints: GroupProgress['checkpoints'] = {};
     for (const { chatId, groupId, generation, sequence } of chats) {
       let local = await this.log.groups.localCheckpoint(chatId);
@@ -300,7 +300,7 @@ export class Backups {
     return { checkpoints, draftRows };
   }
 
-  async #readDraftRows(): Promise<DraftRow[] | undefined> {
+  private async readDraftRows(): Promise<DraftRow[] | undefined> {
     try {
       await this.selfGroup.syncSelf();
     } catch (error) {
@@ -319,7 +319,10 @@ export class Backups {
     return this.link.request('GET', '/crypto/self/drafts');
   }
 
-  async #prepareBackup({ checkpoints, draftRows }: GroupProgress): Promise<RecoverySnapshotUpload | null> {
+  private async prepareBackup({
+    checkpoints,
+    draftRows,
+  }: GroupProgress): Promise<RecoverySnapshotUpload | null> {
     const { keys, roster } = await this.backupRecipients();
     const { identityFingerprint } = await verifyRoster(roster);
     await this.link.store.recovery_certify({ identityFingerprint });
@@ -334,7 +337,7 @@ export class Backups {
     return pending;
   }
 
-  async #signBackup(prepared: RecoverySnapshotUpload): Promise<RecoverySnapshotUpload> {
+  private async signBackup(prepared: RecoverySnapshotUpload): Promise<RecoverySnapshotUpload> {
     let upload = prepared;
     const { mutationId } = upload;
     const attest = async (signatures: Partial<RecoverySnapshotUpload>) => {
@@ -370,7 +373,7 @@ export class Backups {
   }
 
   /** Undefined when the service refuses this backup permanently: what it has instead is merged, and a new one is due. */
-  async #uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
+  private async uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
     try {
       await this.uploadArchive(upload.ciphertext, upload.digest, 'recovery');
       return await this.link.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
@@ -378,7 +381,7 @@ export class Backups {
       const status = apiFailureStatus(error);
       if (status !== 409 && status !== 400) throw error;
       const newer = await this.latestBackup();
-      if (newer) await this.#mergeHistory(await this.metadata(newer));
+      if (newer) await this.mergeHistory(await this.metadata(newer));
       return undefined;
     }
   }

@@ -42,10 +42,10 @@ export class DeviceStart {
     await this.reset.resumeOrDropAccountReset();
     const confirmed = await this.reset.pendingReset();
     if (confirmed?.receipt) {
-      await this.#stopOldMessages();
+      await this.stopOldMessages();
       await this.reset.endOvertakenReset(confirmed.operationId);
     }
-    const result = await this.#initializeNormal();
+    const result = await this.initializeNormal();
     this.attachments.finishInterruptedUpload();
     const reset = await this.reset.pendingReset();
     if (reset?.receipt) {
@@ -58,7 +58,7 @@ export class DeviceStart {
   }
 
   /** They were written under the identity that the reset has ended. */
-  async #stopOldMessages(): Promise<void> {
+  private async stopOldMessages(): Promise<void> {
     const { items } = await this.link.store.outbox_list();
     const patch = {
       state: 'error' as const,
@@ -70,9 +70,9 @@ export class DeviceStart {
     }
   }
 
-  async #initializeNormal(): Promise<StartResult> {
-    if (await this.#awaitsTransfer()) return { created: false, transferPending: true };
-    if (await this.#isRotating()) await this.rotation.rotateSigningCredential();
+  private async initializeNormal(): Promise<StartResult> {
+    if (await this.awaitsTransfer()) return { created: false, transferPending: true };
+    if (await this.isRotating()) await this.rotation.rotateSigningCredential();
     await this.log.rosters.registerFirstDevice();
     await this.devices.ensureRecoveryKey();
     const { pending: restore } = await this.link.store.restore_pending();
@@ -80,13 +80,13 @@ export class DeviceStart {
 
     const { configured, confirmed } = await this.backups.recoveryStatus();
     if (configured && confirmed) return { created: false };
-    if (!configured && (await this.#adoptRecoveryKeys())) return { created: false };
+    if (!configured && (await this.adoptRecoveryKeys())) return { created: false };
     const result = await this.link.store.recovery_init();
     if (result.created) await this.backups.flush();
     return result;
   }
 
-  async #isRotating(): Promise<boolean> {
+  private async isRotating(): Promise<boolean> {
     // A device that is not registered yet has no key to replace, and its store would refuse.
     if ((await this.link.store.bootstrap_status()).pending) return false;
     if (!(await this.link.store.credential_rotation()).pending) return false;
@@ -97,7 +97,7 @@ export class DeviceStart {
   }
 
   /** Helps a trusted device to hand the history over, as long as it has not come. */
-  async #awaitsTransfer(): Promise<boolean> {
+  private async awaitsTransfer(): Promise<boolean> {
     const me = await this.link.identity();
     const { pending, restored } = await this.devices.transferState();
     if (!pending || restored) return false;
@@ -113,7 +113,7 @@ export class DeviceStart {
   }
 
   /** Takes over the public keys of the account's recovery code; false when it has none yet. */
-  async #adoptRecoveryKeys(): Promise<boolean> {
+  private async adoptRecoveryKeys(): Promise<boolean> {
     const record = await this.backups.latestBackup();
     if (!record) return false;
     const roster = await this.log.rosters.checkedOwnRoster();

@@ -83,7 +83,7 @@ export class Devices {
     const listed = roster.devices.find(({ id }) => id === identity.id);
     if (listed?.status !== 'revoked') return identity;
     const { pending, restored } = await this.transferState();
-    if (pending && !restored) await this.#meetAccount(roster);
+    if (pending && !restored) await this.meetAccount(roster);
     const renewed = await this.link.store.prepare_reenrollment({
       expectedId: identity.id,
       expectedPublicKey: identity.publicKey,
@@ -100,7 +100,7 @@ export class Devices {
    * A device that was revoked before it got the history has never seen whose account it is in, and its store gives no new
    * identity without that. It takes the service's word as any new device does.
    */
-  async #meetAccount(roster: DeviceRoster): Promise<void> {
+  private async meetAccount(roster: DeviceRoster): Promise<void> {
     const { checkpoint } = await this.link.store.get_trust({ peerUserId: this.link.userId });
     if (checkpoint) return;
     await this.link.store.set_trust({

@@ -27,16 +27,16 @@ export class KeyRotation {
 
   rotateSigningCredential(): Promise<{ completed: true }> {
     const { rotations } = recoveryFlights(this.link.services.scope);
-    return shareRun(rotations, this.link.userId, () => this.#rotateSigningCredentialUnlocked());
+    return shareRun(rotations, this.link.userId, () => this.rotateSigningCredentialUnlocked());
   }
 
-  async #rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
+  private async rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
     const stored = await this.link.store.credential_rotation();
-    const rotation = stored.pending ?? (await this.#prepareRotation());
+    const rotation = stored.pending ?? (await this.prepareRotation());
     const me = await this.link.identity();
     const { publicKey } = rotation.body;
     // No backup may be made for a roster with the old key and signed with the new one.
-    if (rotation.phase === 'prepared') await this.backups.betweenBackups(() => this.#activate(me, rotation));
+    if (rotation.phase === 'prepared') await this.backups.betweenBackups(() => this.activate(me, rotation));
 
     // Other devices leave this one out of their backups until they find its key signed with the new credential.
     await this.devices.ensureRecoveryKey();
@@ -59,8 +59,8 @@ export class KeyRotation {
     }
 
     await this.log.keyPackages.ensureKeyPackage();
-    await this.#followOthers(() => selfGroup.syncSelf());
-    await this.#followOthers(() => this.backups.flush());
+    await this.followOthers(() => selfGroup.syncSelf());
+    await this.followOthers(() => this.backups.flush());
     await this.link.store.finish_credential_rotation();
     return { completed: true };
   }
@@ -69,7 +69,7 @@ export class KeyRotation {
    * What only another of the account's devices can do next, such as the backup when it has left this one out of the last,
    * must not keep this device from its start: it may have to wait endlessly, and is tried again later anyway.
    */
-  async #followOthers(step: () => Promise<unknown>): Promise<void> {
+  private async followOthers(step: () => Promise<unknown>): Promise<void> {
     try {
       await step();
     } catch (error) {
@@ -78,7 +78,7 @@ export class KeyRotation {
     }
   }
 
-  async #prepareRotation(): Promise<CredentialRotation> {
+  private async prepareRotation(): Promise<CredentialRotation> {
     await this.log.commits.deliverPendingCommit();
     await this.log.delivery.retryPendingSend();
     await this.log.keyPackages.ensureKeyPackage();
@@ -87,8 +87,8 @@ export class KeyRotation {
     return (await this.link.store.prepare_credential_rotation({ ...place })).pending;
   }
 
-  async #activate(me: DeviceIdentity, prepared: CredentialRotation): Promise<void> {
-    const { rotation, roster } = await this.#postRotation(me, prepared);
+  private async activate(me: DeviceIdentity, prepared: CredentialRotation): Promise<void> {
+    const { rotation, roster } = await this.postRotation(me, prepared);
     const { eventHash, body } = rotation;
     const isListed = activeDevice(roster, me.id)?.credentialPublicKey === body.publicKey;
     if (!isRecorded(roster, me.id, rotation) || !isListed) throw new Error('SECURITY_CREDENTIAL_TRANSITION');
@@ -96,7 +96,7 @@ export class KeyRotation {
   }
 
   /** Returns the rotation as the service has accepted it, with the roster that follows. */
-  async #postRotation(
+  private async postRotation(
     { id }: DeviceIdentity,
     prepared: CredentialRotation,
   ): Promise<{ rotation: CredentialRotation; roster: DeviceRoster }> {

@@ -22,12 +22,12 @@ export class QrLogins {
 
   // Phone
 
-  #inspect(id: string): Promise<QrLoginRequest> {
+  private inspect(id: string): Promise<QrLoginRequest> {
     return this.link.request('POST', `${QR_LOGIN}/inspect`, { id });
   }
 
   async inspectLogin(qrText: string): Promise<QrLoginRequest> {
-    return this.#inspect(parseLoginQr(qrText));
+    return this.inspect(parseLoginQr(qrText));
   }
 
   /** The user has compared the codes. */
@@ -40,15 +40,15 @@ export class QrLogins {
     try {
       await this.link.request('POST', `${QR_LOGIN}/decision`, { id, accept: true, ciphertext }, true);
     } catch (error) {
-      if (!(await this.#hasArrived(id))) throw error;
+      if (!(await this.hasArrived(id))) throw error;
     }
   }
 
   /** Whether the service has accepted the approval although its response was lost. If surely not, the invitation is cancelled. */
-  async #hasArrived(id: string): Promise<boolean> {
+  private async hasArrived(id: string): Promise<boolean> {
     let isRefused = false;
     try {
-      const { status, confirmedByThisSession } = await this.#inspect(id);
+      const { status, confirmedByThisSession } = await this.inspect(id);
       if (confirmedByThisSession && APPROVED.has(status)) return true;
       isRefused = !APPROVED.has(status);
     } catch (error) {
@@ -88,7 +88,7 @@ export class QrLogins {
 
   // Computer
 
-  async #isTrusted(): Promise<boolean> {
+  private async isTrusted(): Promise<boolean> {
     const { id, publicKey } = await this.link.identity();
     return activeDevice(await this.devices.devices(), id)?.credentialPublicKey === publicKey;
   }
@@ -100,7 +100,7 @@ export class QrLogins {
     const { pending, restored } = await this.devices.transferState();
     if (pending || restored) return false;
     const { confirmed } = await this.link.store.qr_login_status();
-    return confirmed && (await this.#isTrusted());
+    return confirmed && (await this.isTrusted());
   }
 
   /** Takes the history as soon as the phone has laid it ready. */
@@ -108,7 +108,7 @@ export class QrLogins {
     const { pending, restored } = await this.devices.transferState();
     if (!pending && !restored) {
       const { completedTransfer, confirmed } = await this.link.store.qr_login_status();
-      return completedTransfer === transferId && confirmed && (await this.#isTrusted());
+      return completedTransfer === transferId && confirmed && (await this.isTrusted());
     }
     if (pending?.id !== transferId && restored !== transferId) {
       throw new Error('SECURITY_LOGIN_TRANSFER_CHANGED');

@@ -66,14 +66,14 @@ export class Restore {
     const { setId, secret } = await parseEmergencyCode(known.codes[0]);
     secret.fill(0);
     try {
-      return (await this.#publishedCodes())?.id === setId ? known : { codes: null };
+      return (await this.publishedCodes())?.id === setId ? known : { codes: null };
     } catch (error) {
       if (isCryptoNetworkError(error)) return known;
       throw error;
     }
   }
 
-  async #publishedCodes(): Promise<EmergencyCodeSet | null> {
+  private async publishedCodes(): Promise<EmergencyCodeSet | null> {
     const { set } = await this.link.request<{ set: EmergencyCodeSet | null }>(
       'GET',
       '/crypto/recovery/emergency-set',
@@ -84,7 +84,7 @@ export class Restore {
   async generateEmergencyCodes(code: string, replace = false): Promise<EmergencyCodeList> {
     let { set, previousId } = await this.link.store.emergency_pending();
     if (!set) {
-      previousId = (await this.#publishedCodes())?.id;
+      previousId = (await this.publishedCodes())?.id;
       ({ set, previousId } = await this.link.store.emergency_prepare({ code, replace, previousId }));
     }
     const { id } = set!;
@@ -99,7 +99,7 @@ export class Restore {
     } catch (error) {
       if (!errorText(error).includes(' 409: Emergency set changed')) throw error;
       // It may have been this very set that came between.
-      if ((await this.#publishedCodes())?.id !== id) {
+      if ((await this.publishedCodes())?.id !== id) {
         await this.link.store.emergency_discard({ id });
         throw new Error('EMERGENCY_SET_CHANGED');
       }
@@ -112,21 +112,21 @@ export class Restore {
 
   restore(code?: string): Promise<RestoreResult> {
     const { restores } = recoveryFlights(this.link.services.scope);
-    return shareRun(restores, this.link.userId, () => this.#restoreUnlocked(code));
+    return shareRun(restores, this.link.userId, () => this.restoreUnlocked(code));
   }
 
-  async #restoreUnlocked(code?: string): Promise<RestoreResult> {
+  private async restoreUnlocked(code?: string): Promise<RestoreResult> {
     const present = code ? await this.devices.enrollmentIdentity() : await this.link.identity();
     await this.link.store.recovery_device_key({ deviceId: present.id });
     const { pending } = await this.link.store.restore_pending();
-    const begun = isPosted(pending) ? pending : await this.#beginRestore(code);
-    const { operationId } = begun.phase === 'imported' ? begun : await this.#takeAccount(begun, code);
+    const begun = isPosted(pending) ? pending : await this.beginRestore(code);
+    const { operationId } = begun.phase === 'imported' ? begun : await this.takeAccount(begun, code);
 
     await this.devices.ensureRecoveryKey();
     await this.log.keyPackages.ensureKeyPackage();
     await this.selfGroup.syncSelf();
     await this.resumeLostGroups(operationId);
-    await this.#restoreDrafts();
+    await this.restoreDrafts();
     const me = await this.link.identity();
     try {
       await this.backups.flush();
@@ -139,9 +139,9 @@ export class Restore {
   }
 
   /** Opens the backup and signs this device into the roster, up to what is to be posted. */
-  async #beginRestore(code: string | undefined): Promise<PostedRestore> {
+  private async beginRestore(code: string | undefined): Promise<PostedRestore> {
     if (!code) throw new Error('Recovery material required');
-    let version = await this.#openBackup(code);
+    let version = await this.openBackup(code);
     let me = await this.link.identity();
     const roster = await this.log.rosters.ownRoster();
     const listed = activeDevice(roster, me.id);
@@ -151,7 +151,7 @@ export class Restore {
       await this.devices.postRevocation(roster, listed);
       me = await this.devices.enrollmentIdentity();
       await this.link.store.recovery_device_key({ deviceId: me.id });
-      version = await this.#openBackup(code);
+      version = await this.openBackup(code);
     }
 
     const { id: deviceId, publicKey } = me;
@@ -169,16 +169,16 @@ export class Restore {
     const { id: operationId } = challenge;
     const body = {
       challengeId: operationId,
-      proof: await this.#signWithCode(text),
+      proof: await this.signWithCode(text),
       deviceProof: await this.link.sign(text),
-      rosterEvents: await this.#signTakeover(me),
+      rosterEvents: await this.signTakeover(me),
     };
     await this.link.store.restore_set_pending({ operationId, body });
     return { version, operationId, body };
   }
 
   /** Keeps the account's backup for the restore; returns its version. */
-  async #openBackup(code: string): Promise<number> {
+  private async openBackup(code: string): Promise<number> {
     const snapshot = await this.link.request<RecoverySnapshot>('GET', '/crypto/recovery');
     const isEmergency = code.trim().toUpperCase().startsWith(EMERGENCY_PREFIX);
     if (!isEmergency) {
@@ -187,18 +187,18 @@ export class Restore {
     }
     const { setId, secret } = await parseEmergencyCode(code);
     secret.fill(0);
-    const set = await this.#publishedCodes();
+    const set = await this.publishedCodes();
     if (set?.id !== setId) throw new Error('SECURITY_EMERGENCY_SET');
     await this.link.store.emergency_open({ envelope: await this.backups.metadata(snapshot), code, set });
     return snapshot.version;
   }
 
-  async #signWithCode(message: string): Promise<string> {
+  private async signWithCode(message: string): Promise<string> {
     return (await this.link.store.recovery_sign({ message })).signature;
   }
 
   /** Every trusted device leaves, then this one comes in. */
-  async #signTakeover(me: DeviceIdentity): Promise<{ signature: string }[]> {
+  private async signTakeover(me: DeviceIdentity): Promise<{ signature: string }[]> {
     const roster = await this.log.rosters.ownRoster();
     await verifyRoster(roster);
     // It may have been let in this very moment. An event that adds it again would make everybody refuse the roster.
@@ -213,7 +213,7 @@ export class Restore {
       { action: 'add' as const, id: me.id, key: me.publicKey },
     ]) {
       const text = rosterEventText(this.link.userId, version, action, id, key, previousHash);
-      const signature = await this.#signWithCode(text);
+      const signature = await this.signWithCode(text);
       signed.push({ signature });
       version++;
       previousHash = await rosterEventHash(text, signature);
@@ -222,7 +222,7 @@ export class Restore {
   }
 
   /** Has the service accept the restore, then takes the history over. */
-  async #takeAccount(begun: PostedRestore, code: string | undefined): Promise<PostedRestore> {
+  private async takeAccount(begun: PostedRestore, code: string | undefined): Promise<PostedRestore> {
     let restore = begun;
     const post = () => this.link.request('POST', '/crypto/recovery/restore', restore.body);
     try {
@@ -234,7 +234,7 @@ export class Restore {
       await verifyRoster(roster);
       if (activeDevice(roster, id)?.credentialPublicKey !== publicKey) {
         // Its challenge has expired or the roster has moved on: these signatures will never do.
-        restore = await this.#beginRestore(code);
+        restore = await this.beginRestore(code);
         await post();
       }
     }
@@ -253,19 +253,19 @@ export class Restore {
         (chat.generation < known.generation ||
           (chat.generation === known.generation && chat.sequence < known.sequence));
       if (isRolledBack) throw new Error('SECURITY_RECOVERY_CHAT_ROLLBACK');
-      if (await this.#hasLiveMember(chat)) continue;
-      await this.#resetGroup(operationId, chat);
+      if (await this.hasLiveMember(chat)) continue;
+      await this.resetGroup(operationId, chat);
     }
   }
 
-  async #hasLiveMember(chat: RecoveryChat): Promise<boolean> {
+  private async hasLiveMember(chat: RecoveryChat): Promise<boolean> {
     const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
-    for (const roster of rosters) await this.#checkParticipant(roster);
+    for (const roster of rosters) await this.checkParticipant(roster);
     return rosters.some((roster) => activeDevices(roster).some(({ id }) => members.has(id)));
   }
 
-  async #checkParticipant(roster: ChatRoster): Promise<void> {
+  private async checkParticipant(roster: ChatRoster): Promise<void> {
     try {
       await this.log.rosters.checkRoster(roster);
     } catch (error) {
@@ -274,7 +274,7 @@ export class Restore {
     }
   }
 
-  async #resetGroup(
+  private async resetGroup(
     operationId: string,
     { chatId, groupId: previousGroupId, sequence }: RecoveryChat,
   ): Promise<void> {
@@ -297,7 +297,7 @@ export class Restore {
   }
 
   /** Writes the drafts of the backup for the new group of the account's devices. */
-  async #restoreDrafts(): Promise<void> {
+  private async restoreDrafts(): Promise<void> {
     const rows = await this.backups.draftRows();
     const { plan } = await this.link.store.restore_draft_plan({ rows });
     for (const { chatId, revision, mutationId } of plan) {

@@ -82,7 +82,7 @@ export class Transfers {
 
   /** Asks the trusted devices, with the text of a scanned invitation or without. */
   async createTransfer(invitationText?: string, qrLoginRequestId?: string): Promise<TransferRequest> {
-    const ask = (lifetimeMs?: number) => this.#ask(invitationText, qrLoginRequestId, lifetimeMs);
+    const ask = (lifetimeMs?: number) => this.ask(invitationText, qrLoginRequestId, lifetimeMs);
     try {
       return await ask();
     } catch (error) {
@@ -91,14 +91,14 @@ export class Transfers {
     }
   }
 
-  async #ask(
+  private async ask(
     invitationText: string | undefined,
     qrLoginRequestId: string | undefined,
     lifetimeMs: number | undefined,
   ): Promise<TransferRequest> {
     const me = await this.devices.enrollmentIdentity();
     const invitation = invitationText && parseRecoveryInvitation(invitationText, this.link.userId);
-    await this.#discardOldRequest(me, !invitation);
+    await this.discardOldRequest(me, !invitation);
     const { id: deviceId, publicKey } = me;
     const create = () =>
       this.link.store.transfer_create({
@@ -109,7 +109,7 @@ export class Transfers {
       });
     const { pending } = await create().catch(async (error) => {
       if (!errorText(error).includes(OTHER_QR)) throw error;
-      await this.#discardOldRequest(me, true);
+      await this.discardOldRequest(me, true);
       return create();
     });
     const request = { ...pending, deviceId, publicKey };
@@ -129,7 +129,7 @@ export class Transfers {
   }
 
   /** A request by a scanned code that never reached the service must not keep the user from connecting another way. */
-  async #discardOldRequest(me: DeviceIdentity, isOtherWay: boolean): Promise<void> {
+  private async discardOldRequest(me: DeviceIdentity, isOtherWay: boolean): Promise<void> {
     const { pending, restored, qr } = await this.devices.transferState();
     if (!pending || restored) return;
     const known = await this.findTransfer(pending.id);
@@ -151,7 +151,7 @@ export class Transfers {
     const request = isRestored ? await this.findTransfer(id) : await this.readTransfer(id);
     if (pending && request) this.assertOwnTransfer(request, pending, await this.link.identity());
     // The history is here. Whether the service has heard of it or given the request up, nothing is left to do.
-    if (!request || (isRestored && request.status !== 'accepted')) return this.#forgetTransfer(id);
+    if (!request || (isRestored && request.status !== 'accepted')) return this.forgetTransfer(id);
     const { envelopeDigest } = request;
     if (request.status !== 'accepted' || !envelopeDigest) return request;
 
@@ -161,22 +161,22 @@ export class Transfers {
       if (!qr && code !== (await transferConfirmationCode(binding, envelopeDigest))) {
         throw new Error('SECURITY_TRANSFER_CONFIRMATION');
       }
-      const payload = await this.#receiveOffer(request, binding, !!qr);
+      const payload = await this.receiveOffer(request, binding, !!qr);
       await this.backups.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
       await this.link.store.transfer_open({ id, ciphertext: payload, binding });
     }
     await this.link.request('POST', `${transferPath(id)}/complete`, {}, true);
-    return this.#forgetTransfer(id);
+    return this.forgetTransfer(id);
   }
 
-  async #forgetTransfer(id: string): Promise<{ completed: true }> {
+  private async forgetTransfer(id: string): Promise<{ completed: true }> {
     await this.link.store.transfer_complete({ id });
     await this.link.store.archive_chunk_clear({ archiveId: id });
     return { completed: true };
   }
 
   /** The sealed history, once it is sure which device gives it. */
-  async #receiveOffer(
+  private async receiveOffer(
     { id, envelopeDigest, authorizerDeviceId }: TransferRequest,
     binding: string,
     isQr: boolean,

@@ -49,7 +49,7 @@ export class Commits {
   /** Delivers the account's pending commit, whatever its chat; fails when the service refuses it. */
   retryPendingCommit(): Promise<void> {
     return runInOrder(this.link.coordination.commit, this.link.userId, () =>
-      this.#retryPendingCommitUnlocked(),
+      this.retryPendingCommitUnlocked(),
     );
   }
 
@@ -62,13 +62,13 @@ export class Commits {
     }
   }
 
-  async #retryPendingCommitUnlocked(): Promise<void> {
+  private async retryPendingCommitUnlocked(): Promise<void> {
     const { pending } = await this.link.store.pending_commit();
     if (!pending) return;
     const { chatId, clientEventId } = pending;
     try {
       if (chatId !== this.groups.selfChatId) await this.rosters.checkChatRosters(chatId);
-      const accepted = await this.#postCommit(pending);
+      const accepted = await this.postCommit(pending);
       if (pending.welcome) {
         const { sequence, epoch } = accepted;
         const welcome = {
@@ -79,14 +79,14 @@ export class Commits {
         };
         await this.link.request('POST', `${this.groups.groupPath(chatId)}/welcomes`, welcome, true);
       }
-      await this.#acknowledgeCommit(pending, accepted);
+      await this.acknowledgeCommit(pending, accepted);
     } catch (error) {
       if (!(await this.groups.isChatLost(chatId, error))) throw error;
       await this.link.store.abort_commit({ chatId, clientEventId });
     }
   }
 
-  async #postCommit(pending: OfferedCommit): Promise<AcceptedEvent> {
+  private async postCommit(pending: OfferedCommit): Promise<AcceptedEvent> {
     const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch, expectedRosterVersions } = pending;
     const versions =
       chatId === this.groups.selfChatId
@@ -117,7 +117,10 @@ export class Commits {
     }
   }
 
-  async #acknowledgeCommit({ chatId, clientEventId }: OfferedCommit, accepted: AcceptedEvent): Promise<void> {
+  private async acknowledgeCommit(
+    { chatId, clientEventId }: OfferedCommit,
+    accepted: AcceptedEvent,
+  ): Promise<void> {
     const { sequence, epoch, createdAt } = accepted;
     try {
       await this.link.store.ack_commit({ chatId, clientEventId, sequence, epoch, createdAt });

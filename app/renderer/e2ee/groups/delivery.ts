@@ -57,23 +57,23 @@ export class Delivery {
     payload: ApplicationPayload,
     messageId = payload.messageId,
   ): Promise<void> {
-    return this.#serializeSend(async () => {
+    return this.serializeSend(async () => {
       await this.retryPendingSendUnlocked();
       // What was left over may have been this very message.
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
-      await this.#prepareSend(chatId, payload, messageId);
+      await this.prepareSend(chatId, payload, messageId);
       await this.retryPendingSendUnlocked(payload.clientEventId);
-      await this.#assertSent(chatId, payload);
+      await this.assertSent(chatId, payload);
     });
   }
 
   /** Its user may have taken it back meanwhile, or the account has just lost the chat. */
-  async #assertSent(chatId: string, { kind, messageId }: ApplicationPayload): Promise<void> {
+  private async assertSent(chatId: string, { kind, messageId }: ApplicationPayload): Promise<void> {
     if (kind === 'message' && !(await this.storedMessage(chatId, messageId))) throw new Error(cancelledText);
   }
 
   /** At this device's own place in the group: if the chat has moved on, the service refuses the event and it is sent again. */
-  async #prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
+  private async prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
     const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
     const { clientEventId } = payload;
     const position = { expectedSequence: sequence, expectedEpoch: epoch };
@@ -89,7 +89,7 @@ export class Delivery {
   }
 
   /** One send of the account at a time, in a browser also across its tabs. */
-  #serializeSend<T>(step: () => Promise<T>): Promise<T> {
+  private serializeSend<T>(step: () => Promise<T>): Promise<T> {
     return runInOrder(this.link.coordination.sends, this.link.userId, () => this.link.inOneTab('send', step));
   }
 
@@ -99,7 +99,7 @@ export class Delivery {
 
   async retryPendingSend(clientEventId?: string): Promise<string | null> {
     if (!(await this.pendingSend()) && !(await this.deferredSend())) return null;
-    return this.#serializeSend(() => this.retryPendingSendUnlocked(clientEventId));
+    return this.serializeSend(() => this.retryPendingSendUnlocked(clientEventId));
   }
 
   /**
@@ -109,34 +109,34 @@ export class Delivery {
   async retryPendingSendUnlocked(ownEventId?: string, rebasing = false): Promise<string | null> {
     const pending = await this.pendingSend();
     if (!pending) {
-      await this.#giveUpLostDeferred();
+      await this.giveUpLostDeferred();
       return null;
     }
     const { chatId, clientEventId, messageId } = pending;
     if (chatId === this.groups.selfChatId) return this.selfDelivery.deliverSelfSend(pending);
     try {
-      return await this.#deliver(pending, rebasing);
+      return await this.deliver(pending, rebasing);
     } catch (failure) {
       if (await this.storedMessage(chatId, messageId)) return messageId;
-      const error = (await this.#isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
-      if ((await this.#giveUp(pending, error)) === 'accepted') return messageId;
-      await this.#giveUpLostDeferred();
+      const error = (await this.isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
+      if ((await this.giveUp(pending, error)) === 'accepted') return messageId;
+      await this.giveUpLostDeferred();
       if (ownEventId === clientEventId || rebasing) throw error;
       return null;
     }
   }
 
   /** A cancellation doesn't wait for its turn: the store then knows nothing of the message whose delivery goes on. */
-  async #isTakenBack({ chatId, messageId }: OfferedSend, failure: unknown): Promise<boolean> {
+  private async isTakenBack({ chatId, messageId }: OfferedSend, failure: unknown): Promise<boolean> {
     if (apiFailureStatus(failure) || isCryptoNetworkError(failure)) return false;
     const pending = await this.pendingSend();
     return pending?.messageId !== messageId && !(await this.isDeferred(chatId, messageId));
   }
 
   /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
-  async #giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
+  private async giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
     if (isGroupChangeRefused(reason)) {
-      await this.#cancel((await this.deferredSend()) ?? pending);
+      await this.cancel((await this.deferredSend()) ?? pending);
       return 'cancelled';
     }
     let failure = reason;
@@ -148,7 +148,7 @@ export class Delivery {
       }
     }
     if (await this.groups.isChatLost(pending.chatId, failure)) {
-      await this.#cancel(pending);
+      await this.cancel(pending);
       return 'cancelled';
     }
     throw isCryptoNetworkError(failure) ? failure : reason;
@@ -160,24 +160,24 @@ export class Delivery {
     const body = { clientEventId, ...(bytes && { bytes }), objectIds };
     const answer = await this.link.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
     if (answer.status !== 'accepted') {
-      await this.#cancel({ chatId, clientEventId });
+      await this.cancel({ chatId, clientEventId });
       return 'cancelled';
     }
     const pending = await this.pendingSend();
     if (pending?.clientEventId === clientEventId && pending.bytes === answer.bytes) {
-      await this.#acknowledge(pending, answer);
+      await this.acknowledge(pending, answer);
     } else if (!(await this.storedMessage(chatId, messageId))) {
       throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
     }
     return 'accepted';
   }
 
-  async #deliver(pending: OfferedSend, rebasing: boolean): Promise<string> {
+  private async deliver(pending: OfferedSend, rebasing: boolean): Promise<string> {
     const { chatId, messageId, clientEventId } = pending;
-    await this.#assertNotPaused(pending);
+    await this.assertNotPaused(pending);
     await this.rosters.assertContactSend(chatId);
-    const deferredEnvelopes = await this.#deferredEnvelopes(pending);
-    await this.#assertNotPaused(pending);
+    const deferredEnvelopes = await this.deferredEnvelopes(pending);
+    await this.assertNotPaused(pending);
 
     let accepted: { sequence: number; createdAt: string };
     try {
@@ -190,19 +190,19 @@ export class Delivery {
     } catch (error) {
       if (!isConflict(error)) throw error;
       assertEventNotRefused(error);
-      if (await this.#reconcileAcceptedSend(pending)) return messageId;
-      await this.#rebase(pending, error, rebasing);
+      if (await this.reconcileAcceptedSend(pending)) return messageId;
+      await this.rebase(pending, error, rebasing);
       return messageId;
     }
     if ((await this.pendingSend())?.clientEventId === clientEventId) {
-      await this.#acknowledge(pending, accepted);
+      await this.acknowledge(pending, accepted);
     } else if ((await this.groups.localCheckpoint(chatId)).sequence < accepted.sequence) {
       throw new Error('SECURITY_SEND_ACK_STATE');
     }
     return messageId;
   }
 
-  async #acknowledge(
+  private async acknowledge(
     { chatId, clientEventId }: OfferedSend,
     { sequence, createdAt }: { sequence: number; createdAt: string },
   ): Promise<void> {
@@ -210,29 +210,29 @@ export class Delivery {
   }
 
   /** The user has to decide on it first: until then others go before. */
-  async #assertNotPaused(pending: OfferedSend): Promise<void> {
+  private async assertNotPaused(pending: OfferedSend): Promise<void> {
     if (await this.outboxSendPaused(pending)) throw new Error(cancelledText);
   }
 
   /** Whether the service has the event already, although its response was lost. */
-  async #reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
+  private async reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
     const own = await this.groups.findOwnEvent(pending, 'application');
-    if (own) await this.#acknowledge(pending, own);
+    if (own) await this.acknowledge(pending, own);
     return !!own;
   }
 
   /** The chat has moved on: the message is encrypted again after catching up, and sent under a new event id. */
-  async #rebase(pending: OfferedSend, refusal: unknown, rebasing: boolean): Promise<void> {
+  private async rebase(pending: OfferedSend, refusal: unknown, rebasing: boolean): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
     await this.link.store.abort_send({ chatId, clientEventId });
     // The caller that encrypts it again tries again itself.
     if (rebasing) throw refusal;
-    await this.#catchUpAndResend(chatId);
+    await this.catchUpAndResend(chatId);
     // Another catch-up may have taken it up, and waits with it for the turn that this one holds.
     const renewed = await this.pendingSend();
     if (renewed?.messageId === messageId) await this.retryPendingSendUnlocked(renewed.clientEventId);
     if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
-    await this.#assertSent(chatId, payload);
+    await this.assertSent(chatId, payload);
   }
 
   async isDeferred(chatId: string, messageId: string): Promise<boolean> {
@@ -245,27 +245,27 @@ export class Delivery {
   }
 
   /** Only its own chat takes it up again: when that is lost, it would hold up all others permanently. */
-  async #giveUpLostDeferred(): Promise<void> {
+  private async giveUpLostDeferred(): Promise<void> {
     const deferred = await this.deferredSend();
-    if (deferred && (await this.groups.hasLostChat(deferred.chatId))) await this.#cancel(deferred);
+    if (deferred && (await this.groups.hasLostChat(deferred.chatId))) await this.cancel(deferred);
   }
 
   /** Takes the message back if it was set aside, and returns whether it was: while it waits, this device can't change the group itself. */
   takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
-    return this.#serializeSend(async () => {
+    return this.serializeSend(async () => {
       const deferred = await this.deferredSend();
       if (deferred?.chatId !== chatId || deferred.messageId !== messageId) return false;
-      await this.#cancel(deferred);
+      await this.cancel(deferred);
       return true;
     });
   }
 
-  async #cancel({ chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>): Promise<void> {
+  private async cancel({ chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>): Promise<void> {
     await this.link.store.cancel_local_send({ chatId, clientEventId });
   }
 
   /** In a busy chat others may be first several times. What is still too late then stays set aside. */
-  async #catchUpAndResend(chatId: string): Promise<void> {
+  private async catchUpAndResend(chatId: string): Promise<void> {
     for (let attempt = 1; ; attempt++) {
       try {
         await this.catchUp(chatId);
@@ -280,7 +280,7 @@ export class Delivery {
   }
 
   /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
-  async #deferredEnvelopes(pending: OfferedSend): Promise<DeferredEnvelope[]> {
+  private async deferredEnvelopes(pending: OfferedSend): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
     const state = await this.groups.requireGroupState(chatId);
     const { envelopes: bound } = await this.link.store.deferred_send_read({ clientEventId });
@@ -288,12 +288,15 @@ export class Delivery {
     const isCurrent = state.sequence === expectedSequence && state.epoch === expectedEpoch;
     const envelopes =
       isCurrent && state.membershipPolicy === DEFERRED_HISTORY_POLICY
-        ? await this.#createDeferredEnvelopes(pending, state)
+        ? await this.createDeferredEnvelopes(pending, state)
         : [];
     return (await this.link.store.deferred_send_bind({ chatId, clientEventId, bytes, envelopes })).envelopes;
   }
 
-  async #createDeferredEnvelopes(pending: OfferedSend, state: ChatCryptoState): Promise<DeferredEnvelope[]> {
+  private async createDeferredEnvelopes(
+    pending: OfferedSend,
+    state: ChatCryptoState,
+  ): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
     const rosters = await this.rosters.checkedRosters(chatId);
     const me = await this.link.identity();

@@ -65,12 +65,12 @@ export class Enrollment {
   ): Promise<void> {
     return runInOrder(this.link.coordination.enrollment, `${this.link.userId}:${chatId}`, () =>
       this.link.inOneTab(`enrollment-${chatId}`, () =>
-        this.#resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
+        this.resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
       ),
     );
   }
 
-  async #resumeEnrollmentUnlocked(
+  private async resumeEnrollmentUnlocked(
     chatId: string,
     onlyWithInitial: boolean,
     reason: 'maintenance' | 'send',
@@ -79,15 +79,15 @@ export class Enrollment {
     await this.link.identity();
     const { initial } = await this.link.store.get_initial_send({ chatId });
     if (onlyWithInitial && !initial) return;
-    const chat = await this.#chat(chatId);
+    const chat = await this.chat(chatId);
     if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
     const isProtected = chat.cryptoMode === 'e2ee_required';
     if (reason === 'send' && isProtected && !initial) return;
 
     // The account's first device may have signed in this moment.
     if (!isProtected) await this.log.rosters.registerFirstDevice();
-    if (isProtected && !onlyWithInitial) await this.#maintain(chatId);
-    if (!isProtected && !(await this.#finishReadyEnrollment(chatId))) await this.#initiate(chatId, chat);
+    if (isProtected && !onlyWithInitial) await this.maintain(chatId);
+    if (!isProtected && !(await this.finishReadyEnrollment(chatId))) await this.initiate(chatId, chat);
     if (!initial || !(await this.isProtected(chatId))) return;
 
     const { messageId, textSource, contentFormat, messageData } = initial;
@@ -96,15 +96,15 @@ export class Enrollment {
     await this.link.store.clear_initial_send({ chatId, messageId });
   }
 
-  async #chat(chatId: string): Promise<EnrollingChat> {
+  private async chat(chatId: string): Promise<EnrollingChat> {
     return (await this.link.request('GET', `/chats/${chatId}`))['chat'];
   }
 
   async isProtected(chatId: string): Promise<boolean> {
-    return (await this.#chat(chatId)).cryptoMode === 'e2ee_required';
+    return (await this.chat(chatId)).cryptoMode === 'e2ee_required';
   }
 
-  async #maintain(chatId: string): Promise<void> {
+  private async maintain(chatId: string): Promise<void> {
     const { groupId } = await this.log.groups.localCheckpoint(chatId);
     if (!groupId) return;
     const state = await this.log.groups.chatState(chatId);
@@ -114,16 +114,16 @@ export class Enrollment {
     await this.log.membership.reconcileMembership(chatId);
   }
 
-  async #initiate(chatId: string, chat: EnrollingChat): Promise<void> {
+  private async initiate(chatId: string, chat: EnrollingChat): Promise<void> {
     if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.link.userId)) return;
     if (chat.type !== 'group') await this.log.keyPackages.ensureKeyPackage();
     // A claim keeps all others out for minutes: none is made for a chat whose members can't be let in yet.
     await this.log.policy.completeRosters(chatId);
     await this.link.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
-    await this.link.withMetadataSnapshot(() => this.#completeClaimedEnrollment(chatId));
+    await this.link.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
   }
 
-  async #completeClaimedEnrollment(chatId: string): Promise<void> {
+  private async completeClaimedEnrollment(chatId: string): Promise<void> {
     const [allowed, state, me, local] = await Promise.all([
       this.log.rosters.checkChatRosters(chatId),
       this.log.groups.chatState(chatId),
@@ -137,32 +137,32 @@ export class Enrollment {
       await this.log.commits.deliverPendingCommit();
       await this.log.delivery.retryPendingSend();
       // An interrupted attempt may have left the group on this device alone.
-      if (local.groupId) await this.#bindGroup(chatId, local.groupId);
+      if (local.groupId) await this.bindGroup(chatId, local.groupId);
       else await this.createGroup(chatId);
     }
     await this.log.commits.retryPendingCommit();
     await this.log.policy.completeRosters(chatId);
     await this.log.membership.reconcileMembership(chatId, true);
-    await this.#complete(chatId);
+    await this.complete(chatId);
   }
 
   async createGroup(chatId: string): Promise<string> {
     const { id } = await this.link.identity();
     const { groupId } = await this.link.store.create_group({ chatId, identity: id });
-    await this.#bindGroup(chatId, groupId);
+    await this.bindGroup(chatId, groupId);
     return groupId;
   }
 
-  async #bindGroup(chatId: string, groupId: string): Promise<void> {
+  private async bindGroup(chatId: string, groupId: string): Promise<void> {
     await this.link.request('POST', `${chatPath(chatId)}/state`, { groupId }, true);
   }
 
-  async #complete(chatId: string): Promise<void> {
+  private async complete(chatId: string): Promise<void> {
     await this.link.request('POST', `${chatPath(chatId)}/enrollment/complete`, {}, true);
   }
 
   /** A device that is in the group already can complete what another one began. */
-  async #finishReadyEnrollment(chatId: string): Promise<boolean> {
+  private async finishReadyEnrollment(chatId: string): Promise<boolean> {
     await this.log.welcomes.joinWelcomes(chatId);
     if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return false;
     await this.log.policy.enableReadyMembership(chatId);
@@ -171,7 +171,7 @@ export class Enrollment {
     if (!hasMembershipPolicy(state) || !memberDevices(state).has(me.id)) return false;
     await this.log.receiving.sync(chatId);
     await this.log.membership.reconcileMembership(chatId, true);
-    await this.#complete(chatId);
+    await this.complete(chatId);
     return true;
   }
 }

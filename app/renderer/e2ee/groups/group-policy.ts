@@ -117,7 +117,7 @@ export class GroupPolicy {
     const rosters = await this.completeRosters(chatId);
     let policy: MembershipPolicy = READY_DEVICES_POLICY;
     if (state.canUseDeferredHistory && state.epoch === 0 && state.sequence === 0) {
-      await this.#checkDeferredUsers(state, rosters);
+      await this.checkDeferredUsers(state, rosters);
       policy = DEFERRED_HISTORY_POLICY;
     }
     const { generation, epoch, sequence } = state;
@@ -145,7 +145,7 @@ export class GroupPolicy {
     }
   }
 
-  async #checkDeferredUsers(state: ChatCryptoState, rosters: readonly ChatRoster[]): Promise<void> {
+  private async checkDeferredUsers(state: ChatCryptoState, rosters: readonly ChatRoster[]): Promise<void> {
     const readable = rosters.filter(({ canRead }) => canRead);
     const given = state.deferredHistoryUserIds;
     const eligible =

@@ -59,10 +59,10 @@ export class GroupUpkeep {
     const { deferred } = await this.link.store.deferred_send();
     for (const chat of chats) {
       const { chatId } = chat;
-      if (deferred?.chatId !== chatId && this.#isUnchanged(chat)) continue;
+      if (deferred?.chatId !== chatId && this.isUnchanged(chat)) continue;
       await pause();
       try {
-        await this.link.withMetadataSnapshot(() => this.#maintainGroup(chat));
+        await this.link.withMetadataSnapshot(() => this.maintainGroup(chat));
       } catch (error) {
         const text = errorText(error);
         const message = WAITING_TEXTS.some((beginning) => text.startsWith(beginning))
@@ -75,27 +75,27 @@ export class GroupUpkeep {
   }
 
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
-  #isUnchanged(chat: RecoveryChat): boolean {
-    const known = this.#orderlyGroups.get(this.#keyOf(chat));
+  private isUnchanged(chat: RecoveryChat): boolean {
+    const known = this.orderlyGroups.get(this.keyOf(chat));
     const longestTrust = chat.upkeepMark ? LONGEST_TRUST_MS : LONGEST_TRUST_WITHOUT_MARK_MS;
     return known?.line === JSON.stringify(chat) && performance.now() - known.seenAt < longestTrust;
   }
 
-  async #maintainGroup(chat: RecoveryChat): Promise<void> {
+  private async maintainGroup(chat: RecoveryChat): Promise<void> {
     const { chatId, groupId } = chat;
-    const key = this.#keyOf(chat);
-    this.#orderlyGroups.delete(key);
+    const key = this.keyOf(chat);
+    this.orderlyGroups.delete(key);
     const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
     if (isInside) await this.log.membership.maintainGroupMaterial(chatId);
     await this.enrollment.resumeEnrollment(chatId);
     if (isInside && (await this.enrollment.isProtected(chatId))) {
-      this.#orderlyGroups.set(key, { line: JSON.stringify(chat), seenAt: performance.now() });
+      this.orderlyGroups.set(key, { line: JSON.stringify(chat), seenAt: performance.now() });
     }
   }
 
-  get #orderlyGroups() {
+  private get orderlyGroups() {
     return recoveryFlights(this.link.services.scope).orderlyGroups;
   }
 
-  #keyOf = ({ chatId }: RecoveryChat) => `${this.link.userId}:${chatId}`;
+  private keyOf = ({ chatId }: RecoveryChat) => `${this.link.userId}:${chatId}`;
 }

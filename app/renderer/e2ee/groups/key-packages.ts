@@ -13,7 +13,7 @@ export class KeyPackages {
 
   publishKeyPackage(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
     return runInOrder(this.link.coordination.keyPackages, this.link.userId, () =>
-      this.#publishKeyPackageUnlocked(ttlSeconds),
+      this.publishKeyPackageUnlocked(ttlSeconds),
     );
   }
 
@@ -21,7 +21,7 @@ export class KeyPackages {
   ensureKeyPackage(): Promise<void> {
     return runInOrder(this.link.coordination.keyPackages, this.link.userId, async () => {
       const { pending } = await this.link.store.pending_key_package();
-      if (pending) await this.#publishKeyPackageUnlocked();
+      if (pending) await this.publishKeyPackageUnlocked();
       const { count, freshCount = count } = await this.link.request(
         'GET',
         '/crypto/key-packages/available',
@@ -29,11 +29,11 @@ export class KeyPackages {
         true,
       );
       const missing = Math.min(FRESH_KEY_PACKAGES - freshCount, MAX_KEY_PACKAGES - count);
-      for (let published = 0; published < missing; published++) await this.#publishKeyPackageUnlocked();
+      for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
     });
   }
 
-  async #publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
+  private async publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
     const { refs } = await this.link.store.key_package_refs();
     const retainedRefs: string[] = [];
     for (let start = 0; start < refs.length; start += REFS_PER_REQUEST) {

@@ -62,12 +62,12 @@ export class Membership {
       if (!difference.present.has(me.id)) throw new Error(thisDeviceWaiting);
       const [removed] = difference.remove;
       const [added] = difference.add;
-      const isOwnTurn = !removed && !added && (await this.#hasOldCredential(chatId, me));
+      const isOwnTurn = !removed && !added && (await this.hasOldCredential(chatId, me));
       if (!removed && !added && !isOwnTurn) throw new Error(groupAccessWaiting);
       try {
         if (isOwnTurn) await this.updateLeaf(chatId);
-        else if (removed) await this.#removeMember(chatId, removed);
-        else await this.#addMember(chatId, added!);
+        else if (removed) await this.removeMember(chatId, removed);
+        else await this.addMember(chatId, added!);
       } catch (error) {
         // Others write at the same time: what is left to do is seen in the next pass.
         const isOvertaken = isConflict(error) || OVERTAKEN_CODES.includes(errorText(error));
@@ -84,31 +84,31 @@ export class Membership {
     return runInOrder(this.link.coordination.membership, `${this.link.userId}:${chatId}`, step);
   }
 
-  #addMember(chatId: string, deviceId: string): Promise<void> {
-    return this.serializeMembershipMutation(chatId, () => this.#addMemberUnlocked(chatId, deviceId));
+  private addMember(chatId: string, deviceId: string): Promise<void> {
+    return this.serializeMembershipMutation(chatId, () => this.addMemberUnlocked(chatId, deviceId));
   }
 
-  #removeMember(chatId: string, deviceId: string): Promise<void> {
-    return this.serializeMembershipMutation(chatId, () => this.#removeMemberUnlocked(chatId, deviceId));
+  private removeMember(chatId: string, deviceId: string): Promise<void> {
+    return this.serializeMembershipMutation(chatId, () => this.removeMemberUnlocked(chatId, deviceId));
   }
 
   updateLeaf(chatId: string): Promise<void> {
-    return this.serializeMembershipMutation(chatId, () => this.#updateLeafUnlocked(chatId));
+    return this.serializeMembershipMutation(chatId, () => this.updateLeafUnlocked(chatId));
   }
 
-  async #addMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
+  private async addMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
     let claimed: KeyPackage | undefined;
     for (const isLastAttempt of [false, true]) {
       await this.follower.catchUp(chatId);
       const me = await this.link.identity();
       const { epoch, leafRefresh } = await this.groups.groupStatus(chatId);
       const ownLeaf = leafRefresh.find((leaf) => leaf.deviceId === me.id);
-      if (ownLeaf && (epoch !== 0 || ownLeaf.expired)) await this.#updateLeafUnlocked(chatId);
+      if (ownLeaf && (epoch !== 0 || ownLeaf.expired)) await this.updateLeafUnlocked(chatId);
       const sibling = leafRefresh.find(
         (leaf) => leaf.expired && leaf.deviceId !== deviceId && leaf.deviceId !== me.id,
       );
       if (sibling) {
-        if (await this.#suspendExpiredSibling(chatId, sibling.deviceId)) continue;
+        if (await this.suspendExpiredSibling(chatId, sibling.deviceId)) continue;
         throw new Error(
           'Группа ждёт обновления ключей на другом доверенном устройстве. Откройте Nadri на нём: подготовка продолжится автоматически.',
         );
@@ -122,7 +122,7 @@ export class Membership {
       const state = await this.groups.requireGroupState(chatId);
       if (memberDevices(state).has(deviceId)) return;
 
-      claimed ??= await this.#claimKeyPackage(chatId, deviceId, rosters);
+      claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
       try {
@@ -144,7 +144,7 @@ export class Membership {
   }
 
   /** Waits a moment for a device without keys; nothing is claimed when another member has added it meanwhile. */
-  async #claimKeyPackage(
+  private async claimKeyPackage(
     chatId: string,
     deviceId: string,
     rosters: readonly ChatRoster[],
@@ -167,7 +167,7 @@ export class Membership {
     throw new Error(isOwn ? enrollmentOwnKeyWaiting : enrollmentKeyWaiting);
   }
 
-  async #removeMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
+  private async removeMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
     for (const isLastAttempt of [false, true]) {
       await this.follower.catchUp(chatId);
       const rosters = await this.rosters.checkedRosters(chatId);
@@ -188,7 +188,7 @@ export class Membership {
   }
 
   /** Takes a device out whose keys have run out, as long as its owner keeps another one inside. */
-  async #suspendExpiredSibling(chatId: string, deviceId: string): Promise<boolean> {
+  private async suspendExpiredSibling(chatId: string, deviceId: string): Promise<boolean> {
     const state = await this.groups.chatState(chatId);
     const expiry = state?.leafExpiries?.[deviceId];
     if (
@@ -217,7 +217,7 @@ export class Membership {
     return true;
   }
 
-  async #updateLeafUnlocked(chatId: string): Promise<void> {
+  private async updateLeafUnlocked(chatId: string): Promise<void> {
     const { pending } = await this.link.store.pending_commit();
     if (pending?.chatId === chatId && pending.membershipAction === 'update') {
       try {
@@ -248,11 +248,11 @@ export class Membership {
     if (!groupId) return;
     const [{ leafRefresh }, me] = await Promise.all([this.groups.groupStatus(chatId), this.link.identity()]);
     const isDue = rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id);
-    if (isDue || (await this.#hasOldCredential(chatId, me))) await this.updateLeaf(chatId);
+    if (isDue || (await this.hasOldCredential(chatId, me))) await this.updateLeaf(chatId);
   }
 
   /** So when the account was out of the chat while this device changed its key, and came back before anybody took it out. */
-  async #hasOldCredential(chatId: string, { id, publicKey }: DeviceIdentity): Promise<boolean> {
+  private async hasOldCredential(chatId: string, { id, publicKey }: DeviceIdentity): Promise<boolean> {
     const state = await this.groups.groupState(chatId);
     return memberDevices(state).has(id) && state?.credentialBindings[id] !== publicKey;
   }
@@ -264,12 +264,12 @@ export class Membership {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
       for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId))
-        await this.#refreshMember(chatId, id, recipientDeviceId);
+        await this.refreshMember(chatId, id, recipientDeviceId);
     });
   }
 
-  async #refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {
-    const rosters = await this.#groupRosters(chatId);
+  private async refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {
+    const rosters = await this.groupRosters(chatId);
     const isActive = rosters.some(
       (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
     );
@@ -278,28 +278,28 @@ export class Membership {
     if (state?.members && !memberDevices(state).has(deviceId)) return;
     const isChat = chatId !== this.groups.selfChatId;
     const versions = readableVersions(rosters);
-    if (isChat) await this.#renewExpiredLeaves(chatId, deviceId, versions);
+    if (isChat) await this.renewExpiredLeaves(chatId, deviceId, versions);
 
     let keyPackage: KeyPackage;
     try {
       keyPackage = await this.consumeKeyPackage(chatId, deviceId);
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
-      if (isChat && (await this.#suspendExpiredSibling(chatId, deviceId))) return;
+      if (isChat && (await this.suspendExpiredSibling(chatId, deviceId))) return;
       throw new Error(
         'Группа ждёт свежий ключ возвращающегося устройства. Откройте Nadri на нём: подключение продолжится автоматически.',
       );
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
-    await this.#commitRefresh(chatId, offer, versions);
+    await this.commitRefresh(chatId, offer, versions);
   }
 
-  async #groupRosters(chatId: string): Promise<ChatRoster[]> {
+  private async groupRosters(chatId: string): Promise<ChatRoster[]> {
     if (chatId !== this.groups.selfChatId) return this.rosters.checkedRosters(chatId);
     return [{ ...(await this.rosters.checkedOwnRoster()), canRead: true }];
   }
 
-  async #renewExpiredLeaves(
+  private async renewExpiredLeaves(
     chatId: string,
     recipient: string,
     versions: Record<string, number>,
@@ -311,8 +311,8 @@ export class Membership {
       const state = await this.groups.requireGroupState(chatId);
       if (state.joinableDeviceIds?.includes(deviceId)) {
         const keyPackage = await this.consumeKeyPackage(chatId, deviceId);
-        await this.#commitRefresh(chatId, { targetDeviceId: deviceId, ...asOffer(keyPackage) }, versions);
-      } else if (!(await this.#suspendExpiredSibling(chatId, deviceId))) {
+        await this.commitRefresh(chatId, { targetDeviceId: deviceId, ...asOffer(keyPackage) }, versions);
+      } else if (!(await this.suspendExpiredSibling(chatId, deviceId))) {
         throw new Error(
           'Группа ждёт обновления ключей на другом доверенном устройстве. Подключение продолжится автоматически; история сохранена.',
         );
@@ -320,7 +320,7 @@ export class Membership {
     }
   }
 
-  async #commitRefresh(
+  private async commitRefresh(
     chatId: string,
     offer: Omit<CommitOffer, 'membershipAction'>,
     versions: Record<string, number>,

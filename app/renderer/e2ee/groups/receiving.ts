@@ -48,10 +48,10 @@ export class Receiving {
   /** Brings the chat's group and history up to date; returns what was received on the way. */
   async sync(chatId: string): Promise<ApplicationPayload[]> {
     const key = [this.link.baseUrl, this.link.userId, chatId].join(':');
-    return joinFlight(this.link.coordination.syncFlights, key, (close) => this.#syncSerial(chatId, close));
+    return joinFlight(this.link.coordination.syncFlights, key, (close) => this.syncSerial(chatId, close));
   }
 
-  async #syncSerial(chatId: string, onEventsPage: () => void): Promise<ApplicationPayload[]> {
+  private async syncSerial(chatId: string, onEventsPage: () => void): Promise<ApplicationPayload[]> {
     const finishQueueing = startCryptoTimer('sync.queue', { chatId });
     return runInOrder(this.link.coordination.sync, this.link.userId, () => {
       finishQueueing();
@@ -67,9 +67,9 @@ export class Receiving {
     readmissions = 0,
   ): Promise<ApplicationPayload[]> {
     const catchUp: CatchUp = { rebasing, onEventsPage, payloads: [] };
-    let devices = await this.#chatDevices(chatId);
+    let devices = await this.chatDevices(chatId);
     await this.commits.deliverPendingCommit();
-    await this.#deliverPendingSend(rebasing);
+    await this.deliverPendingSend(rebasing);
     await this.welcomes.ensureCurrentAdmission(chatId);
 
     const me = await this.link.identity();
@@ -81,7 +81,7 @@ export class Receiving {
       if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
         // What this device sends meanwhile may be on the page before it is acknowledged here.
         await this.commits.deliverPendingCommit();
-        await this.#deliverPendingSend(rebasing);
+        await this.deliverPendingSend(rebasing);
         const { sequence } = await this.groups.localCheckpoint(chatId);
         if (sequence > cursor) {
           cursor = sequence;
@@ -93,15 +93,15 @@ export class Receiving {
       );
       if (isNews) {
         this.link.forgetAnswers();
-        devices = await this.#chatDevices(chatId);
+        devices = await this.chatDevices(chatId);
       }
-      const batches = [...this.#batches(page)];
+      const batches = [...this.batches(page)];
       for (let batch = batches.shift(); batch; batch = batches.shift()) {
         try {
           for (const [index, event] of batch.entries()) {
             assertFollows(event, cursor + index + 1, devices.allowed, me.id);
           }
-          catchUp.payloads.push(...(await this.#receive(chatId, batch, devices)));
+          catchUp.payloads.push(...(await this.receive(chatId, batch, devices)));
         } catch (error) {
           const { sequence } = await this.groups.localCheckpoint(chatId);
           if (!errorText(error).includes('SECURITY_') && sequence > cursor) {
@@ -124,12 +124,12 @@ export class Receiving {
         cursor = batch.at(-1)!.sequence;
       }
     }
-    if (await this.#resendDeferred(chatId, rebasing))
+    if (await this.resendDeferred(chatId, rebasing))
       await this.rosters.recordGroupMembers(chatId, devices.rosters);
     return catchUp.payloads;
   }
 
-  async #chatDevices(chatId: string): Promise<ChatDevices> {
+  private async chatDevices(chatId: string): Promise<ChatDevices> {
     const { rosters, allowed } = await this.rosters.withCurrentRosters(async () => {
       const found = await this.rosters.chatRosters(chatId);
       return { rosters: found, allowed: await this.rosters.checkChatRosters(chatId, found) };
@@ -141,13 +141,13 @@ export class Receiving {
     return { rosters, allowed, owners };
   }
 
-  #deliverPendingSend(rebasing: boolean): Promise<string | null> {
+  private deliverPendingSend(rebasing: boolean): Promise<string | null> {
     return rebasing
       ? this.delivery.retryPendingSendUnlocked(undefined, true)
       : this.delivery.retryPendingSend();
   }
 
-  *#batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
+  private *batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
     const limit = LARGEST_BATCH[this.link.runtime.capabilities.kind === 'web' ? 'web' : 'desktop'];
     let batch: CryptoEvent[] = [];
     for (const event of page) {
@@ -166,7 +166,7 @@ export class Receiving {
     if (batch.length) yield batch;
   }
 
-  async #receive(
+  private async receive(
     chatId: string,
     batch: readonly CryptoEvent[],
     { allowed, owners }: ChatDevices,
@@ -206,11 +206,11 @@ export class Receiving {
   }
 
   /** The account's one set-aside message goes out again as soon as its chat allows; false when it has to wait. */
-  async #resendDeferred(chatId: string, rebasing: boolean): Promise<boolean> {
+  private async resendDeferred(chatId: string, rebasing: boolean): Promise<boolean> {
     const { deferred } = await this.link.store.deferred_send();
     if (!deferred) return true;
     if (deferred.chatId !== chatId) {
-      await this.#catchUpWithDeferred(deferred, rebasing);
+      await this.catchUpWithDeferred(deferred, rebasing);
       return false;
     }
     if (await this.delivery.outboxSendPaused(deferred)) {
@@ -218,7 +218,7 @@ export class Receiving {
       return true;
     }
     if (!(await this.policy.membershipDifference(chatId)).ready) return false;
-    if ((await this.groups.localCheckpoint(chatId)).rotationRequired && !(await this.#renewOwnKeys(chatId)))
+    if ((await this.groups.localCheckpoint(chatId)).rotationRequired && !(await this.renewOwnKeys(chatId)))
       return false;
 
     const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
@@ -233,11 +233,11 @@ export class Receiving {
       // Another catch-up may have taken it up.
       if ((await this.link.store.deferred_send()).deferred?.messageId === deferred.messageId) throw error;
     }
-    await this.#deliverPendingSend(rebasing);
+    await this.deliverPendingSend(rebasing);
     return true;
   }
 
-  async #catchUpWithDeferred({ chatId, clientEventId }: HeldSend, rebasing: boolean): Promise<void> {
+  private async catchUpWithDeferred({ chatId, clientEventId }: HeldSend, rebasing: boolean): Promise<void> {
     try {
       await this.syncUnlocked(chatId, rebasing);
     } catch (error) {
@@ -246,7 +246,7 @@ export class Receiving {
     }
   }
 
-  async #renewOwnKeys(chatId: string): Promise<boolean> {
+  private async renewOwnKeys(chatId: string): Promise<boolean> {
     const rosters = await this.rosters.checkedRosters(chatId);
     if ((await this.groups.requireGroupState(chatId)).rekeyRequired) return false;
     const { id } = await this.link.identity();

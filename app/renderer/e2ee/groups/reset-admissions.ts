@@ -150,15 +150,15 @@ export class ResetAdmissions {
       const event = roster.canRead && lastReset(roster);
       return event ? [{ roster, event }] : [];
     });
-    for (const reset of resets) this.#admitByGroup(computation, reset);
+    for (const reset of resets) this.admitByGroup(computation, reset);
     for (let pass = 0; pass < resets.length; pass++) {
       const before = context.admitted.size;
       for (const reset of resets) {
-        if (!context.admitted.has(reset.roster.userId)) await this.#admitBySponsor(computation, reset);
+        if (!context.admitted.has(reset.roster.userId)) await this.admitBySponsor(computation, reset);
       }
       if (context.admitted.size === before) break;
     }
-    if (hasCredential(committed, me)) await this.#renewSponsorship(computation, resets, me);
+    if (hasCredential(committed, me)) await this.renewSponsorship(computation, resets, me);
     for (const { roster } of resets) {
       if (!context.admitted.has(roster.userId)) context.pending.add(roster.userId);
     }
@@ -166,7 +166,7 @@ export class ResetAdmissions {
     return { ...context, groupState: state, canSponsor };
   }
 
-  #admissionOf({ context }: Computation, { roster, event }: Reset): ResetAdmission | undefined {
+  private admissionOf({ context }: Computation, { roster, event }: Reset): ResetAdmission | undefined {
     return context.admissions.find(
       ({ targetUserId, resetEventHash }) =>
         targetUserId === roster.userId && resetEventHash === event.eventHash,
@@ -174,12 +174,12 @@ export class ResetAdmissions {
   }
 
   /** The group itself may show that it has taken the new identity. */
-  #admitByGroup(computation: Computation, reset: Reset): void {
+  private admitByGroup(computation: Computation, reset: Reset): void {
     const { context, state, views, committed, pinnedMembers } = computation;
     const { roster, event } = reset;
     const { userId } = roster;
     const view = views.get(userId)!;
-    if (!this.#admissionOf(computation, reset)) context.needsEndorsement.add(userId);
+    if (!this.admissionOf(computation, reset)) context.needsEndorsement.add(userId);
 
     const proof = state.membershipPolicyProof;
     const isCreator =
@@ -202,9 +202,9 @@ export class ResetAdmissions {
     }
   }
 
-  async #admitBySponsor(computation: Computation, reset: Reset): Promise<void> {
+  private async admitBySponsor(computation: Computation, reset: Reset): Promise<void> {
     const { chatId, rosters, state, local, committed, context } = computation;
-    const admission = this.#admissionOf(computation, reset);
+    const admission = this.admissionOf(computation, reset);
     if (!admission) return;
     const { userId } = reset.roster;
     const groupId = local.groupId || state.groupId;
@@ -218,7 +218,7 @@ export class ResetAdmissions {
     if (!sponsor) return;
     const { allowed, historical } = local.groupId
       ? { allowed: committed, historical: false }
-      : this.#sponsorsForJoining(computation, reset, admission, sponsor);
+      : this.sponsorsForJoining(computation, reset, admission, sponsor);
     const { sponsorDeviceId: id, sponsorPublicKey: publicKey } = admission;
     if (!hasCredential(allowed, { id, publicKey })) return;
     await verifyResetAdmission(admission, chatId, groupId, rosters, allowed, historical);
@@ -227,7 +227,7 @@ export class ResetAdmissions {
   }
 
   /** A device without the group has only rosters and the group's policy to judge the sponsor by. */
-  #sponsorsForJoining(
+  private sponsorsForJoining(
     { state, views, pinnedMembers, context }: Computation,
     reset: Reset,
     admission: ResetAdmission,
@@ -275,7 +275,7 @@ export class ResetAdmissions {
   }
 
   /** An admission outlives the device that signed it, because members sign it again. */
-  async #renewSponsorship(
+  private async renewSponsorship(
     computation: Computation,
     resets: readonly Reset[],
     me: DeviceIdentity,
@@ -283,7 +283,7 @@ export class ResetAdmissions {
     const { chatId, rosters, state, context } = computation;
     for (const reset of resets) {
       const { userId } = reset.roster;
-      const admission = this.#admissionOf(computation, reset);
+      const admission = this.admissionOf(computation, reset);
       if (userId === this.link.userId || !context.admitted.has(userId) || !admission) continue;
       const { sponsorDeviceId, sponsorPublicKey } = admission;
       if (rosters.some((roster) => listsActive(roster, sponsorDeviceId, sponsorPublicKey))) continue;

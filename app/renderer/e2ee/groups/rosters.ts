@@ -43,18 +43,18 @@ export class Rosters {
   /** Makes sure that this device is trusted by its account; registers it when it is the account's first. */
   registerFirstDevice(): Promise<DeviceIdentity> {
     return shareRun(this.link.coordination.registration, `${this.link.baseUrl}:${this.link.userId}`, () =>
-      this.withCurrentRosters(() => this.#registerFirstDeviceUnlocked()),
+      this.withCurrentRosters(() => this.registerFirstDeviceUnlocked()),
     );
   }
 
-  async #registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
+  private async registerFirstDeviceUnlocked(): Promise<DeviceIdentity> {
     const identity = await this.link.identity();
     const { pending: transfer, restored } = await this.link.store.transfer_pending();
     if (transfer && !restored) throw new Error('Trusted device transfer confirmation required');
 
     let roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
     if (roster.version === 0) {
-      await this.#postGenesis(identity);
+      await this.postGenesis(identity);
       roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
     }
     const own = activeDevices(roster).find(({ id }) => id === identity.id);
@@ -94,7 +94,7 @@ export class Rosters {
     await this.link.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
   }
 
-  async #postGenesis({ id, publicKey }: DeviceIdentity): Promise<void> {
+  private async postGenesis({ id, publicKey }: DeviceIdentity): Promise<void> {
     const text = rosterEventText(this.link.userId, 1, 'add', id, publicKey, 'genesis');
     const selfSignature = await this.link.sign(text);
     const eventHash = await rosterEventHash(text, selfSignature);
@@ -192,7 +192,7 @@ export class Rosters {
       if (roster.canRead && !context.scoped && (await this.contactView(roster.userId)).status === 'changed') {
         throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
       }
-      const excluded = this.#devicesSinceReset(roster, context);
+      const excluded = this.devicesSinceReset(roster, context);
       for (const [deviceId, keys] of rosterLeafCredentials(roster)) {
         // A device of two accounts could write in the name of either.
         if (seen.has(deviceId)) throw new Error('SECURITY_CHAT_ROSTER');
@@ -203,7 +203,7 @@ export class Rosters {
     return Object.fromEntries(allowed);
   }
 
-  #devicesSinceReset(roster: ChatRoster, { pending }: GroupResetContext): Set<string> {
+  private devicesSinceReset(roster: ChatRoster, { pending }: GroupResetContext): Set<string> {
     const reset = roster.userId !== this.link.userId && pending.has(roster.userId) && lastReset(roster);
     if (!reset) return new Set();
     const admitting = roster.events.filter(
@@ -214,10 +214,10 @@ export class Rosters {
 
   /** Of the other participants; empty once `alive` says that nobody waits for it any more. */
   contactStates(chatId: string, alive: () => boolean = () => true): Promise<ContactState[]> {
-    return this.withCurrentRosters(() => this.#contactStates(chatId, alive));
+    return this.withCurrentRosters(() => this.readContactStates(chatId, alive));
   }
 
-  async #contactStates(chatId: string, alive: () => boolean): Promise<ContactState[]> {
+  private async readContactStates(chatId: string, alive: () => boolean): Promise<ContactState[]> {
     const rosters = await this.chatRosters(chatId);
     if (!alive()) return [];
     const userIds = new Set(rosters.map(({ userId }) => userId));

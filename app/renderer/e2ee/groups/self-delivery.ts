@@ -29,7 +29,7 @@ export class SelfDelivery {
 
   /** Returns the id of what was delivered; null when a draft has lost against another one. */
   async deliverSelfSend(pending: OfferedSend): Promise<string | null> {
-    if (pending.payload.kind === 'contact-trust') return this.#deliverContacts(pending);
+    if (pending.payload.kind === 'contact-trust') return this.deliverContacts(pending);
 
     const { chatId: draftChatId, mutationId, baseRevision } = pending.payload;
     if (
@@ -40,10 +40,10 @@ export class SelfDelivery {
       throw new Error('SECURITY_SELF_DRAFT_PENDING');
     }
     const isAccepted =
-      (await this.#writeDraft(pending, draftChatId)) ||
+      (await this.writeDraft(pending, draftChatId)) ||
       !!(await this.groups.findOwnEvent(pending, 'application', REUSED_EVENT));
     if (!isAccepted) {
-      await this.#dropUnacceptedSelfDraft(pending);
+      await this.dropUnacceptedSelfDraft(pending);
       return null;
     }
     const { chatId, clientEventId, expectedSequence } = pending;
@@ -51,7 +51,7 @@ export class SelfDelivery {
     return mutationId;
   }
 
-  async #writeDraft(pending: OfferedSend, draftChatId: string): Promise<boolean> {
+  private async writeDraft(pending: OfferedSend, draftChatId: string): Promise<boolean> {
     const { clientEventId, bytes, expectedSequence, expectedEpoch, payload } = pending;
     const value = {
       format: ENCRYPTED_DRAFT_FORMAT,
@@ -79,7 +79,7 @@ export class SelfDelivery {
     }
   }
 
-  async #deliverContacts(pending: OfferedSend): Promise<string> {
+  private async deliverContacts(pending: OfferedSend): Promise<string> {
     const { chatId, clientEventId, messageId, bytes, expectedSequence, expectedEpoch } = pending;
     const event = { kind: 'application', bytes, clientEventId, expectedSequence, expectedEpoch };
     try {
@@ -95,7 +95,7 @@ export class SelfDelivery {
     throw new Error(contactSyncConflict);
   }
 
-  async #dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
+  private async dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
     const isStillPending = async () =>
       (await this.link.store.pending_send()).pending?.clientEventId === clientEventId;
     if (!(await isStillPending())) return;

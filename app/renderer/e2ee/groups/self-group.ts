@@ -67,8 +67,8 @@ export class SelfGroup implements GroupFollower {
   }
 
   async catchUp(): Promise<void> {
-    await this.#deliverPending();
-    await this.#applyEvents(await this.roster());
+    await this.deliverPending();
+    await this.applyEvents(await this.roster());
   }
 
   async rosterVersions(): Promise<Record<string, number>> {
@@ -79,11 +79,11 @@ export class SelfGroup implements GroupFollower {
     return this.log.rosters.checkedOwnRoster();
   }
 
-  #state(): Promise<ChatCryptoState> {
+  private state(): Promise<ChatCryptoState> {
     return this.log.groups.requireGroupState(this.chatId);
   }
 
-  #serialize<T>(step: () => Promise<T>): Promise<T> {
+  private serialize<T>(step: () => Promise<T>): Promise<T> {
     return this.membership.serializeMembershipMutation(this.chatId, step);
   }
 
@@ -95,41 +95,41 @@ export class SelfGroup implements GroupFollower {
       (close) => {
         const ids = { chatId: this.chatId };
         const finishQueueing = startCryptoTimer('self.sync.queue', ids);
-        return this.#serialize(() => {
+        return this.serialize(() => {
           close();
           finishQueueing();
-          return withCryptoTiming('self.sync.work', ids, () => this.#syncSelfUnlocked(pause));
+          return withCryptoTiming('self.sync.work', ids, () => this.syncSelfUnlocked(pause));
         });
       },
     );
   }
 
-  async #syncSelfUnlocked(pause: Pause): Promise<void> {
+  private async syncSelfUnlocked(pause: Pause): Promise<void> {
     await this.log.rosters.registerFirstDevice();
     await pause();
     await this.log.keyPackages.ensureKeyPackage();
     await pause();
     const roster = await this.roster();
-    await this.#joinSelfWelcomes(roster);
+    await this.joinSelfWelcomes(roster);
     await pause();
-    const state = (await this.log.groups.groupState(this.chatId)) ?? (await this.#createGroup());
+    const state = (await this.log.groups.groupState(this.chatId)) ?? (await this.createGroup());
     const { groupId } = await this.log.groups.localCheckpoint(this.chatId);
     if (!groupId) throw new Error(deviceWaiting);
     if (groupId !== state.groupId) throw new Error('SECURITY_SELF_GROUP_MISMATCH');
-    await this.#deliverPending();
-    await this.#applyEvents(roster, pause);
+    await this.deliverPending();
+    await this.applyEvents(roster, pause);
 
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       await pause();
-      if (await this.#convergeOnce(pause)) return;
+      if (await this.convergeOnce(pause)) return;
     }
     throw new Error('Self group membership did not converge');
   }
 
-  async #createGroup(): Promise<ChatCryptoState> {
+  private async createGroup(): Promise<ChatCryptoState> {
     const chatId = this.chatId;
     // The store founds no group while anything else of the account is under way.
-    await this.#deliverPending();
+    await this.deliverPending();
     const { id: identity } = await this.link.identity();
     const groupId = await this.link.inOneTab('self-group', async () => {
       const known = (await this.log.groups.localCheckpoint(chatId)).groupId;
@@ -138,15 +138,15 @@ export class SelfGroup implements GroupFollower {
     return this.link.request('POST', '/crypto/self/state', { groupId }, true);
   }
 
-  async #deliverPending(): Promise<void> {
+  private async deliverPending(): Promise<void> {
     await this.log.commits.deliverPendingCommit();
     await this.log.delivery.retryPendingSend();
   }
 
   /** One change of the group at a time; true once there is nothing left to change. */
-  async #convergeOnce(pause: Pause): Promise<boolean> {
+  private async convergeOnce(pause: Pause): Promise<boolean> {
     const roster = await this.roster();
-    const state = await this.#state();
+    const state = await this.state();
     const me = await this.link.identity();
     const members = memberDevices(state);
     const active = activeDevices(roster).map(({ id }) => id);
@@ -159,28 +159,28 @@ export class SelfGroup implements GroupFollower {
       const { rotationRequired } = await this.log.groups.localCheckpoint(this.chatId);
       const { leafRefresh } = await this.log.groups.groupStatus(this.chatId);
       if (rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id)) {
-        await this.#tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: me.id });
-        await this.#applyEvents(roster, pause);
+        await this.tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: me.id });
+        await this.applyEvents(roster, pause);
         return false;
       }
-      await this.#republish(state.epoch);
+      await this.republish(state.epoch);
       await pause();
-      await this.#republishContacts(state.groupId, state.epoch);
+      await this.republishContacts(state.groupId, state.epoch);
       return true;
     }
     if (!members.has(me.id)) throw new Error(deviceWaiting);
     if (extra) {
-      await this.#tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
+      await this.tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
     } else {
-      const { id, bytes } = await this.#claimKeyPackage(missing!);
+      const { id, bytes } = await this.claimKeyPackage(missing!);
       const offer = { targetDeviceId: missing!, keyPackage: bytes, keyPackageId: id };
-      await this.#tryCommit(roster, state, { membershipAction: 'add', ...offer });
+      await this.tryCommit(roster, state, { membershipAction: 'add', ...offer });
     }
-    await this.#applyEvents(roster, pause);
+    await this.applyEvents(roster, pause);
     return false;
   }
 
-  async #claimKeyPackage(deviceId: string): Promise<KeyPackage> {
+  private async claimKeyPackage(deviceId: string): Promise<KeyPackage> {
     try {
       return await this.membership.consumeKeyPackage(this.chatId, deviceId);
     } catch (error) {
@@ -190,7 +190,11 @@ export class SelfGroup implements GroupFollower {
   }
 
   /** Returns whether the service has accepted the commit. */
-  async #tryCommit(roster: DeviceRoster, state: ChatCryptoState, offer: CommitOffer): Promise<boolean> {
+  private async tryCommit(
+    roster: DeviceRoster,
+    state: ChatCryptoState,
+    offer: CommitOffer,
+  ): Promise<boolean> {
     try {
       await this.log.commits.commit(this.chatId, offer, { [this.link.userId]: roster.version }, state);
       return true;
@@ -200,7 +204,7 @@ export class SelfGroup implements GroupFollower {
     }
   }
 
-  async #joinSelfWelcomes(roster: DeviceRoster): Promise<void> {
+  private async joinSelfWelcomes(roster: DeviceRoster): Promise<void> {
     const welcomes = await this.link.request<CryptoWelcome[]>(
       'GET',
       '/crypto/self/welcomes',
@@ -222,10 +226,10 @@ export class SelfGroup implements GroupFollower {
 
   /** For a device that is about to change its credential and must be able to say so in the group. */
   joinForCredentialUpdate(): Promise<void> {
-    return this.#serialize(async () => this.#joinSelfWelcomes(await this.roster()));
+    return this.serialize(async () => this.joinSelfWelcomes(await this.roster()));
   }
 
-  async #applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
+  private async applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
     const chatId = this.chatId;
     const allowedMembers = allowedDevices(roster);
     const me = await this.link.identity();
@@ -255,29 +259,29 @@ export class SelfGroup implements GroupFollower {
   }
 
   /** Renews the group's keys when they are due, so that the next message is safe to write. */
-  async #rotateBeforeSelfApplication(): Promise<void> {
-    if (!bindingsMatch(await this.roster(), await this.#state())) {
+  private async rotateBeforeSelfApplication(): Promise<void> {
+    if (!bindingsMatch(await this.roster(), await this.state())) {
       throw new Error('Self credential reconciliation pending');
     }
     if (!(await this.log.groups.localCheckpoint(this.chatId)).rotationRequired) return;
     const { id } = await this.link.identity();
     for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
       const roster = await this.roster();
-      await this.#applyEvents(roster);
-      const state = await this.#usableState();
-      if (await this.#tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: id })) return;
+      await this.applyEvents(roster);
+      const state = await this.usableState();
+      if (await this.tryCommit(roster, state, { membershipAction: 'update', targetDeviceId: id })) return;
     }
     throw new Error('Self Update concurrency retry exhausted');
   }
 
-  async #usableState(): Promise<ChatCryptoState> {
-    const state = await this.#state();
+  private async usableState(): Promise<ChatCryptoState> {
+    const state = await this.state();
     if (state.rekeyRequired) throw new Error('Self group rekey required');
     return state;
   }
 
   /** These payloads carry no message id of their own. */
-  async #publish(messageId: string, payload: Record<string, unknown>): Promise<void> {
+  private async publish(messageId: string, payload: Record<string, unknown>): Promise<void> {
     await this.log.delivery.prepareAndDeliver(
       this.chatId,
       payload as unknown as ApplicationPayload,
@@ -288,27 +292,27 @@ export class SelfGroup implements GroupFollower {
   // Verified contacts
 
   publishContactPins(pins: Record<string, ContactPin>): Promise<void> {
-    return this.#serialize(() => this.#publishContactsUnlocked(pins));
+    return this.serialize(() => this.publishContactsUnlocked(pins));
   }
 
-  async #republishContacts(groupId: string, epoch: number): Promise<void> {
+  private async republishContacts(groupId: string, epoch: number): Promise<void> {
     const { pins, published } = await this.link.store.contact_pins();
     if (!Object.keys(pins).length) return;
     const isCurrent =
       published?.groupId === groupId &&
       published.epoch === epoch &&
       published.pins === contactPinSnapshot(pins);
-    if (!isCurrent) await this.#publishContactsUnlocked(pins);
+    if (!isCurrent) await this.publishContactsUnlocked(pins);
   }
 
-  async #publishContactsUnlocked(pins: Record<string, ContactPin>): Promise<void> {
-    await this.#rotateBeforeSelfApplication();
-    const state = await this.#usableState();
+  private async publishContactsUnlocked(pins: Record<string, ContactPin>): Promise<void> {
+    await this.rotateBeforeSelfApplication();
+    const state = await this.usableState();
     if ((await this.log.groups.localCheckpoint(this.chatId)).sequence !== state.sequence) {
       throw new Error(contactSyncConflict);
     }
     const clientEventId = crypto.randomUUID();
-    await this.#publish(clientEventId, {
+    await this.publish(clientEventId, {
       kind: 'contact-trust',
       contentVersion: 1,
       userId: this.link.userId,
@@ -322,14 +326,14 @@ export class SelfGroup implements GroupFollower {
   // Drafts
 
   /** Drafts written before a device came are encrypted again, so that it can read them. */
-  async #republish(epoch: number): Promise<void> {
+  private async republish(epoch: number): Promise<void> {
     const rows = await this.link.request<DraftRow[]>('GET', '/crypto/self/drafts');
     for (const { chatId, revision, value } of rows) {
       if (!value || value.epoch >= epoch) continue;
       const { saved } = await this.link.store.get_draft_payload({ chatId });
       if (saved?.clientEventId !== value.clientEventId || !isPlainRecord(saved.payload['value'])) continue;
       try {
-        await this.#writePrepared(chatId, revision, crypto.randomUUID(), saved.payload.value);
+        await this.writePrepared(chatId, revision, crypto.randomUUID(), saved.payload.value);
       } catch (error) {
         if (!errorText(error).includes('DRAFT_CONFLICT')) throw error;
       }
@@ -337,15 +341,15 @@ export class SelfGroup implements GroupFollower {
   }
 
   /** The returned row names another mutation when another device has written first. */
-  async #writePrepared(
+  private async writePrepared(
     chatId: string,
     baseRevision: number,
     mutationId: string,
     value: unknown,
   ): Promise<DraftRow> {
-    await this.#rotateBeforeSelfApplication();
-    const state = await this.#usableState();
-    await this.#publish(mutationId, {
+    await this.rotateBeforeSelfApplication();
+    const state = await this.usableState();
+    await this.publish(mutationId, {
       kind: 'draft',
       contentVersion: 1,
       userId: this.link.userId,
@@ -356,10 +360,10 @@ export class SelfGroup implements GroupFollower {
       selfGroupId: state.groupId,
       value,
     });
-    return this.#draftRow(chatId);
+    return this.draftRow(chatId);
   }
 
-  #draftRow(chatId: string): Promise<DraftRow> {
+  private draftRow(chatId: string): Promise<DraftRow> {
     return this.link.request('GET', `/chats/${chatId}/draft`);
   }
 
@@ -373,7 +377,7 @@ export class SelfGroup implements GroupFollower {
   ): Promise<DraftRow | { accepted: boolean; state: DraftRow }> {
     await this.syncSelf(pause);
     await pause();
-    if (value) return this.#serialize(() => this.#writePrepared(chatId, baseRevision, mutationId, value));
+    if (value) return this.serialize(() => this.writePrepared(chatId, baseRevision, mutationId, value));
     return this.link.request(
       'PUT',
       `/chats/${chatId}/draft`,
@@ -384,20 +388,20 @@ export class SelfGroup implements GroupFollower {
 
   /** Catches up with the group only for a draft that this device has not received yet. */
   async read(chatId: string, pause: Pause = noPause): Promise<{ state: DraftRow; value: DraftValue | null }> {
-    const known = await this.#draftRow(chatId);
+    const known = await this.draftRow(chatId);
     if (!known.value) return { state: known, value: null };
-    const received = await this.#receivedDraft(chatId, known);
+    const received = await this.receivedDraft(chatId, known);
     if (received) return { state: known, value: received.value };
     await this.syncSelf(pause);
     await pause();
-    const state = await this.#draftRow(chatId);
+    const state = await this.draftRow(chatId);
     if (!state.value) return { state, value: null };
-    const draft = await this.#receivedDraft(chatId, state);
+    const draft = await this.receivedDraft(chatId, state);
     if (!draft) throw new Error('Черновик пока недоступен на этом устройстве.');
     return { state, value: draft.value };
   }
 
-  async #receivedDraft(
+  private async receivedDraft(
     chatId: string,
     { value, revision, mutationId }: DraftRow,
   ): Promise<{ value: DraftValue | null } | undefined> {

@@ -57,7 +57,7 @@ export class Sending {
     clientEventId?: string,
   ): Promise<string> {
     return this.link.withMetadataSnapshot(() =>
-      this.#sendWithMetadata(
+      this.sendWithMetadata(
         chatId,
         textSource,
         contentFormat,
@@ -81,7 +81,7 @@ export class Sending {
     }
   }
 
-  async #sendWithMetadata(
+  private async sendWithMetadata(
     chatId: string,
     textSource: string,
     contentFormat: ContentFormat,
@@ -101,7 +101,7 @@ export class Sending {
 
     const { pending } = await this.link.store.pending_send();
     const { deferred } = await this.link.store.deferred_send();
-    if (!pending && !deferred && (await this.#currentSendHead(chatId))) {
+    if (!pending && !deferred && (await this.currentSendHead(chatId))) {
       startCryptoTimer('send.sync.head-current', ids)();
     } else {
       await withCryptoTiming('send.sync', ids, () => this.receiving.sync(chatId));
@@ -162,7 +162,7 @@ export class Sending {
   }
 
   /** Whether the group needs no catching up, by what this operation has read already. */
-  async #currentSendHead(chatId: string): Promise<boolean> {
+  private async currentSendHead(chatId: string): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     if (!this.link.operationMetadata?.has(path)) return false;
     const [state, local, { pending }] = await Promise.all([

@@ -61,18 +61,18 @@ export class Welcomes {
   ) {}
 
   joinWelcomes(chatId?: string): Promise<string[]> {
-    return this.#joinCurrentWelcomes(chatId);
+    return this.joinCurrentWelcomes(chatId);
   }
 
   welcomes(): Promise<CryptoWelcome[]> {
     return this.link.request('GET', '/crypto/welcomes', undefined, true);
   }
 
-  async #joinCurrentWelcomes(chatId?: string, given?: readonly CryptoWelcome[]): Promise<string[]> {
+  private async joinCurrentWelcomes(chatId?: string, given?: readonly CryptoWelcome[]): Promise<string[]> {
     for (let attempt = 1; ; attempt++) {
       try {
         const welcomes = attempt === 1 && given ? given : await this.welcomes();
-        return await this.#joinWelcomeBatch(welcomes, chatId);
+        return await this.joinWelcomeBatch(welcomes, chatId);
       } catch (error) {
         if (errorText(error) !== welcomeRefreshGoneText || attempt === WELCOME_TRIES) throw error;
       }
@@ -86,7 +86,7 @@ export class Welcomes {
     const waiting: GroupWaitingNotice[] = [];
     for (const chatId of new Set(welcomes.map((welcome) => welcome.chatId))) {
       try {
-        joined.push(...(await this.#joinCurrentWelcomes(chatId, welcomes)));
+        joined.push(...(await this.joinCurrentWelcomes(chatId, welcomes)));
       } catch (error) {
         waiting.push({ chatId, ...waitingNotice(error) });
       }
@@ -94,7 +94,7 @@ export class Welcomes {
     return { joined, waiting };
   }
 
-  async #joinWelcomeBatch(welcomes: readonly CryptoWelcome[], onlyChatId?: string): Promise<string[]> {
+  private async joinWelcomeBatch(welcomes: readonly CryptoWelcome[], onlyChatId?: string): Promise<string[]> {
     const newestFirst = [...welcomes].sort((first, second) => second.sequence - first.sequence);
     const handled: CryptoWelcome[] = [];
     const joined: string[] = [];
@@ -104,21 +104,21 @@ export class Welcomes {
         if (onlyChatId && chatId !== onlyChatId) continue;
         const local = await this.groups.localCheckpoint(chatId);
         if (!local.groupId || local.sequence < welcome.sequence) {
-          await this.#joinChat(welcome);
+          await this.joinChat(welcome);
           joined.push(chatId);
         }
         handled.push(welcome);
       }
     } catch (error) {
-      await this.#acknowledgeWelcomes(handled).catch(() => {});
+      await this.acknowledgeWelcomes(handled).catch(() => {});
       throw error;
     }
-    await this.#acknowledgeWelcomes(handled);
+    await this.acknowledgeWelcomes(handled);
     if (joined.length) await this.keyPackages.replenishKeyPackages();
     return joined;
   }
 
-  async #joinChat(welcome: CryptoWelcome): Promise<void> {
+  private async joinChat(welcome: CryptoWelcome): Promise<void> {
     const { chatId } = welcome;
     if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
     const allowed = await this.rosters.withCurrentRosters(async () => {
@@ -134,7 +134,7 @@ export class Welcomes {
     await this.joinWelcome(chatId, welcome, allowed);
   }
 
-  async #acknowledgeWelcomes(welcomes: readonly CryptoWelcome[]): Promise<void> {
+  private async acknowledgeWelcomes(welcomes: readonly CryptoWelcome[]): Promise<void> {
     if (!welcomes.length) return;
     const me = await this.link.identity();
     const { welcomeAcks } = this.link.coordination;
@@ -173,14 +173,14 @@ export class Welcomes {
       // A welcome that nobody can use is its sender's fault: another member can make a good one.
       if (!/welcome_lifetime_expired|welcome_key_package_missing|join_failed/.test(text)) throw error;
       await this.keyPackages.ensureKeyPackage();
-      await this.#requestRefresh(chatId, welcome.id);
+      await this.requestRefresh(chatId, welcome.id);
       throw new Error(
         `${freshGroupKeysNeeded} Откройте Nadri на другом доверенном устройстве участника. Подключение продолжится автоматически; история сохранена.`,
       );
     }
   }
 
-  async #requestRefresh(chatId: string, welcomeId: string): Promise<void> {
+  private async requestRefresh(chatId: string, welcomeId: string): Promise<void> {
     const base = chatId === this.groups.selfChatId ? '/crypto/self/welcomes' : '/crypto/welcomes';
     try {
       await this.link.request('POST', `${base}/${welcomeId}/refresh`, {}, true);
@@ -194,13 +194,13 @@ export class Welcomes {
       return await this.link.store.apply_commit({ chatId, ...commit });
     } catch (error) {
       if (!errorText(error).includes('commit_lifetime_expired')) throw error;
-      await this.#requestRejoin(chatId);
+      await this.requestRejoin(chatId);
       throw new Error(reconnectingText);
     }
   }
 
   /** Asks the other members to let this device in again, which keeps its last good state until then. */
-  async #requestRejoin(chatId: string): Promise<void> {
+  private async requestRejoin(chatId: string): Promise<void> {
     await this.keyPackages.ensureKeyPackage();
     await this.link.request('POST', `${this.groups.groupPath(chatId)}/rejoin`, {}, true);
   }
@@ -211,7 +211,7 @@ export class Welcomes {
    */
   async refuseEvent(chatId: string, error: unknown): Promise<never> {
     const text = errorText(error);
-    if (LOST_PLACE.test(text)) await this.#requestRejoin(chatId);
+    if (LOST_PLACE.test(text)) await this.requestRejoin(chatId);
     else if (!UNTRUSTED_CHANGE.test(text)) throw error;
     throw new Error(chatId === this.groups.selfChatId ? reconnectingText : groupChangeRefused, {
       cause: error,
@@ -239,7 +239,7 @@ export class Welcomes {
       if (!(await this.groups.localCheckpoint(chatId)).removed) return false;
       if (!fresh) return this.ensureCurrentAdmission(chatId, true);
       // A member has taken this device out under the name of another change, which the service can't see.
-      await this.#requestRejoin(chatId);
+      await this.requestRejoin(chatId);
       throw new Error(groupChangeRefused);
     }
     await this.joinWelcomes(chatId);

@@ -12,7 +12,7 @@ export class BrowserArchives implements ArchiveStorage {
   put(archiveId: string, { index }: ArchiveChunkDescriptor, bytes: Uint8Array): Promise<void> {
     return changeEntries([
       [archiveChunkName(this.userId, archiveId, index), bytes],
-      [this.#agePrefix + archiveId, Date.now()],
+      [this.agePrefix + archiveId, Date.now()],
     ]);
   }
 
@@ -24,19 +24,19 @@ export class BrowserArchives implements ArchiveStorage {
 
   remove(archiveId: string): Promise<void> {
     const chunks = archiveChunkName(this.userId, archiveId, 0).replace(/0\.cipher$/, '');
-    return changeEntries([], [this.#agePrefix + archiveId, startingWith(chunks)]);
+    return changeEntries([], [this.agePrefix + archiveId, startingWith(chunks)]);
   }
 
   /** Deletes what was left over by archives that never got to their end. */
   async sweep(referenced: ReadonlySet<string>): Promise<void> {
     const oldest = Date.now() - UNREFERENCED_ARCHIVE_LIFETIME_MS;
-    for (const [key, changedAt] of await readEntries(this.#agePrefix)) {
-      const archiveId = key.slice(this.#agePrefix.length);
+    for (const [key, changedAt] of await readEntries(this.agePrefix)) {
+      const archiveId = key.slice(this.agePrefix.length);
       if (Number(changedAt) < oldest && !referenced.has(archiveId)) await this.remove(archiveId);
     }
   }
 
-  get #agePrefix(): string {
+  private get agePrefix(): string {
     return `archive-age-${this.userId}-`;
   }
 }

@@ -37,12 +37,12 @@ const SWEEP_INTERVAL_MS = 5 * 60_000;
  * each tab has a store of its own over the same database. What was answered is on the disk.
  */
 export class BrowserCryptoStore {
-  readonly #queues = new Map<string, Job[]>();
-  readonly #records = new BrowserRecords();
-  readonly #callCore = callInProcess(invokeCore);
-  readonly #coreCache = new CoreCache(this.#callCore);
+  private readonly queues = new Map<string, Job[]>();
+  private readonly records = new BrowserRecords();
+  private readonly callCore = callInProcess(invokeCore);
+  private readonly coreCache = new CoreCache(this.callCore);
   /** By account: when its archives are looked through again. */
-  readonly #nextSweeps = new Map<string, number>();
+  private readonly nextSweeps = new Map<string, number>();
 
   /** The results may share frozen parts with the store: they are for reading and sending. */
   async invoke(userId: string, op: string, input: Fields = {}): Promise<Fields> {
@@ -52,7 +52,7 @@ export class BrowserCryptoStore {
     if (op !== 'identity' && op !== 'receive_batch' && !recordOps.has(op) && !ARCHIVE_OPS.has(op)) {
       throw new Error('Invalid crypto request');
     }
-    const result = await this.#queue(userId, () => this.#perform(userId, op, input));
+    const result = await this.queue(userId, () => this.perform(userId, op, input));
     // Under the journal's own lock, which must never be taken inside the account's.
     if (op === 'set_draft_journal') {
       return (await invokeProtectedJsonStore(userId, draftJournalCodec, op, input)) as Fields;
@@ -66,21 +66,21 @@ export class BrowserCryptoStore {
     return result;
   }
 
-  #queue<T>(userId: string, work: () => Promise<T>): Promise<T> {
+  private queue<T>(userId: string, work: () => Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
       const job = { run: () => work().then(resolve, reject), fail: reject };
-      const queue = this.#queues.get(userId);
+      const queue = this.queues.get(userId);
       if (queue) {
         queue.push(job);
         return;
       }
       const newQueue = [job];
-      this.#queues.set(userId, newQueue);
-      void this.#drain(userId, newQueue);
+      this.queues.set(userId, newQueue);
+      void this.drain(userId, newQueue);
     });
   }
 
-  async #drain(userId: string, queue: Job[]): Promise<void> {
+  private async drain(userId: string, queue: Job[]): Promise<void> {
     try {
       if (!navigator.locks) throw new Error('Secure crypto mutation lock unavailable');
       while (queue.length) {
@@ -91,17 +91,17 @@ export class BrowserCryptoStore {
     } catch (error) {
       for (const job of queue.splice(0)) job.fail(error);
     } finally {
-      this.#queues.delete(userId);
+      this.queues.delete(userId);
     }
   }
 
-  async #perform(userId: string, op: string, input: Fields): Promise<Fields> {
+  private async perform(userId: string, op: string, input: Fields): Promise<Fields> {
     const storage = new BrowserArchives(userId);
     if (ARCHIVE_OPS.has(op)) return archiveOperation(storage, op, input);
 
-    const record = (await this.#records.read(userId)) ?? (await this.#createRecord(userId, op));
+    const record = (await this.records.read(userId)) ?? (await this.createRecord(userId, op));
     if (op === 'identity') {
-      this.#scheduleSweep(userId, storage);
+      this.scheduleSweep(userId, storage);
       return { id: record.id, publicKey: record.publicKey };
     }
     const call = {
@@ -109,22 +109,22 @@ export class BrowserCryptoStore {
       record,
       input,
       storage,
-      callCore: this.#coreCache.call,
+      callCore: this.coreCache.call,
       openRecord: () => workingCopy(record),
     };
     const outcome = await (op === 'receive_batch' ? receiveBatch(call) : runRecordOperation(op, call));
-    return (await this.#complete(userId, op, record, outcome)) as Fields;
+    return (await this.complete(userId, op, record, outcome)) as Fields;
   }
 
-  async #createRecord(userId: string, op: string): Promise<CryptoRecord> {
+  private async createRecord(userId: string, op: string): Promise<CryptoRecord> {
     if (!FIRST_OPS.has(op)) throw new Error('Crypto identity missing');
-    const record = await createIdentity(this.#callCore);
-    await this.#records.write(userId, record);
+    const record = await createIdentity(this.callCore);
+    await this.records.write(userId, record);
     return record;
   }
 
   /** Stores what has changed, the objects of an upload together with the record that names them. */
-  async #complete(
+  private async complete(
     userId: string,
     op: string,
     { attachmentUpload: previous }: CryptoRecord,
@@ -139,24 +139,22 @@ export class BrowserCryptoStore {
     const removed = isEnded && previous && !upload ? objectKeys(userId, previous) : [];
     if (op === 'attachment_upload_set' && upload && !previous) {
       const separated = separateObjects(userId, upload);
-      await this.#records.write(userId, { ...next, attachmentUpload: separated.upload }, separated);
+      await this.records.write(userId, { ...next, attachmentUpload: separated.upload }, separated);
     } else {
-      await this.#records.write(userId, next, { removed });
+      await this.records.write(userId, next, { removed });
     }
     return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
   }
 
   /** After what waits already. */
-  #scheduleSweep(userId: string, archives: BrowserArchives): void {
+  private scheduleSweep(userId: string, archives: BrowserArchives): void {
     const now = performance.now();
-    if (now < (this.#nextSweeps.get(userId) ?? 0)) return;
-    this.#nextSweeps.set(userId, now + SWEEP_INTERVAL_MS);
+    if (now < (this.nextSweeps.get(userId) ?? 0)) return;
+    this.nextSweeps.set(userId, now + SWEEP_INTERVAL_MS);
     const sweep = async () => {
-      const record = await this.#records.read(userId);
+      const record = await this.records.read(userId);
       if (record) await archives.sweep(referencedArchives(record));
     };
-    this.#queue(userId, sweep).catch((error) =>
-      console.warn('[crypto] Old archives were not removed', error),
-    );
+    this.queue(userId, sweep).catch((error) => console.warn('[crypto] Old archives were not removed', error));
   }
 }

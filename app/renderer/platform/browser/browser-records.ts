@@ -32,17 +32,17 @@ const blockPrefix = (userId: string) => `history:${userId}:`;
  * writes it. To be used under the account's lock.
  */
 export class BrowserRecords {
-  #kept: KeptRecord | undefined;
+  private kept: KeptRecord | undefined;
 
   /** The record for reading only: it is frozen. Null when the account has none. */
   async read(userId: string): Promise<CryptoRecord | null> {
     const version = await readEntry(versionKey(userId));
     if (typeof version !== 'string') return null;
-    const known = this.#kept;
+    const known = this.kept;
     if (known?.userId === userId && known.version === version) return known.record;
     try {
-      this.#kept = await load(userId, version);
-      return this.#kept.record;
+      this.kept = await load(userId, version);
+      return this.kept.record;
     } catch (error) {
       console.error('[crypto] The protected record is unreadable', error);
       throw new Error('Crypto state unavailable or damaged');
@@ -51,8 +51,8 @@ export class BrowserRecords {
 
   /** Replaces the record as it was read last, or makes the first one. */
   async write(userId: string, changed: CryptoRecord, changes: EntryChanges = {}): Promise<void> {
-    const previous = this.#kept?.userId === userId ? this.#kept : undefined;
-    this.#kept = undefined;
+    const previous = this.kept?.userId === userId ? this.kept : undefined;
+    this.kept = undefined;
     const record = freeze(workingCopy(changed));
     const key = previous?.key ?? (await createStorageKey());
 
@@ -87,7 +87,7 @@ export class BrowserRecords {
       [[userId, stored], [versionKey(userId), version], ...blocks, ...(changes.added ?? [])],
       [...unused.map((name) => prefix + name), ...(changes.removed ?? [])],
     );
-    this.#kept = { userId, version, key, record, histories };
+    this.kept = { userId, version, key, record, histories };
   }
 }
 

@@ -15,25 +15,25 @@ interface Waiting {
 
 /** The page's side of the protected store, which runs in a worker from the first request on. */
 export class CryptoStoreClient {
-  #worker: Worker | undefined;
-  #nextId = 1;
-  readonly #waiting = new Map<number, Waiting>();
+  private worker: Worker | undefined;
+  private nextId = 1;
+  private readonly waiting = new Map<number, Waiting>();
 
   invoke(userId: string, op: string, input: Record<string, unknown> = {}): Promise<Record<string, unknown>> {
     return new Promise((resolve, reject) => {
-      const id = this.#nextId++;
+      const id = this.nextId++;
       const request: StoreRequest = { id, userId, op, input: JSON.stringify(input) };
-      this.#worker ??= this.#start();
-      this.#waiting.set(id, { resolve, reject });
-      this.#worker.postMessage(request);
+      this.worker ??= this.start();
+      this.waiting.set(id, { resolve, reject });
+      this.worker.postMessage(request);
     });
   }
 
-  #start(): Worker {
+  private start(): Worker {
     const worker = new Worker(new URL('./store-worker.ts', import.meta.url), { type: 'module' });
     worker.addEventListener('message', ({ data }: MessageEvent<StoreReply>) => {
-      const waiting = this.#waiting.get(data.id);
-      this.#waiting.delete(data.id);
+      const waiting = this.waiting.get(data.id);
+      this.waiting.delete(data.id);
       if ('result' in data) waiting?.resolve(data.result);
       else waiting?.reject(new Error(data.error));
     });
@@ -41,9 +41,9 @@ export class CryptoStoreClient {
     worker.addEventListener('error', (event) => {
       console.error('[crypto] The protected store has failed', event.message);
       worker.terminate();
-      this.#worker = undefined;
-      for (const { reject } of this.#waiting.values()) reject(new Error('Secure storage unavailable'));
-      this.#waiting.clear();
+      this.worker = undefined;
+      for (const { reject } of this.waiting.values()) reject(new Error('Secure storage unavailable'));
+      this.waiting.clear();
     });
     return worker;
   }

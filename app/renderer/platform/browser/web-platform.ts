@@ -74,16 +74,16 @@ export class WebPlatformAdapter implements PlatformAdapter {
     autostart: false,
     tray: false,
   };
-  readonly #store = new CryptoStoreClient();
+  private readonly store = new CryptoStoreClient();
   /** Whether the cookie is still good shows at the first refresh. */
-  #session: StoredSession | null = { accessToken: '', refreshToken: '' };
-  readonly #uploads = new Map<string, AbortController>();
-  #isStorageKept = false;
+  private session: StoredSession | null = { accessToken: '', refreshToken: '' };
+  private readonly uploads = new Map<string, AbortController>();
+  private isStorageKept = false;
 
   async invokeCrypto(userId: string, operation: string, input?: Record<string, unknown>) {
-    const result = await this.#store.invoke(userId, operation, input);
-    if (operation === 'identity' && !this.#isStorageKept) {
-      this.#isStorageKept = true;
+    const result = await this.store.invoke(userId, operation, input);
+    if (operation === 'identity' && !this.isStorageKept) {
+      this.isStorageKept = true;
       // Keys and the only copies of messages lie in storage that the browser may otherwise clear.
       navigator.storage.persist().catch(() => {});
     }
@@ -102,19 +102,19 @@ export class WebPlatformAdapter implements PlatformAdapter {
   }
 
   getToken(): string | null {
-    return this.#session?.accessToken || null;
+    return this.session?.accessToken || null;
   }
 
   getSession(): StoredSession | null {
-    return this.#session;
+    return this.session;
   }
 
   saveSession(accessToken: string): void {
-    this.#session = { accessToken, refreshToken: '' };
+    this.session = { accessToken, refreshToken: '' };
   }
 
   removeToken(): void {
-    this.#session = null;
+    this.session = null;
   }
 
   async copyText(text: string): Promise<void> {
@@ -176,18 +176,18 @@ export class WebPlatformAdapter implements PlatformAdapter {
 
   async uploadS3Part(requestId: string, url: string, body: Uint8Array): Promise<string> {
     const upload = new AbortController();
-    this.#uploads.set(requestId, upload);
+    this.uploads.set(requestId, upload);
     try {
       const response = await fetch(url, { method: 'PUT', body: new Uint8Array(body), signal: upload.signal });
       if (!response.ok) throw new Error(`Upload failed (${response.status})`);
       return response.headers.get('etag') ?? '';
     } finally {
-      this.#uploads.delete(requestId);
+      this.uploads.delete(requestId);
     }
   }
 
   cancelS3Part(requestId: string): void {
-    this.#uploads.get(requestId)?.abort();
+    this.uploads.get(requestId)?.abort();
   }
 
   async openExternal(url: string): Promise<void> {
