@@ -23,7 +23,7 @@ import { RemoteVoices } from './remote-voices';
 import { VoiceMicrophone } from './voice-microphone';
 
 // The client writes the names of rooms and people into its log.
-setLogLevel('warn');
+setLogLevel('error');
 
 export interface VoiceRoomSurroundings {
   state(): VoiceChannelState;
