@@ -7,13 +7,11 @@ import { userErrorMessage } from '../core/user-error-message';
 import type { PlatformAdapter } from '../platform/platform';
 import { VoiceChannelSession, type VoiceChannelSessionServices } from './session/voice-channel-session';
 
-interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds' | 'openRoom'> {
+interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds' | 'sources' | 'openRoom'> {
   readonly realtime: VoiceChannelSessionServices['realtime'] &
     Pick<RealtimeClient, 'on' | 'off' | 'reportVoiceMoveResult'>;
-  readonly platform: Pick<
-    PlatformAdapter,
-    'getInputSettings' | 'onInputSettingsChanged' | 'getSystemSoundData'
-  >;
+  readonly platform: VoiceChannelSessionServices['sources'] &
+    Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged' | 'getSystemSoundData'>;
 }
 
 /** The account's voice channels: the user's session, and what the service says about it. */
@@ -24,6 +22,7 @@ export class AccountVoice implements AccountPart {
     this.session = new VoiceChannelSession({
       ...services,
       sounds: new SystemSoundPlayer((name) => services.platform.getSystemSoundData(name)),
+      sources: services.platform,
       openRoom: async (surroundings) => {
         const { VoiceRoom } = await import('./session/voice-room');
         return new VoiceRoom(surroundings);
@@ -43,6 +42,11 @@ export class AccountVoice implements AccountPart {
         'voice:disconnected': ({ reason, voiceSessionId }) => session.dismissed(reason, voiceSessionId),
         'voice:moderation:state': ({ serverMuted }) => session.setServerMuted(serverMuted),
         'voice:moderation:command': (command) => void this.obey(command),
+        'realtime:ready': () => session.refreshMediaPermissions(),
+        'community:updated': ({ communityId }) => {
+          const { connection } = session.state.getState();
+          if (connection?.communityId === communityId) session.refreshMediaPermissions();
+        },
         disconnect: () => session.connectionLost(),
         closing: leave,
       }),

@@ -131,31 +131,36 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
     );
   }
 
-  /** A source that the engine cannot reach, drawn from the host's pictures until its track is stopped. */
-  const streamFrames = (id: number): MediaStreamTrack => {
-    const track = new MediaStreamTrackGenerator({ kind: 'video' });
-    const writer = track.writable.getWriter();
-    const pump = async () => {
-      while (track.readyState === 'live') {
-        const begin = now();
-        const frame = (await invoke(captureChannel, 'frame', id)) as RawFrame | null;
-        if (!frame) break;
-        const { width, height, pixels } = frame;
-        const timestamp = Math.round(begin * 1000);
-        await writer.write(
-          new VideoFrame(pixels, { format: 'BGRX', codedWidth: width, codedHeight: height, timestamp }),
-        );
-        await new Promise((resolve) => setTimeout(resolve, FRAME_MS - (now() - begin)));
-      }
-    };
-    pump()
-      .catch(() => {})
-      .finally(() => {
-        writer.close().catch(() => {});
-        invoke(captureChannel, 'end', id).catch(() => {});
-      });
-    return track;
-  };
+  /**
+   * A source that the engine cannot reach, drawn from the host's pictures until its track is stopped. Before the first
+   * picture the track would refuse all wishes for its size.
+   */
+  const streamFrames = (id: number): Promise<MediaStreamTrack> =>
+    new Promise((resolve, reject) => {
+      const track = new MediaStreamTrackGenerator({ kind: 'video' });
+      const writer = track.writable.getWriter();
+      const pump = async () => {
+        while (track.readyState === 'live') {
+          const begin = now();
+          const frame = (await invoke(captureChannel, 'frame', id)) as RawFrame | null;
+          if (!frame) break;
+          const { width, height, pixels } = frame;
+          const timestamp = Math.round(begin * 1000);
+          await writer.write(
+            new VideoFrame(pixels, { format: 'BGRX', codedWidth: width, codedHeight: height, timestamp }),
+          );
+          if (track.getSettings().width) resolve(track);
+          await new Promise((resolve) => setTimeout(resolve, FRAME_MS - (now() - begin)));
+        }
+      };
+      pump()
+        .catch(() => {})
+        .finally(() => {
+          reject(new DOMException('Could not start video source', 'NotReadableError'));
+          writer.close().catch(() => {});
+          invoke(captureChannel, 'end', id).catch(() => {});
+        });
+    });
 
   // The engine grants captures without asking anybody: the host asks its own handler and names the source.
   const getDisplayMedia = MediaDevices.prototype.getDisplayMedia;
@@ -168,7 +173,7 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
     const granted = (await invoke(captureChannel, 'begin', request)) as GrantedCapture | null;
     if (!granted) throw new DOMException('Permission denied', 'NotAllowedError');
     const { id, surface } = granted;
-    if (surface === 'frames') return new MediaStream([streamFrames(id)]);
+    if (surface === 'frames') return new MediaStream([await streamFrames(id)]);
     try {
       const video = typeof options.video === 'object' ? options.video : {};
       return await apply(getDisplayMedia, this, [

@@ -1,4 +1,4 @@
-import type { CommunitiesClient, VoiceAccess } from '@nadri/api-client';
+import { ApiError, type CommunitiesClient, type VoiceAccess } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import type { SystemSoundName } from '../../../src/bridge/types';
 import { getAudioSettings } from '../../audio/audio-settings';
@@ -10,7 +10,10 @@ import type { ConnectionTelemetry } from '../../core/connection-telemetry';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { abortableDelay, type ReconnectAttempt, reconnectPolicy } from '../../core/reconnect-loop';
 import type { SessionActivity } from '../../core/session-activity';
+import { SingleRun } from '../../core/single-run';
 import { UserError } from '../../core/user-error';
+import type { ScreenShareRequest } from '../share-settings';
+import type { StreamingTelemetry } from '../streaming-telemetry';
 import type {
   ParticipantAudio,
   ScreenShareStartedNotice,
@@ -19,6 +22,7 @@ import type {
 } from '../voice-channel';
 import { type JoinStage, joinErrorText } from './join-error';
 import { audioOf, loadParticipantAudio, saveParticipantAudio } from './participant-audio';
+import type { ScreenSources } from './screen-share';
 import { VoiceLevels } from './voice-levels';
 import type { VoiceRoom, VoiceRoomSurroundings } from './voice-room';
 import { VoiceStay } from './voice-stay';
@@ -79,6 +83,9 @@ export interface VoiceChannelSessionServices {
   readonly communitiesApi: Pick<CommunitiesClient, 'getVoiceAccess'>;
   readonly telemetry: Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
   readonly sounds: Pick<SystemSoundPlayer, 'preload' | 'play'>;
+  readonly sources: ScreenSources;
+  /** Missing where shared screens aren't measured. */
+  readonly streaming?: StreamingTelemetry;
   /** Loads the client of the media server first. */
   openRoom(surroundings: VoiceRoomSurroundings): Promise<VoiceRoom>;
 }
@@ -88,6 +95,15 @@ const DISMISSAL_TEXTS: Partial<Record<string, string>> = {
   forced: 'Вы были отключены от голосового канала модератором',
   move_failed: 'Не удалось подключиться к новому голосовому каналу',
 };
+
+const SHARE_IS_OVER = 'Трансляция уже завершена';
+const STREAM_LIMIT_MS = 4_000;
+const RIGHTS_PAUSE_MS = 1_000;
+
+const rightsOf = ({ canPublishCamera, canPublishScreenShare }: VoiceAccess) => ({
+  canPublishCamera: canPublishCamera === true,
+  canPublishScreenShare: canPublishScreenShare === true,
+});
 
 /** After the service has ended the connection, it says why; the user must not be back before. */
 const EXPLANATION_MS = 1_000;
@@ -105,6 +121,7 @@ export class VoiceChannelSession implements VoiceChannel {
   /** Null as soon as the user leaves, or has lost the channel. */
   private stay: VoiceStay | null = null;
   private leaving: Promise<void> | null = null;
+  private readonly rights = new SingleRun(() => this.readRights());
   private readonly shareListeners = new Set<(notice: ScreenShareStartedNotice) => void>();
 
   constructor(private readonly services: VoiceChannelSessionServices) {
@@ -282,8 +299,7 @@ export class VoiceChannelSession implements VoiceChannel {
     stay.room?.close();
     this.state.setState({
       ...withoutMedia,
-      canPublishCamera: access.canPublishCamera === true,
-      canPublishScreenShare: false,
+      ...rightsOf(access),
     });
     const room = await this.services.openRoom(this.surroundingsOf(stay));
     if (stay.isOver) {
@@ -469,12 +485,60 @@ export class VoiceChannelSession implements VoiceChannel {
     await camera.start();
   }
 
-  async setScreenShareEnabled(): Promise<void> {
-    throw new UserError('Демонстрация экрана появится чуть позже');
+  async setScreenShareEnabled(enabled: boolean, request?: ScreenShareRequest): Promise<void> {
+    const share = this.stay?.room?.screenShare;
+    if (!enabled) {
+      share?.stop();
+      return;
+    }
+    if (!share) throw new UserError('Сначала подключитесь к голосовому каналу');
+    if (!this.state.getState().canPublishScreenShare) throw new UserError('Нет разрешения SHARE_SCREEN');
+    if (!request?.sourceId) throw new UserError('Выберите экран или окно');
+    await share.start(request);
   }
 
-  async watchScreenShare(): Promise<void> {
-    throw new UserError('Просмотр трансляций появится чуть позже');
+  async watchScreenShare(channelId: string, userId: string): Promise<void> {
+    const { stay } = this;
+    const { activeScreenShareUserIds } = await this.services.communitiesApi.getVoiceAccess(channelId, {
+      voiceSessionId: stay?.voiceSessionId ?? crypto.randomUUID(),
+    });
+    if (activeScreenShareUserIds?.includes(userId) === false) throw new UserError(SHARE_IS_OVER);
+    if (this.stay?.channelId !== channelId) await this.connect(channelId);
+    await this.waitForScreen(userId);
+  }
+
+  private async waitForScreen(userId: string): Promise<void> {
+    const { stay } = this;
+    for (const end = Date.now() + STREAM_LIMIT_MS; ; ) {
+      if (!stay || stay.isOver) throw new UserError('Не удалось открыть трансляцию');
+      const { videoStreams } = this.state.getState();
+      if (videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId)) return;
+      if (Date.now() > end) throw new UserError(SHARE_IS_OVER);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  }
+
+  /** After the user's rights may have changed. */
+  refreshMediaPermissions(): void {
+    // A failure changes nothing; the next reason asks again.
+    void this.rights.run();
+  }
+
+  private async readRights(): Promise<void> {
+    const { stay } = this;
+    if (!stay?.room || stay.joining) return;
+    try {
+      const access = await this.access(stay);
+      if (stay.isOver) return;
+      if (!access.canPublishCamera) stay.room?.camera.stop();
+      if (!access.canPublishScreenShare) stay.room?.screenShare.stop();
+      this.state.setState(rightsOf(access));
+    } catch (error) {
+      const isLost = error instanceof ApiError && (error.status === 403 || error.status === 404);
+      if (isLost && !stay.isOver) this.revoke();
+    }
+    // Whole communities ask again after each change.
+    await new Promise((resolve) => setTimeout(resolve, RIGHTS_PAUSE_MS));
   }
 
   // The microphone
@@ -530,7 +594,13 @@ export class VoiceChannelSession implements VoiceChannel {
   // Lost connections
 
   private surroundingsOf(stay: VoiceStay): VoiceRoomSurroundings {
+    const { sources, streaming } = this.services;
+    const { channelId, voiceSessionId } = stay;
     return {
+      channelId,
+      voiceSessionId,
+      sources,
+      streaming,
       state: () => this.state.getState(),
       show: (change) => this.state.setState(change),
       record: (fields) => stay.record(fields),
@@ -539,6 +609,7 @@ export class VoiceChannelSession implements VoiceChannel {
       interrupted: () => {
         this.playLost(stay);
         this.recover(stay);
+        this.refreshMediaPermissions();
       },
       restored: () => this.state.setState({ mediaSession: 'connected' }),
       lost: (isDismissed) => {

@@ -16,16 +16,24 @@ import {
 import type { Publisher } from '../../audio/live/published-capture';
 import type { TelemetryFields } from '../../core/connection-telemetry';
 import { reconnectPolicy } from '../../core/reconnect-loop';
+import type { StreamingTelemetry } from '../streaming-telemetry';
 import type { VideoStream, VoiceChannelState } from '../voice-channel';
 import { Camera } from './camera';
 import { participantUserId } from './participant-id';
 import { RemoteVoices } from './remote-voices';
+import { ScreenShare, type ScreenSources, type SharedScreen } from './screen-share';
 import { VoiceMicrophone } from './voice-microphone';
 
 // The client writes the names of rooms and people into its log.
 setLogLevel('error');
 
+const LONGEST_PAUSE_MS = 1_000;
+
 export interface VoiceRoomSurroundings {
+  readonly channelId: string;
+  readonly voiceSessionId: string;
+  readonly sources: ScreenSources;
+  readonly streaming: StreamingTelemetry | undefined;
   state(): VoiceChannelState;
   /** Nothing is reported after `close`. */
   show(change: Partial<VoiceChannelState>): void;
@@ -45,20 +53,28 @@ export class VoiceRoom {
   readonly microphone: VoiceMicrophone;
   readonly voices: RemoteVoices;
   readonly camera: Camera;
+  readonly screenShare: ScreenShare;
   private readonly room = new Room({
-    adaptiveStream: true,
+    // A minimised window may show a stream in a window of its own.
+    adaptiveStream: { pauseVideoInBackground: false },
     dynacast: true,
     publishDefaults: { simulcast: true },
     singlePeerConnection: false,
     stopLocalTrackOnUnpublish: false,
     // The host asks the page to leave also when the window only goes to the tray.
     disconnectOnPageLeave: false,
+    // By itself the client soon waits longer than a recovery lasts.
+    reconnectPolicy: {
+      nextRetryDelayInMs: ({ retryCount, elapsedMs }) =>
+        elapsedMs < reconnectPolicy.maxDurationMs ? Math.min(LONGEST_PAUSE_MS, retryCount * 300) : null,
+    },
   });
   private isClosed = false;
   private speakers: readonly string[] = [];
   /** Screens that were shared already when the user came, or that were announced. */
   private readonly knownScreens = new Set<string>();
   private announcesScreens = false;
+  private ownScreenSid: string | undefined;
 
   constructor(private readonly around: VoiceRoomSurroundings) {
     this.microphone = new VoiceMicrophone(this.room.localParticipant, {
@@ -68,10 +84,29 @@ export class VoiceRoom {
     this.camera = new Camera(this.publisher, (track) => {
       if (this.isClosed) return;
       if (track) this.addStream({ ...this.ownStream, id: 'local:camera', source: 'camera', track });
-      else this.hideVideo('local:camera');
+      else this.hideStream('local:camera');
       around.show({ cameraEnabled: track !== null });
     });
+    this.screenShare = new ScreenShare(this.publisher, around.sources, (screen) =>
+      this.showOwnScreen(screen),
+    );
     this.listen();
+  }
+
+  private showOwnScreen(screen: SharedScreen | null): void {
+    const { streaming, channelId, voiceSessionId } = this.around;
+    if (this.ownScreenSid) streaming?.stopSender(this.ownScreenSid);
+    this.ownScreenSid = screen?.trackSid;
+    if (this.isClosed) return;
+    if (screen) {
+      const { track, trackSid, requested } = screen;
+      this.addStream({ ...this.ownStream, id: 'local:screen', source: 'screen', track });
+      const senderParameters = track.sender?.getParameters();
+      streaming?.startSender({ channelId, voiceSessionId, trackSid, track, requested, senderParameters });
+    } else {
+      this.hideStream('local:screen');
+    }
+    this.around.show({ screenShareEnabled: screen !== null, screenShareInfo: screen?.info ?? null });
   }
 
   private get publisher(): Publisher {
@@ -150,6 +185,7 @@ export class VoiceRoom {
     this.isClosed = true;
     this.microphone.close();
     this.camera.close();
+    this.screenShare.stop();
     this.voices.close();
     this.room.removeAllListeners();
     // Without a network it takes seconds, and nothing depends on it.
@@ -180,14 +216,17 @@ export class VoiceRoom {
       .on(RoomEvent.ActiveSpeakersChanged, (speakers) => this.hear(speakers))
       .on(RoomEvent.Reconnecting, () => {
         this.announcesScreens = false;
+        around.streaming?.recordReconnect('started');
         around.interrupted();
       })
       .on(RoomEvent.Reconnected, () => {
         this.awaitScreens();
+        around.streaming?.recordReconnect('succeeded');
         around.restored();
       })
       .on(RoomEvent.Disconnected, (reason) => {
         if (reason === DisconnectReason.CLIENT_INITIATED) return;
+        around.streaming?.recordReconnect('disconnected');
         around.lost(
           reason === DisconnectReason.PARTICIPANT_REMOVED || reason === DisconnectReason.ROOM_DELETED,
         );
@@ -198,6 +237,7 @@ export class VoiceRoom {
     const userId = participantUserId(participant);
     if (track.kind === Track.Kind.Video) {
       this.showVideo(publication, participant);
+      if (track.source === Track.Source.ScreenShare) this.measure(track, publication, userId);
     } else if (track.source === Track.Source.ScreenShareAudio) {
       this.voices.playScreen(track as RemoteAudioTrack);
     } else {
@@ -206,10 +246,24 @@ export class VoiceRoom {
     }
   }
 
+  private measure(track: RemoteTrack, { trackSid, videoQuality }: RemoteTrackPublication, userId: string) {
+    const { streaming, channelId, voiceSessionId } = this.around;
+    streaming?.startViewer({
+      channelId,
+      senderUserId: userId,
+      voiceSessionId,
+      trackSid,
+      track,
+      requestedLayer: 'auto',
+      selectedLayer: videoQuality === undefined ? 'auto' : String(videoQuality),
+    });
+  }
+
   private release(track: RemoteTrack, participant: RemoteParticipant): void {
     if (track.kind === Track.Kind.Video) {
       track.detach();
-      this.hideVideo(track.sid);
+      this.around.streaming?.stopViewer(track.sid);
+      this.hideStream(track.sid);
     } else if (track.source === Track.Source.ScreenShareAudio) {
       this.voices.stopScreen(track as RemoteAudioTrack);
     } else {
@@ -220,7 +274,7 @@ export class VoiceRoom {
   private showMute(publication: TrackPublication, participant: Participant): void {
     const { kind, source, isMuted, trackSid } = publication;
     if (kind === Track.Kind.Video) {
-      if (isMuted) this.hideVideo(trackSid);
+      if (isMuted) this.hideStream(trackSid);
       else if (!participant.isLocal) this.showVideo(publication as RemoteTrackPublication, participant);
       return;
     }
@@ -248,7 +302,7 @@ export class VoiceRoom {
     this.around.show({ videoStreams: [...others, stream] });
   }
 
-  private hideVideo(id: string | undefined): void {
+  private hideStream(id: string | undefined): void {
     const { videoStreams } = this.around.state();
     const others = videoStreams.filter((stream) => stream.id !== id);
     if (others.length < videoStreams.length) this.around.show({ videoStreams: others });

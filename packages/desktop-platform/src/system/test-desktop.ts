@@ -25,7 +25,8 @@ export class TestDesktop {
   #children: ChildProcess[] = [];
   #previous = { ...process.env };
 
-  static async start(): Promise<TestDesktop> {
+  /** With several monitors the display can't draw covered windows. */
+  static async start(...monitors: string[]): Promise<TestDesktop> {
     const desktop = new TestDesktop();
     Object.assign(process.env, {
       HOME: desktop.home,
@@ -40,7 +41,10 @@ export class TestDesktop {
       desktop.run('dbus-daemon', [`--config-file=${busConfiguration}`, '--nofork', '--print-address']),
     );
     // Without -noreset the server ends everybody's connection whenever its only client leaves.
-    const args = ['-noreset', '-displayfd', '1', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'];
+    const sizes = monitors.length > 0 ? monitors : ['1280x800'];
+    const screens = sizes.flatMap((size, index) => ['-screen', `${index}`, `${size}x24`]);
+    const xinerama = sizes.length > 1 ? ['+xinerama'] : [];
+    const args = ['-noreset', '-displayfd', '1', ...screens, ...xinerama, '-nolisten', 'tcp'];
     process.env.DISPLAY = `:${await desktop.#firstLine(desktop.run('Xvfb', args))}`;
     return desktop;
   }
