@@ -18,6 +18,7 @@ import { Relationships } from '../people/relationships';
 import type { PlatformAdapter } from '../platform/platform';
 import { openSecurity, type Security } from '../security/security';
 import { AccountVoice } from '../voice/account-voice';
+import { AccountStreamingTelemetry } from '../voice/telemetry/account-streaming-telemetry';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
@@ -125,7 +126,14 @@ export function openAccount(
     platform,
     telemetry: connectionTelemetry,
   });
-  const voice = new AccountVoice({ communitiesApi, realtime, platform, telemetry: connectionTelemetry });
+  const streaming = new AccountStreamingTelemetry({ account: services, baseUrl, platform });
+  const voice = new AccountVoice({
+    communitiesApi,
+    realtime,
+    platform,
+    telemetry: connectionTelemetry,
+    streaming,
+  });
   const sessions = new LiveSessions(calls.direct, {
     userId,
     realtime,

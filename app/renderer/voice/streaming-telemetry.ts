@@ -20,11 +20,21 @@ export interface ReceivedStream extends MeasuredStream {
   readonly selectedLayer: string;
 }
 
+/** The quality of a received stream that the user has chosen. */
+export interface StreamLayer {
+  readonly requestedLayer: string;
+  readonly selectedLayer: string;
+  readonly reason: 'view_request' | 'active_screen_view';
+}
+
 /** Measures shared screens at both ends. Returns at once and never fails its callers. */
 export interface StreamingTelemetry {
   startSender(stream: SentStream): void;
   stopSender(trackSid: string | undefined): void;
   startViewer(stream: ReceivedStream): void;
   stopViewer(trackSid: string | undefined): void;
+  /** Null when the element no longer shows the stream. */
+  observeRenderElement(trackSid: string | undefined, element: HTMLVideoElement | null): void;
+  updateViewerLayer(trackSid: string | undefined, layer: StreamLayer): void;
   recordReconnect(status: 'started' | 'succeeded' | 'disconnected'): void;
 }

@@ -187,6 +187,11 @@ export class VoiceRoom {
     this.camera.close();
     this.screenShare.stop();
     this.voices.close();
+    for (const participant of this.room.remoteParticipants.values()) {
+      for (const { trackSid } of participant.videoTrackPublications.values()) {
+        this.around.streaming?.stopViewer(trackSid);
+      }
+    }
     this.room.removeAllListeners();
     // Without a network it takes seconds, and nothing depends on it.
     this.room.disconnect().catch(() => {});
