@@ -1,6 +1,7 @@
 import { type AttachmentEnvelope, E2EE_ATTACHMENT_LIMIT } from '@nadri/shared/e2ee/attachment-envelope';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
+import { isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
@@ -55,13 +56,21 @@ export class Attachments {
       try {
         return await this.resumeAttachmentUploadUnlocked(signal, upload);
       } catch (error) {
-        const { chatId, messageId } = upload;
-        if (!(await this.log.groups.isChatLost(chatId, error))) throw error;
-        const { clientEventId } = await this.bindUpload(messageId);
-        await this.link.store.cancel_local_send({ chatId, clientEventId });
+        if (!(await this.giveUpStuckUpload(upload, error))) throw error;
         return null;
       }
     });
+  }
+
+  /** In a chat that this device has lost or can't follow it would keep the files of all others waiting. */
+  private async giveUpStuckUpload(
+    { chatId, messageId }: PendingAttachmentUpload,
+    error: unknown,
+  ): Promise<boolean> {
+    if (!isGroupChangeRefused(error) && !(await this.log.groups.isChatLost(chatId, error))) return false;
+    const { clientEventId } = await this.bindUpload(messageId);
+    await this.link.store.cancel_local_send({ chatId, clientEventId });
+    return true;
   }
 
   /**
@@ -158,7 +167,12 @@ export class Attachments {
     if (pending.messageId !== messageId) {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
-    return this.resumeAttachmentUploadUnlocked(signal, upload);
+    try {
+      return await this.resumeAttachmentUploadUnlocked(signal, upload);
+    } catch (error) {
+      await this.giveUpStuckUpload(upload, error);
+      throw error;
+    }
   }
 
   private async resumeAttachmentUploadUnlocked(

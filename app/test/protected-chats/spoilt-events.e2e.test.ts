@@ -94,6 +94,13 @@ test.each([
   expect(history.map(({ textSource }) => textSource)).toEqual(['один']);
   expect(history.failure).toMatchObject({ message: groupChangeRefused });
   await expect(anna.transport.send(chatId, 'два')).rejects.toThrow(groupChangeRefused);
+  const sendFile = (id: string) => {
+    const file = new File(['содержимое'], 'заметка.txt');
+    return anna.transport.sendAttachments(id, 'файл', 'plain', [{ file, displayMode: 'file' }]);
+  };
+  await expect(sendFile(chatId)).rejects.toThrow(groupChangeRefused);
+  await sendFile(otherId);
+  expect((await boris.read(otherId)).at(-1)).toBe('файл');
 });
 
 test('who is taken out behind the back of the service is let in again', async () => {
