@@ -153,7 +153,8 @@ it('sends a file at the second try, and none in the name of whoever signs in nex
     await page.keyboard.press('Space');
     await told('Файл план.txt оставлен').waitFor({ state: 'attached' });
   });
-  await page.getByRole('button', { name: 'Повторить план.txt' }).click();
+  // Both are sent at once, and either may have been refused.
+  await page.getByRole('button', { name: /^Повторить .*txt$/ }).click();
   await page.getByRole('button', { name: 'Скачать план.txt' }).waitFor();
   await expect.poll(() => messages().getByText('План на завтра').count()).toBe(1);
   const names = await messages()
