@@ -1,10 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { defaultClientConditions, defineConfig } from 'vite';
+import { defaultClientConditions, defineConfig, type Plugin } from 'vite';
+import { PAGE_SECURITY_POLICY } from '../packages/shared/src/page-policy.ts';
 import { emojiData } from '../scripts/emoji-data.ts';
 import { rnnoiseAsset } from '../scripts/rnnoise-asset.ts';
 import { releaseOrigins } from './release-origins.ts';
+
+/** In the page itself, so that it holds wherever the files are served. */
+const pagePolicy: Plugin = {
+  name: 'page-policy',
+  transformIndexHtml: () => [
+    {
+      tag: 'meta',
+      attrs: { 'http-equiv': 'Content-Security-Policy', content: PAGE_SECURITY_POLICY },
+      injectTo: 'head-prepend',
+    },
+  ],
+};
 
 const pages = join(import.meta.dirname, 'renderer/web');
 
@@ -12,7 +25,7 @@ const pages = join(import.meta.dirname, 'renderer/web');
 export default defineConfig({
   root: pages,
   publicDir: false,
-  plugins: [react(), emojiData(), rnnoiseAsset()],
+  plugins: [react(), emojiData(), rnnoiseAsset(), pagePolicy],
   resolve: { conditions: ['nadri-browser', ...defaultClientConditions] },
   define: {
     __NADRI_API_ORIGIN__: 'location.origin',
