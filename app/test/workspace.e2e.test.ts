@@ -78,6 +78,22 @@ it('follows a link from before the sign-in, then a notification, and leaves a ch
   expect(await page.getByRole('button', { name: /^Работа/ }).count()).toBe(0);
 });
 
+type Point = readonly [number, number];
+
+/** As a finger does on a real touch screen, where the browser may take a movement for scrolling. */
+async function swipe(page: Page, [fromX, fromY]: Point, [toX, toY]: Point): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await session.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  await touch('touchStart', [{ x: fromX, y: fromY }]);
+  for (let step = 1; step <= 10; step++) {
+    const along = (from: number, to: number) => from + ((to - from) * step) / 10;
+    await touch('touchMove', [{ x: along(fromX, toX), y: along(fromY, toY) }]);
+  }
+  await touch('touchEnd', []);
+}
+
 it('shows the list or the chat where there is no room for both, and takes the focus along', async () => {
   await foundGroup('Работа');
   const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
@@ -89,4 +105,9 @@ it('shows the list or the chat where there is no room for both, and takes the fo
   expect(await entry.isVisible()).toBe(false);
   await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
   await waitUntil('the entry has the focus', () => entry.evaluate((element) => element.matches(':focus')));
+
+  await entry.press('Enter');
+  await openChat(page, 'Работа');
+  await swipe(page, [6, 400], [300, 410]);
+  await entry.waitFor();
 });

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { finishBeforeClosing } from '../core/closing';
 import { ChatHistoryCache, chatHistoryCacheLimits } from './chat-history-cache';
 import { IdleRefresh } from './idle-refresh';
 import { LatestValueQueue } from './latest-value-queue';
+import { ReadReceipts } from './read-receipts';
 
 test('of several receipts only the newest goes out, and none is left behind by a failure', async () => {
   const queue = new LatestValueQueue<string>();
@@ -31,6 +33,20 @@ test('of several receipts only the newest goes out, and none is left behind by a
   await expect(failing).rejects.toThrow('offline');
   void queue.enqueue('chat', 'm5', run);
   await vi.waitFor(() => expect(sent.at(-1)).toBe('m5'));
+});
+
+test('what was read just before the application closes is reported first', async () => {
+  vi.useFakeTimers();
+  const markChatAsRead = vi.fn(async () => ({}) as never);
+  const list = { find: () => undefined, setRead: () => {}, refresh: async () => {} };
+  const receipts = new ReadReceipts({ chatsApi: { markChatAsRead }, list });
+  const stop = receipts.start();
+  await receipts.mark('chat', 'm1', false);
+  void receipts.mark('chat', 'm2', false);
+  await finishBeforeClosing();
+  expect(markChatAsRead).toHaveBeenLastCalledWith('chat', 'm2');
+  stop();
+  vi.useRealTimers();
 });
 
 test('a conversation is kept while it is shown, and otherwise while it is among the last used', () => {

@@ -184,7 +184,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       .catch((error) => console.warn('[chats] unsent messages of a removed chat stay stored', error));
   });
 
-  const parts: AccountPart[] = [legacyHistory, events, writing, sound, visibleChat, idleRefresh];
+  const parts: AccountPart[] = [legacyHistory, events, receipts, writing, sound, visibleChat, idleRefresh];
   return {
     list,
     conversation: (chatId) => conversations.get(chatId),

@@ -1,4 +1,6 @@
 import type { Chat, ChatsClient } from '@nadri/api-client';
+import type { AccountPart } from '../core/account-part';
+import { beforeClosing } from '../core/closing';
 import { LatestValueQueue } from './latest-value-queue';
 
 const CALL = 'call:';
@@ -14,31 +16,52 @@ interface ReadReceiptServices {
   };
 }
 
-/** Tells the service what the user has read, and clears the chat's badge. */
-export class ReadReceipts {
+/** Reports to the service what the user has read, and clears the chat's badge. */
+export class ReadReceipts implements AccountPart {
   private readonly queue = new LatestValueQueue<string>();
   private readonly sentAt = new Map<string, number>();
+  private readonly sending = new Set<Promise<void>>();
+  private readonly skipPause = new AbortController();
 
   constructor(private readonly services: ReadReceiptServices) {}
+
+  start(): () => void {
+    return beforeClosing(async () => {
+      this.skipPause.abort();
+      await Promise.allSettled(this.sending);
+    });
+  }
 
   /** Never fails: the next look at the chat tells it again. */
   async mark(chatId: string, id: string, isCall: boolean): Promise<void> {
     const { chatsApi, list } = this.services;
     const unread = list.find(chatId)?.unreadCount ?? 0;
+    const sending = this.queue.enqueue(chatId, isCall ? CALL + id : id, async (value) => {
+      await this.pause((this.sentAt.get(chatId) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now());
+      this.sentAt.set(chatId, performance.now());
+      // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
+      await chatsApi.markChatAsRead(chatId, value.startsWith(CALL) ? undefined : value);
+    });
+    this.sending.add(sending);
     try {
-      await this.queue.enqueue(chatId, isCall ? CALL + id : id, async (value) => {
-        const rest = (this.sentAt.get(chatId) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();
-        if (rest > 0) await new Promise((resolve) => setTimeout(resolve, rest));
-        this.sentAt.set(chatId, performance.now());
-        // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
-        await chatsApi.markChatAsRead(chatId, value.startsWith(CALL) ? undefined : value);
-      });
+      await sending;
     } catch {
       return;
+    } finally {
+      this.sending.delete(sending);
     }
     const current = list.find(chatId)?.unreadCount ?? 0;
     // Something new came while the receipt was on its way: only the service knows how much.
     if (current > unread) void list.refresh();
     else if (current > 0) list.setRead(chatId);
+  }
+
+  private async pause(time: number): Promise<void> {
+    const { signal } = this.skipPause;
+    if (time <= 0 || signal.aborted) return;
+    await new Promise<unknown>((resolve) => {
+      setTimeout(resolve, time);
+      signal.addEventListener('abort', resolve, { once: true });
+    });
   }
 }

@@ -70,6 +70,7 @@ export function App() {
 
 function Titlebar({ view, account }: { view: SessionView; account: Account | null }) {
   if (view.legalStatusUnavailable || view.legalStatus) return <AppTitlebar section="Правовые документы" />;
+  if (view.authState === 'restoring') return <AppTitlebar section="Подключение" />;
   if (view.authState !== 'authenticated' || !account) return <AppTitlebar section="Вход" />;
   return <WorkspaceTitlebar account={account} />;
 }

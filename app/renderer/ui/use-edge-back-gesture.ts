@@ -169,6 +169,8 @@ class EdgeBackGesture {
 
   private cancel(event: Touch): void {
     if (this.track?.pointerId !== event.pointerId) return;
+    // What lay under the finger loses the pointer when the surface takes it.
+    if (event.type === 'lostpointercapture' && event.target !== event.currentTarget) return;
     this.track = null;
     this.settleBack(this.moved);
   }

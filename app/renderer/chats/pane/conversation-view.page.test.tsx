@@ -10,6 +10,7 @@ import { PeopleContext } from '../../people/people-context';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import type { ConversationState } from '../conversation/conversation';
+import { PREPARING_TEXT } from '../conversation/shown-conversation';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
 import { fakeConversation } from '../testing/fake-conversation';
 import { ConversationView } from './conversation-view';
@@ -74,4 +75,10 @@ test('a dialog whose messages were deleted meanwhile does not come back with the
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   act(() => conversation.state.setState({ selectedMessageIds: ['b'] }));
   expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+test('a chat that waits for the keys of others waits calmly', () => {
+  open({ cryptoMode: 'e2ee_enrolling', loaded: false, messagesError: PREPARING_TEXT });
+  expect(screen.getByText('Подготавливаем защищённый чат')).toBeDefined();
+  expect(screen.queryByRole('alert')).toBeNull();
 });

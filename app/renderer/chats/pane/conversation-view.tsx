@@ -22,8 +22,10 @@ import { useReactionProfiles } from '../../people/use-reaction-profiles';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
+import { Spinner } from '../../ui/spinner';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
+import { PREPARING_TEXT } from '../conversation/shown-conversation';
 import { chatTitle } from '../list/entry-texts';
 import { AfterMessagesContext } from './after-messages-context';
 import { ConversationMessages } from './conversation-messages';
@@ -306,8 +308,9 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
     );
   }
 
-  // The composer tells what the chat is waiting for.
-  const isWaiting = isEnrolling && !!error && isEnrollmentKeyWaiting(new Error(error));
+  // Nothing has failed, and the composer says what the chat is waiting for.
+  const isWaiting =
+    isEnrolling && !!error && (error === PREPARING_TEXT || isEnrollmentKeyWaiting(new Error(error)));
   const failure = error && !isWaiting && (
     <div className={styles.notice}>
       <Notice
@@ -330,13 +333,17 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
     );
   }
   if (failure) return <div className={styles.area}>{failure}</div>;
-  if (isLoading || isWaiting) {
+  if (isEnrolling) {
     return (
-      <LoadingMessages>
-        {isEnrolling ? 'Подготавливаем защищённый чат' : 'Загрузка сообщений'}
-      </LoadingMessages>
+      <div className={styles.area}>
+        <output className={styles.preparing}>
+          <Spinner />
+          Подготавливаем защищённый чат
+        </output>
+      </div>
     );
   }
+  if (isLoading) return <LoadingMessages>Загрузка сообщений</LoadingMessages>;
   return (
     <div className={styles.area}>
       <EmptyState icon={<MessageSquare />}>

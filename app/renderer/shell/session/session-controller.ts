@@ -13,6 +13,8 @@ export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
 export interface SessionView {
   authState: AuthState;
   currentUser: User | null;
+  /** The service has not confirmed the sign-out yet. */
+  signingOut: boolean;
   /** Stays over an expired session; goes with a sign-out, or when another account signs in. */
   account: AccountServices | null;
   /** A status that forbids the workspace until documents are accepted. */
@@ -63,6 +65,7 @@ export class SessionController {
     this.view = {
       authState: services.getSession() ? 'restoring' : 'unauthenticated',
       currentUser: null,
+      signingOut: false,
       account: null,
       legalStatus: null,
       legalStatusUnavailable: false,
@@ -324,6 +327,7 @@ export class SessionController {
     const { account } = this.view;
     const { epoch } = this;
     this.services.realtime.announceClosing();
+    this.set({ signingOut: true, connectionNotice: null });
     try {
       await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (error) {
@@ -331,15 +335,22 @@ export class SessionController {
         (error instanceof ApiError && error.status === 401) ||
         (error instanceof Error && error.message.includes('401'));
       if (!alreadyGone) {
-        if (account !== this.view.account) return false;
+        if (account !== this.view.account) {
+          this.set({ signingOut: false });
+          return false;
+        }
         this.set({
+          signingOut: false,
           connectionNotice: 'Не удалось подтвердить выход. Проверьте подключение и повторите.',
         });
         return false;
       }
     }
     // Whoever has signed in meanwhile stays signed in; a session that only expired is left all the same.
-    if (epoch !== this.epoch && this.services.getSession()) return true;
+    if (epoch !== this.epoch && this.services.getSession()) {
+      this.set({ signingOut: false });
+      return true;
+    }
     this.epoch += 1;
     this.services.refresher.cancel();
     this.services.removeToken();
@@ -381,6 +392,7 @@ export class SessionController {
     this.set({
       authState: 'unauthenticated',
       currentUser: null,
+      signingOut: false,
       legalStatus: null,
       legalStatusUnavailable: false,
       legalRetryPending: false,

@@ -186,6 +186,7 @@ it.each([
     }),
   );
   const leaving = session.logout();
+  expect(session.getSnapshot().signingOut).toBe(true);
   session.handleSessionExpired();
   await session.handleAuthSuccess(tokenOf('boris'));
   answer();

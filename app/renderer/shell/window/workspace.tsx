@@ -20,6 +20,7 @@ import { Button } from '../../ui/button';
 import { useLayer } from '../../ui/layers';
 import { Notice } from '../../ui/notice';
 import { SearchField } from '../../ui/search-field';
+import { LoadingText } from '../../ui/skeleton';
 import { useEdgeBackGesture } from '../../ui/use-edge-back-gesture';
 import type { Invitation } from '../invitation';
 import { GroupInvitePreview, InviteDialog } from '../invitation-views';
@@ -140,6 +141,7 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
       {...edgeBack}
     >
       <div className={styles.notices}>
+        {view.signingOut && <LoadingText>Выходим из аккаунта…</LoadingText>}
         {view.connectionNotice && <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>}
         {navigationError && (
           <Notice
