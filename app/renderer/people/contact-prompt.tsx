@@ -1,7 +1,6 @@
-import type { ContactStatus } from '@nadri/api-client';
 import { UserRoundPlus } from 'lucide-react';
 import { useState } from 'react';
-import { userErrorMessage } from '../core/user-error-message';
+import { useAction } from '../core/forms/use-action';
 import { Button } from '../ui/button';
 import styles from './contact-prompt.module.css';
 import { latestConversationRequest, needsContactPrompt } from './conversation-requests';
@@ -11,21 +10,15 @@ import { useRelationship, useRelationships } from './relationships-context';
 export function ContactPrompt({ userId }: { userId: string }) {
   const relationships = useRelationships();
   const { relationship } = useRelationship(userId);
-  const [running, setRunning] = useState<'add' | 'decline' | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
+  const [isAdding, setAdding] = useState(false);
   // The answer to a request decides it, too.
   const isRequested = latestConversationRequest(relationship)?.status === 'pending';
   if (isRequested || !needsContactPrompt(relationship?.contactStatus)) return null;
 
-  const decide = async (action: 'add' | 'decline', change: (userId: string) => Promise<ContactStatus>) => {
-    setRunning(action);
-    setError(null);
-    try {
-      await change(userId);
-    } catch (failure) {
-      setError(userErrorMessage(failure));
-    }
-    setRunning(null);
+  const decide = (add: boolean) => {
+    setAdding(add);
+    void run(() => (add ? relationships.addContact(userId) : relationships.declineContact(userId)));
   };
   return (
     <section className={styles.prompt} aria-label="Добавить в контакты">
@@ -43,18 +36,18 @@ export function ContactPrompt({ userId }: { userId: string }) {
       <Button
         look="primary"
         small
-        busy={running === 'add'}
-        disabled={running === 'decline'}
-        onClick={() => decide('add', (id) => relationships.addContact(id))}
+        busy={busy && isAdding}
+        disabled={busy && !isAdding}
+        onClick={() => decide(true)}
       >
         Да
       </Button>
       <Button
         look="quiet"
         small
-        busy={running === 'decline'}
-        disabled={running === 'add'}
-        onClick={() => decide('decline', (id) => relationships.declineContact(id))}
+        busy={busy && !isAdding}
+        disabled={busy && isAdding}
+        onClick={() => decide(false)}
       >
         Нет
       </Button>

@@ -1,7 +1,7 @@
 import type { ConversationRequest } from '@nadri/api-client';
 import { Clock, UserRoundPlus, UserRoundX } from 'lucide-react';
 import { useState } from 'react';
-import { userErrorMessage } from '../core/user-error-message';
+import { useAction } from '../core/forms/use-action';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
 import styles from './conversation-request.module.css';
@@ -16,20 +16,14 @@ const KINDS = {
 /** One request with what can be done about it; nothing for requests that are settled. */
 export function ConversationRequestCard({ request }: { request: ConversationRequest }) {
   const { acceptRequest, rejectRequest } = useRelationships();
-  const [running, setRunning] = useState<'accept' | 'reject' | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
+  const [isAccepting, setAccepting] = useState(false);
   const kind = KINDS[`${request.direction} ${request.status}` as keyof typeof KINDS];
   if (!kind) return null;
 
-  const answer = async (action: 'accept' | 'reject') => {
-    setRunning(action);
-    setError(null);
-    try {
-      await (action === 'accept' ? acceptRequest : rejectRequest)(request.id);
-    } catch (failure) {
-      setError(userErrorMessage(failure));
-    }
-    setRunning(null);
+  const decide = (accept: boolean) => {
+    setAccepting(accept);
+    void run(() => (accept ? acceptRequest : rejectRequest)(request.id));
   };
   const isAsked = request.direction === 'incoming';
   const { Icon, title } = kind;
@@ -60,16 +54,16 @@ export function ConversationRequestCard({ request }: { request: ConversationRequ
         <div className={styles.actions}>
           <Button
             look="primary"
-            busy={running === 'accept'}
-            disabled={running === 'reject' || !request.canAccept}
-            onClick={() => answer('accept')}
+            busy={busy && isAccepting}
+            disabled={(busy && !isAccepting) || !request.canAccept}
+            onClick={() => decide(true)}
           >
             Добавить в контакты и начать чат
           </Button>
           <Button
-            busy={running === 'reject'}
-            disabled={running === 'accept' || !request.canReject}
-            onClick={() => answer('reject')}
+            busy={busy && !isAccepting}
+            disabled={(busy && isAccepting) || !request.canReject}
+            onClick={() => decide(false)}
           >
             Отклонить
           </Button>

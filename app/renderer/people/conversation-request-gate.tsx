@@ -1,7 +1,7 @@
 import { MessageSquareLock } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { useAction } from '../core/forms/use-action';
 import { usePageActions } from '../core/page-actions';
-import { userErrorMessage } from '../core/user-error-message';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { Notice } from '../ui/notice';
@@ -50,31 +50,24 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
   const relationships = useRelationships();
   const { openChat } = usePageActions();
   const [reason, setReason] = useState('');
-  const [isSending, setSending] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: isSending, error, run, clearError } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const isLeft = useIsLeft();
 
   const close = () => {
     if (isSending) return;
-    setError(null);
+    clearError();
     onClose();
   };
-  const send = async () => {
-    setSending(true);
-    setError(null);
-    try {
+  const send = () =>
+    run(async () => {
       const { chatId } = await relationships.sendRequest(userId, reason.trim() || undefined);
-      // Whoever went elsewhere meanwhile stays there.
+      // A user who went elsewhere meanwhile stays there.
       if (isLeft()) return;
       setReason('');
       onClose();
       openChat(chatId);
-    } catch (failure) {
-      setError(userErrorMessage(failure));
-    }
-    setSending(false);
-  };
+    });
   return (
     <Dialog open={open} onOpenChange={close}>
       <DialogContent initialFocus={field} mobilePresentation="form" showCloseButton={!isSending}>

@@ -1,11 +1,12 @@
-import type { ContactStatus, PublicProfile } from '@nadri/api-client';
+import type { ContactStatus } from '@nadri/api-client';
 import { publicProfileUrl } from '@nadri/shared/links/public-profile';
 import { Link } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { useSignedIn } from '../core/account-context';
+import { useAction } from '../core/forms/use-action';
+import { useLoaded } from '../core/forms/use-loaded';
 import { usePageActions } from '../core/page-actions';
 import { absoluteApiUrl } from '../core/service-url';
-import { userErrorMessage } from '../core/user-error-message';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { Notice } from '../ui/notice';
@@ -51,40 +52,29 @@ function Profile({ userId, voiceChannelName, onClose }: ShownProfile & { onClose
   const { services } = useSignedIn();
   const relationships = useRelationships();
   const { openSettings } = usePageActions();
-  const [profile, setProfile] = useState<PublicProfile | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [isAdding, setAdding] = useState(false);
-
-  useEffect(() => {
-    let isCurrent = true;
-    services.usersApi.getPublicProfile(userId, voiceChannelName === undefined ? undefined : 'voice').then(
-      (answer) => isCurrent && setProfile(answer),
-      (failure) => isCurrent && setError(userErrorMessage(failure)),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [services, userId, voiceChannelName]);
-
-  const add = async () => {
-    setAdding(true);
-    setError(null);
-    try {
-      const contactStatus = await relationships.addContact(userId);
-      setProfile((current) => current && { ...current, contactStatus });
-    } catch (failure) {
-      setError(userErrorMessage(failure));
-    }
-    setAdding(false);
-  };
-  const failure = error && (
-    <Notice tone="error" title="Профиль недоступен">
-      {error}
-    </Notice>
+  const context = voiceChannelName === undefined ? undefined : 'voice';
+  const load = useCallback(
+    () => services.usersApi.getPublicProfile(userId, context),
+    [services, userId, context],
   );
-  if (!profile) return failure || <LoadingText>Загрузка профиля</LoadingText>;
+  const { value: profile, error, reload } = useLoaded(load);
+  const adding = useAction();
+  const [changedStatus, setChangedStatus] = useState<ContactStatus | null>(null);
+  const add = () => adding.run(async () => setChangedStatus(await relationships.addContact(userId)));
+  if (error) {
+    return (
+      <Notice tone="error" title="Профиль недоступен">
+        {error}{' '}
+        <Button look="link" onClick={() => void reload()}>
+          Повторить
+        </Button>
+      </Notice>
+    );
+  }
+  if (!profile) return <LoadingText>Загрузка профиля</LoadingText>;
 
-  const { displayName, username, isSelf, contactStatus } = profile;
+  const { displayName, username, isSelf } = profile;
+  const contactStatus = changedStatus ?? profile.contactStatus;
   const details = [
     ['Имя', profile.firstName],
     ['Фамилия', profile.lastName],
@@ -94,7 +84,11 @@ function Profile({ userId, voiceChannelName, onClose }: ShownProfile & { onClose
   ].filter(([, value]) => value);
   return (
     <>
-      {failure}
+      {adding.error && (
+        <Notice tone="error" title="Не удалось добавить в контакты">
+          {adding.error}
+        </Notice>
+      )}
       <div className={styles.person}>
         <UserAvatar
           userId={userId}
@@ -141,7 +135,7 @@ function Profile({ userId, voiceChannelName, onClose }: ShownProfile & { onClose
       )}
       {!isSelf && contactStatus !== 'active' && contactStatus !== 'blocked' && (
         <DialogFooter>
-          <Button look="primary" busy={isAdding} onClick={add}>
+          <Button look="primary" busy={adding.busy} onClick={add}>
             Добавить в контакты
           </Button>
         </DialogFooter>

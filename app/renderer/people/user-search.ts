@@ -1,7 +1,7 @@
 import type { PublicProfile } from '@nadri/api-client';
 import { useState } from 'react';
 import { useSignedIn } from '../core/account-context';
-import { userErrorMessage } from '../core/user-error-message';
+import { useAction } from '../core/forms/use-action';
 
 const SHORTEST_QUERY = 2;
 
@@ -21,20 +21,11 @@ export function useUserSearch(): UserSearch {
   const { services } = useSignedIn();
   const [query, setQuery] = useState('');
   const [found, setFound] = useState<readonly PublicProfile[] | null>(null);
-  const [isSearching, setSearching] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: isSearching, error, run } = useAction();
   const canSearch = query.trim().length >= SHORTEST_QUERY;
 
-  const search = async () => {
-    if (!canSearch || isSearching) return;
-    setSearching(true);
-    setError(null);
-    try {
-      setFound((await services.usersApi.searchUsers(query)).users ?? []);
-    } catch (failure) {
-      setError(userErrorMessage(failure));
-    }
-    setSearching(false);
+  const search = () => {
+    if (canSearch) void run(async () => setFound((await services.usersApi.searchUsers(query)).users ?? []));
   };
-  return { query, canSearch, isSearching, found, error, setQuery, search: () => void search() };
+  return { query, canSearch, isSearching, found, error, setQuery, search };
 }

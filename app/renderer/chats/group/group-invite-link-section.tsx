@@ -1,6 +1,7 @@
 import { Copy, Link } from 'lucide-react';
 import { useState } from 'react';
 import { useSignedIn } from '../../core/account-context';
+import { useAction } from '../../core/forms/use-action';
 import { Button } from '../../ui/button';
 import { Field } from '../../ui/field';
 import styles from './group-info-dialog.module.css';
@@ -16,22 +17,17 @@ type Action = 'create' | 'copy' | 'revoke';
 export function GroupInviteLinkSection({ chatId }: { chatId: string }) {
   const { services, platform } = useSignedIn();
   const [invite, setInvite] = useState<GroupInvite | null>(null);
-  const [running, setRunning] = useState<Action | null>(null);
-  const [hasFailed, setFailed] = useState(false);
+  const { busy, error, run } = useAction();
+  const [action, setAction] = useState<Action>('create');
   const [isCopied, setCopied] = useState(false);
   const invites = `/chats/${encodeURIComponent(chatId)}/invites`;
 
-  const run = (action: Action, work: () => Promise<void>) => async () => {
-    if (running) return;
-    setRunning(action);
-    setFailed(false);
-    await work().catch((error) => {
-      console.error('[group-invite]', error);
-      setFailed(true);
-    });
-    setRunning(null);
+  const begin = (next: Action, work: () => Promise<void>) => () => {
+    if (busy) return;
+    setAction(next);
+    void run(work);
   };
-  const create = run('create', async () => {
+  const create = begin('create', async () => {
     const answer = await services.chatsApi.post<{ invite: GroupInvite }>(invites);
     setInvite(answer.invite);
     setCopied(false);
@@ -50,8 +46,8 @@ export function GroupInviteLinkSection({ chatId }: { chatId: string }) {
           <div className={styles.buttons}>
             <Button
               small
-              busy={running === 'copy'}
-              onClick={run('copy', async () => {
+              busy={busy && action === 'copy'}
+              onClick={begin('copy', async () => {
                 await platform.copyText(invite.url);
                 setCopied(true);
               })}
@@ -62,8 +58,8 @@ export function GroupInviteLinkSection({ chatId }: { chatId: string }) {
             <Button
               small
               look="danger"
-              busy={running === 'revoke'}
-              onClick={run('revoke', async () => {
+              busy={busy && action === 'revoke'}
+              onClick={begin('revoke', async () => {
                 await services.chatsApi.delete(`${invites}/${encodeURIComponent(invite.token)}`);
                 setInvite(null);
               })}
@@ -73,12 +69,12 @@ export function GroupInviteLinkSection({ chatId }: { chatId: string }) {
           </div>
         </>
       ) : (
-        <Button busy={running === 'create'} onClick={create}>
+        <Button busy={busy && action === 'create'} onClick={create}>
           <Link size={18} aria-hidden="true" />
           Создать ссылку-приглашение
         </Button>
       )}
-      {hasFailed && (
+      {error && (
         <p role="alert" className={styles.error}>
           Не удалось выполнить действие с приглашением. Попробуйте ещё раз.
         </p>

@@ -2,9 +2,9 @@ import { Check, Info, Plus, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
+import { useAction } from '../../core/forms/use-action';
 import { usePageActions } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
-import { userErrorMessage } from '../../core/user-error-message';
 import { useUserSearch } from '../../people/user-search';
 import { UserSearchForm } from '../../people/user-search-form';
 import { Button } from '../../ui/button';
@@ -111,7 +111,7 @@ function OneOpening({ mode, isOpen, onClose }: OneOpeningProps) {
             </Button>
           )}
           {error && (
-            <Notice tone="error" title={isGroup ? 'Не удалось создать группу' : 'Поиск недоступен'}>
+            <Notice tone="error" title={group.error ? 'Не удалось создать группу' : 'Поиск недоступен'}>
               {error}
             </Notice>
           )}
@@ -165,8 +165,7 @@ function useNewGroup(isOpen: boolean, onClose: () => void) {
   const [title, setTitle] = useState('');
   const [avatar, setAvatar] = useState<File | null>(null);
   const [participants, setParticipants] = useState<readonly Person[]>([]);
-  const [isCreating, setCreating] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: isCreating, error, run } = useAction();
   const isStillOpen = useRef(isOpen);
   useEffect(() => {
     isStillOpen.current = isOpen;
@@ -178,29 +177,21 @@ function useNewGroup(isOpen: boolean, onClose: () => void) {
   const name = title.trim();
   const isComplete = name !== '' && participants.length > 0;
   const create = async () => {
-    if (!isComplete || isCreating) return;
-    setCreating(true);
-    setError(null);
     const ids = participants.map(({ id }) => id).sort();
-    try {
-      const { chatsApi } = services;
-      const { chatId } = await chatsApi.createChat(name, ids, pendingGroupRequestId(user.id, name, ids));
-      forgetPendingGroup(user.id);
-      if (avatar) {
-        await chatsApi
-          .uploadGroupAvatar(chatId, avatar)
-          .catch((failure) => console.warn('[group] avatar upload failed', failure));
-      }
-      // A notification may have led the user elsewhere.
-      if (isStillOpen.current) {
-        onClose();
-        openChat(chatId);
-      }
-      void list.refresh();
-    } catch (failure) {
-      setError(userErrorMessage(failure));
+    const { chatsApi } = services;
+    const { chatId } = await chatsApi.createChat(name, ids, pendingGroupRequestId(user.id, name, ids));
+    forgetPendingGroup(user.id);
+    if (avatar) {
+      await chatsApi
+        .uploadGroupAvatar(chatId, avatar)
+        .catch((failure) => console.warn('[group] avatar upload failed', failure));
     }
-    setCreating(false);
+    // A notification may have led the user elsewhere.
+    if (isStillOpen.current) {
+      onClose();
+      openChat(chatId);
+    }
+    void list.refresh();
   };
   const toggle = (person: Person) => {
     if (isCreating) return;
@@ -220,7 +211,7 @@ function useNewGroup(isOpen: boolean, onClose: () => void) {
     isComplete,
     isCreating,
     error,
-    create: () => void create(),
+    create: () => void (isComplete && run(create)),
   };
 }
 
