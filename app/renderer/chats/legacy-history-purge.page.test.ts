@@ -1,10 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import {
-  guardedLocalStorage,
-  isLegacyHistoryPurged,
-  legacyPurgeMarkerKey,
-  runLegacyHistoryPurge,
-} from './legacy-history-purge';
+import { guardedLocalStorage } from '../core/guarded-storage';
+import { isLegacyHistoryPurged, legacyPurgeMarkerKey, runLegacyHistoryPurge } from './legacy-history-purge';
 
 beforeEach(() => localStorage.clear());
 

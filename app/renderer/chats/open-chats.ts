@@ -1,6 +1,7 @@
 import type { PartUploader, User } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
+import { guardedLocalStorage } from '../core/guarded-storage';
 import { pageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
@@ -18,7 +19,6 @@ import { AccountConversation } from './conversation/account-conversation';
 import type { ConversationServices } from './conversation/conversation-services';
 import { IdleRefresh } from './idle-refresh';
 import { LegacyHistory } from './legacy-history';
-import { guardedLocalStorage } from './legacy-history-purge';
 import { AccountChatList } from './list/account-chat-list';
 import { ChatMaterials } from './materials/chat-materials';
 import { MessageNotifier } from './message-notifier';

@@ -11,7 +11,7 @@ const navigation = {
   openChat: vi.fn(),
   openChannel: vi.fn(),
   showGroupInvitation: vi.fn(),
-  setOut() {
+  beginLookup() {
     const move = ++moves;
     return () => move === moves;
   },

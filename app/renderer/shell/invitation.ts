@@ -17,7 +17,7 @@ type Accepted =
 
 export interface InvitationServices {
   readonly communitiesApi: Pick<CommunitiesClient, 'get' | 'post'>;
-  readonly navigation: Pick<Navigation, 'openChat' | 'openChannel' | 'showGroupInvitation' | 'setOut'>;
+  readonly navigation: Pick<Navigation, 'openChat' | 'openChannel' | 'showGroupInvitation' | 'beginLookup'>;
 }
 
 export function inviteErrorTitle(error: unknown): string {
@@ -59,7 +59,7 @@ export class Invitation {
   private async join(pending: PendingInvitation): Promise<void> {
     const submitted = { ...pending, submitting: true, error: null };
     this.show(submitted);
-    const isWanted = this.services.navigation.setOut();
+    const isWanted = this.services.navigation.beginLookup();
     try {
       const accepted = await this.services.communitiesApi.post<Accepted>(`/invites/${pending.token}/accept`);
       if (!this.isStill(submitted)) return;

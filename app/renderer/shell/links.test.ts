@@ -34,7 +34,7 @@ function startLinks() {
     protectedChats: { notificationContext },
     openInvite,
     navigation: {
-      setOut() {
+      beginLookup() {
         const move = ++moves;
         return () => move === moves;
       },

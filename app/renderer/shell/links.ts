@@ -15,7 +15,7 @@ export interface LinksServices {
   readonly protectedChats: Pick<ProtectedChats, 'notificationContext'>;
   readonly navigation: Pick<
     Navigation,
-    'setOut' | 'openChat' | 'openChannel' | 'openProfile' | 'showError' | 'knowsChat'
+    'beginLookup' | 'openChat' | 'openChannel' | 'openProfile' | 'showError' | 'knowsChat'
   >;
   openInvite(token: string): void;
 }
@@ -52,7 +52,7 @@ export class Links implements AccountPart {
   /** Opens the chat with this user, or their profile when it is the own one. */
   readonly openUser = async (username: string): Promise<void> => {
     const { usersApi, chatsApi, navigation } = this.services;
-    const isWanted = navigation.setOut();
+    const isWanted = navigation.beginLookup();
     try {
       const { id, isSelf, canMessage } = await usersApi.getByUsername(username);
       if (!isWanted()) return;
@@ -76,7 +76,7 @@ export class Links implements AccountPart {
       navigation.openChat(chatId);
       return;
     }
-    const isWanted = navigation.setOut();
+    const isWanted = navigation.beginLookup();
     try {
       const { chat } = await chatsApi.getChat(chatId);
       const channel = chat.communityChannel ?? (await this.channelOf(chat));

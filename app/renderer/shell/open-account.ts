@@ -1,11 +1,11 @@
 import type { User } from '@nadri/api-client';
 import { AccountAttachments } from '../attachments/account-attachments';
 import { AccountCalls } from '../calls/account-calls';
-import { guardedLocalStorage } from '../chats/legacy-history-purge';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import { Communities } from '../communities/communities';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
+import { guardedLocalStorage } from '../core/guarded-storage';
 import { connectionTelemetry, uploadPartThroughPlatform } from '../core/page-services';
 import type { RealtimeClient } from '../core/realtime-client';
 import { accountRuntime, accountTransportServices } from '../e2ee/account-runtime';

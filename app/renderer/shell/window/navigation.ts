@@ -85,7 +85,7 @@ export class Navigation implements AccountPart {
   }
 
   /** For what takes a while to find: the returned function tells whether the user still waits for it. */
-  setOut(): () => boolean {
+  beginLookup(): () => boolean {
     const move = ++this.moves;
     return () => move === this.moves;
   }
