@@ -102,7 +102,12 @@ test('what comes into the chat on screen is read at once and not announced', asy
 
 test.each([
   ['a muted chat', { muted: true }, {}, 0],
-  ['a mention, which is told by itself', {}, { mentions: [{ type: 'all', start: 0, length: 1 }] }, 0],
+  [
+    'a mention, which has a notification of its own',
+    {},
+    { mentions: [{ type: 'all', start: 0, length: 1 }] },
+    0,
+  ],
   ['an ordinary one', {}, {}, 1],
 ])('%s', async (_name, chat, fields, announced) => {
   const { message, shown, list } = await play({ ...listed('a', 'legacy_plain'), ...chat });
@@ -158,7 +163,7 @@ test('a thousand events of a protected chat cost a few readings', async () => {
   hide();
 });
 
-test('only the newest answer about reactions counts', async () => {
+test('only the newest reactions count', async () => {
   const { service, tell, conversations } = await play(listed('a', 'legacy_plain'));
   service.records.push(record(1));
   const conversation = conversations.get('a');

@@ -53,11 +53,11 @@ export interface ChatEventsServices {
   readonly legacyHistory: { readonly purged: boolean };
   readonly readPositions: Pick<ReadPositions, 'raise'>;
   isVisible(chatId: string): boolean;
-  /** Whoever is answering the message has to know. */
+  /** A reply to the message may be in preparation. */
   messageDeleted(chatId: string, messageId: string): void;
 }
 
-/** The one listener of the account's chats: brings what the service tells into the list and the conversations. */
+/** The one listener of the account's chats: applies the service's events to the list and the conversations. */
 export class ChatEvents implements AccountPart {
   private readonly seenMessages = new SeenIds();
   private readonly seenCalls = new SeenIds();
@@ -115,7 +115,7 @@ export class ChatEvents implements AccountPart {
         void list.refresh();
       },
       'presence:user_offline': ({ userId }) => {
-        // When they were last there is told by the list.
+        // The list has the time when they were last online.
         if (list.state.getState().chats.some(({ directUserId }) => directUserId === userId)) {
           void list.refresh();
         }
@@ -135,7 +135,7 @@ export class ChatEvents implements AccountPart {
     };
   }
 
-  /** What was said without a connection is not told again. */
+  /** Events that were missed without a connection are not repeated. */
   private connected(): void {
     const { list, conversations } = this.services;
     void list.refresh();
@@ -146,7 +146,7 @@ export class ChatEvents implements AccountPart {
     }
   }
 
-  /** Events in the clear mean nothing to a protected chat, whoever sends them. */
+  /** A protected chat ignores events that are not encrypted. */
   private isPlain(chatId: string): boolean {
     const mode = this.services.list.state.getState().chatCryptoModes[chatId];
     return !this.services.legacyHistory.purged && (mode === undefined || mode === 'legacy_plain');
@@ -221,7 +221,7 @@ export class ChatEvents implements AccountPart {
     void list.refresh();
   }
 
-  /** Only the answer to the newest question counts. */
+  /** Only the result of the newest request counts. */
   private async refreshReactions(chatId: string, messageId: string): Promise<void> {
     const { conversations, chatsApi } = this.services;
     if (!conversations.peek(chatId)?.find(messageId)) return;
@@ -239,7 +239,7 @@ export class ChatEvents implements AccountPart {
     const { messageId, chatId, senderId, communityName } = event;
     if (senderId === userId || !this.seenMentions.add(messageId) || isVisible(chatId)) return;
     const chat = list.find(chatId);
-    // A mention in a community is told even when its chat is muted.
+    // A mention in a community causes a notification even when its chat is muted.
     if (!communityName && chat && isChatMuted(chat)) return;
     notifier.mention(event);
   }

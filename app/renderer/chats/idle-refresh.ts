@@ -2,14 +2,14 @@ import type { AccountPart } from '../core/account-part';
 import type { PageSignals } from '../core/page-signals';
 
 const TICK_MS = 15_000;
-/** As long as events tell of every change, nothing should have been missed. */
+/** As long as every change comes as an event, nothing should have been missed. */
 const CALM_MS = 55_000;
 
 export interface IdleRefreshServices {
   readonly signals: PageSignals;
   /** Resolves when nothing goes on in protected chats, or when the work is over. */
   quiet(isOver: () => boolean): Promise<void>;
-  /** Whether events tell of every change, and nothing waits for another try. */
+  /** Whether every change comes as an event, and nothing waits for another try. */
   isCalm(): boolean;
   /** One after another, each after a moment of quiet. */
   readonly steps: readonly (() => Promise<unknown>)[];

@@ -24,7 +24,7 @@ interface WaitingEvent {
   sequence: number;
 }
 
-/** Tells of what came while its chat was not looked at. Who should be told at all is decided by the caller. */
+/** Notifies the user of what came while its chat was not on screen. The caller decides what is worth a notification. */
 export class MessageNotifier {
   private readonly waiting: WaitingEvent[] = [];
   private isReading = false;
@@ -88,14 +88,14 @@ export class MessageNotifier {
     });
   }
 
-  /** A protected chat's new event: whether it is worth telling is known only once it has been read. */
+  /** A protected chat's new event: whether it is worth a notification is known only once it has been read. */
   protectedEvent(event: WaitingEvent): void {
     this.waiting.push(event);
     if (this.waiting.length > MAX_WAITING) this.waiting.shift();
     if (!this.isReading) void this.readWaiting();
   }
 
-  /** Drops what has not been told yet. */
+  /** Drops the notifications that have not been shown yet. */
   clear(): void {
     this.waiting.length = 0;
   }

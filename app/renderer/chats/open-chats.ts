@@ -39,7 +39,7 @@ export interface ChatsSurroundings {
   /** Brings the files of plain chats to the service. */
   readonly uploads: AttachmentUploads;
   readonly uploadPart: PartUploader;
-  /** Whatever else was kept of plain chats has to go, too. */
+  /** Called when the plain history has been removed, so that other copies of it go, too. */
   plainHistoryPurged(): void;
 }
 
@@ -47,7 +47,7 @@ export interface ChatsSurroundings {
 export interface AccountChats extends Chats, AccountPart {
   readonly list: AccountChatList;
   conversation(chatId: string): AccountConversation;
-  /** The window tells whose messages its user sees this moment; null for none. */
+  /** The chat whose messages the user sees at this moment; null for none. */
   setVisibleChat(chatId: string | null): void;
   isVisible(chatId: string): boolean;
   /** This device has become able to read protected chats, or to read more of them. */

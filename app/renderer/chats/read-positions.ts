@@ -3,7 +3,7 @@ import { isPlainRecord } from '@nadri/shared/values';
 const keyOf = (userId: string) => `nadri:read-positions:v1:${userId}`;
 
 /**
- * How far others have read the account's protected chats. The service tells it only once, in an event, so it has to
+ * How far others have read the account's protected chats. The service reports it only once, in an event, so it has to
  * outlive a restart.
  */
 export class ReadPositions {

@@ -32,7 +32,7 @@ export class ReadReceipts implements AccountPart {
     });
   }
 
-  /** Never fails: the next look at the chat tells it again. */
+  /** Never fails: the next look at the chat sends it again. */
   async mark(chatId: string, id: string, isCall: boolean): Promise<void> {
     const { chatsApi, list } = this.services;
     const unread = list.find(chatId)?.unreadCount ?? 0;

@@ -28,7 +28,7 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
     await this.services.protectedChats.action(this.chatId, kind, messageId, fields);
-    // The store has the action now, whatever the connection does.
+    // The store has the action now, even without a connection.
     if (this.history instanceof ProtectedHistory) {
       await this.history.readLocal().catch(() => this.refresh());
     }

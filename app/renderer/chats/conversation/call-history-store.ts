@@ -64,7 +64,7 @@ export class CallHistoryStore {
       ...options,
       ...(cursor && { before: cursor }),
     });
-    // A chat that is gone answers neither.
+    // Both fail for a chat that is gone.
     this.isLegacy = true;
     return page;
   }

@@ -9,7 +9,7 @@ import type { ReadPositions } from '../read-positions';
 export interface UnsentMessages {
   /** Adds those of the chat that its history does not show yet; without such the same list. */
   merge(chatId: string, messages: readonly Message[]): readonly Message[];
-  /** See `Outbox`: whatever had arrived before a load began is in its answer, or older. */
+  /** See `Outbox`: what had arrived before a load began is in its result, or older. */
   beginHistoryLoad(chatId: string): () => void;
   /** The history shows these messages of the user. */
   observeAccepted(chatId: string, messages: readonly Message[]): Promise<void>;

@@ -50,7 +50,7 @@ test.each([false, true])(
   },
 );
 
-test('an own message is one message, whether it is told by the upload, an event or a page', async () => {
+test('an own message is one message, whether the upload, an event or a page brings it', async () => {
   const { service, conversation } = await openPlain(1);
   await conversation.load();
   const own = { senderId: userId, clientMessageId: 'c1' };
@@ -61,7 +61,7 @@ test('an own message is one message, whether it is told by the upload, an event 
   expect(ids(conversation)).toEqual([1, 2]);
 });
 
-test('whoever reads far back keeps the place when the newest page is read again', async () => {
+test('a user who reads far back keeps the place when the newest page is read again', async () => {
   const { service, conversation } = await openPlain(200);
   await conversation.load();
   await conversation.loadOlder();
@@ -242,7 +242,7 @@ test('the newest messages of a long history are shown first, and stay the same w
   expect(conversation.state.getState().messages.at(-1)).toBe(first);
 });
 
-test('a protected history on this device is there before the service answers', async () => {
+test('a protected history on this device is there before the service responds', async () => {
   const service = new PlayedService(listed('chat', 'e2ee_required'));
   service.history = [row(1)];
   const conversation = await service.open('chat');
@@ -309,7 +309,7 @@ test('a repeated forward sends only what has not gone out, under the same id', a
   expect(new Set(calls.map(([, , , clientId]) => clientId)).size).toBe(3);
 });
 
-test('a deleted message leaves the selection, and its quotes tell nothing of it', async () => {
+test('a deleted message leaves the selection, and its quotes show nothing of it', async () => {
   const { service, conversation } = await openPlain(1);
   const replyQuote = { id: 'm1', senderId: 'other', text: 'text 1', isDeleted: false };
   service.records.push(record(2, { senderId: userId, replyQuote }));

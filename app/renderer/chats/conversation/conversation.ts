@@ -15,7 +15,7 @@ export interface ActionError {
 }
 
 export interface ConversationState {
-  /** Null until the service or the protected store has told it; nothing may be sent before. */
+  /** Null until the service or the protected store has reported it; nothing may be sent before. */
   readonly cryptoMode: ChatCryptoMode | null;
   /** Oldest first. Messages that did not change stay the same objects; only the conversation writes this list. */
   readonly messages: readonly Message[];
@@ -69,7 +69,7 @@ export const emptyConversation: ConversationState = {
 };
 
 /**
- * One chat's messages and everything done with them. It belongs to its chat for good: whatever it awaits, its results
+ * One chat's messages and everything done with them. It always belongs to the same chat, so results that it awaited
  * can't end up in another one. Failures end in `state`, never in a rejected promise, unless a method says so.
  */
 export interface Conversation {
@@ -102,7 +102,7 @@ export interface Conversation {
   deleteMessages(messageIds: readonly string[]): Promise<readonly string[]>;
   /**
    * In the given order; a message that has gone out leaves the selection at once. Rejects at the first failure. `nameOf`
-   * tells the sender's name, which protected messages don't.
+   * returns the sender's name, which protected messages don't contain.
    */
   forward(
     messageIds: readonly string[],

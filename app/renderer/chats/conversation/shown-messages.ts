@@ -32,7 +32,7 @@ export class PendingChanges {
     };
   }
 
-  /** Like `add`, for given fields. Once the history tells one of them anew, the change has served its time. */
+  /** Like `add`, for given fields. Once the history brings another value for one of them, the change is dropped. */
   set(message: Message, fields: Partial<Message>): () => void {
     const names = Object.keys(fields) as (keyof Message)[];
     const isOutdated = (current: Message) =>

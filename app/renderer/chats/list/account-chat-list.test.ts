@@ -98,7 +98,7 @@ test('a chat that is left while the list loads does not come back', async () => 
   expect(removed).toHaveBeenCalledWith('b');
 });
 
-test('no answer of the service lowers the protection of a chat', async () => {
+test('the service can not lower the protection of a chat', async () => {
   const { list, service } = openList([
     chat('known', { cryptoMode: 'e2ee_required' }),
     chat('grouped'),
@@ -113,7 +113,7 @@ test('no answer of the service lowers the protection of a chat', async () => {
   expect(await list.cryptoMode('plain')).toBe('legacy_plain');
 });
 
-test('a chat is not taken for plain while the protected store cannot tell', async () => {
+test('a chat is not taken for plain while the protected store is locked', async () => {
   const { list, protectedChats } = openList([chat('a')]);
   await list.refresh();
   protectedChats.isProtectedHere.mockRejectedValueOnce(new Error('locked'));

@@ -26,7 +26,7 @@ export interface ChatListServices {
   now(): number;
 }
 
-/** What this device tells of a protected chat, whose texts the service cannot read. */
+/** What this device knows of a protected chat, whose texts the service cannot read. */
 export interface LocalPreview {
   lastMessagePreview: string;
   lastMessageAt: string;
@@ -34,7 +34,7 @@ export interface LocalPreview {
 
 const PROTECTION: readonly ChatCryptoMode[] = ['legacy_plain', 'e2ee_enrolling', 'e2ee_required'];
 
-/** A chat never returns to less protection, whatever a later answer says. */
+/** A chat never returns to less protection, whatever the service says later. */
 function moreProtected(first: ChatCryptoMode | undefined, second: ChatCryptoMode): ChatCryptoMode {
   return first && PROTECTION.indexOf(first) > PROTECTION.indexOf(second) ? first : second;
 }
@@ -53,7 +53,7 @@ export class AccountChatList implements ChatList {
 
   private readonly reading = new SingleRun(() => this.read());
   private readonly localPreviews = new Map<string, LocalPreview>();
-  /** The newest call of each chat, which the service's list does not tell of a protected one. */
+  /** The newest call of each chat, which the service's list does not have for a protected one. */
   private readonly callPreviews = new Map<string, LocalPreview>();
   /** What events and actions told while the list was being read is newer than the answer. */
   private readonly changedWhileLoading = new Set<string>();
@@ -154,7 +154,7 @@ export class AccountChatList implements ChatList {
     const { chats, chatCryptoModes } = this.state.getState();
     const asked = chats.filter(({ id }) => chatCryptoModes[id] === 'e2ee_required').map(({ id }) => id);
     if (asked.length === 0) return;
-    // Without them the list is as good as the service can tell it.
+    // Without them the list shows what the service knows.
     const previews = await this.services.protectedChats.localPreviews(asked).catch(() => null);
     if (!previews) return;
     const states: Record<string, 'ready' | 'locked' | 'empty'> = {};
@@ -215,10 +215,10 @@ export class AccountChatList implements ChatList {
     return check;
   }
 
-  private addCryptoModes(told: Readonly<Record<string, ChatCryptoMode>>): void {
+  private addCryptoModes(known: Readonly<Record<string, ChatCryptoMode>>): void {
     const { chatCryptoModes } = this.state.getState();
     const changed = { ...chatCryptoModes };
-    for (const [id, mode] of Object.entries(told)) {
+    for (const [id, mode] of Object.entries(known)) {
       const possible =
         mode === 'legacy_plain' && this.services.legacyHistory.purged ? 'e2ee_enrolling' : mode;
       changed[id] = moreProtected(
@@ -226,7 +226,7 @@ export class AccountChatList implements ChatList {
         PROTECTION.includes(mode) ? possible : 'e2ee_enrolling',
       );
     }
-    const isChanged = Object.keys(told).some((id) => changed[id] !== chatCryptoModes[id]);
+    const isChanged = Object.keys(known).some((id) => changed[id] !== chatCryptoModes[id]);
     if (isChanged) this.state.setState({ chatCryptoModes: changed });
   }
 
@@ -241,7 +241,7 @@ export class AccountChatList implements ChatList {
     );
   }
 
-  // What events tell
+  // Events
 
   /** A new message or call, which puts the chat on top. False when the chat is not in the list. */
   noteLatest(chatId: string, latest: { preview: string; at: string; isUnread: boolean }): boolean {

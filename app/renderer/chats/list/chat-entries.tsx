@@ -22,7 +22,7 @@ interface ChatEntriesProps {
 
 const MINUTE_MS = 60_000;
 
-/** Times and mutes in the list are told to the minute. */
+/** Times and mutes in the list are exact to the minute. */
 function useMinute(): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

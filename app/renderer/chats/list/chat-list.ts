@@ -9,7 +9,7 @@ export interface ChatListState {
   /** Also of chats that are in no list, such as a community's channels. A chat that is missing here is unknown. */
   readonly chatCryptoModes: Readonly<Record<string, ChatCryptoMode>>;
   readonly localHistoryStates: Readonly<Record<string, 'ready' | 'locked' | 'empty'>>;
-  /** How often the service has told that something about a chat is different, such as its people. */
+  /** How often the service has reported a change of a chat, such as of its people. */
   readonly changes: Readonly<Record<string, number>>;
   /** A load has succeeded, so an empty list means that there are no chats. */
   readonly loaded: boolean;
@@ -21,7 +21,7 @@ export interface ChatListState {
 /** The account's chats in their order, each with its preview, its unread count and its protection. */
 export interface ChatList {
   readonly state: StoreApi<ChatListState>;
-  /** Reads the list anew: one run at a time, with one more for all who ask meanwhile. */
+  /** Loads the list again: one run at a time, and one more for all requests meanwhile. */
   refresh(): Promise<void>;
   /** Asks the service and the protected store when it isn't known. A chat never returns to less protection. */
   cryptoMode(chatId: string): Promise<ChatCryptoMode>;

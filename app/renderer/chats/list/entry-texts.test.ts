@@ -33,7 +33,7 @@ it.each([
   [at(2026, 1, 3, 9), '3 февр.'],
   [at(2025, 11, 31, 9), '31.12.25'],
   [null, ''],
-])('tells the time %s as %s', (time, text) => {
+])('shows the time %s as %s', (time, text) => {
   expect(entryTime(time, now)).toBe(text);
 });
 

@@ -48,7 +48,7 @@ test('new pictures appear above, and loaded pages stay with the place to go on f
   expect([ids(), materials.state.getState().hasMore]).toEqual([['6', '5', '4', '3', '2', '1'], false]);
 });
 
-test('a late answer of another kind is dropped, and a failure leaves what is shown', async () => {
+test('a late page of another kind is dropped, and a failure leaves what is shown', async () => {
   const { materials, ids, getSharedContent } = chatWith(3);
   materials.open();
   materials.show('files');

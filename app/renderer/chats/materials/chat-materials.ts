@@ -38,7 +38,7 @@ const EMPTY = { items: [], loading: true, loadingMore: false, hasMore: false, er
 export class ChatMaterials {
   readonly state = createStore<MaterialsState>(() => ({ ...EMPTY, category: 'photos' }));
   private cursor: string | undefined;
-  /** Changes with the category: what was asked for before counts no more. */
+  /** Changes with the category: results of earlier requests are dropped. */
   private view = {};
   private refreshing: object | null = null;
   private isOutdated = false;

@@ -19,7 +19,7 @@ function read(key: string): Partial<PendingGroupCreation> {
 }
 
 /**
- * The id under which the service makes this group at most once. It outlives lost answers and restarts, until
+ * The id under which the service makes this group at most once. It outlives lost responses and restarts, until
  * `forgetPendingGroup`.
  */
 export function pendingGroupRequestId(userId: string, title: string, participantIds: string[]): string {

@@ -21,7 +21,7 @@ interface ChannelPaneProps {
   children?: ReactNode;
 }
 
-/** The messages of a community's channel. Made anew for each one. */
+/** The messages of a community's channel. Mounted separately for each one. */
 export function ChannelPane({
   chatId,
   name,

@@ -59,7 +59,7 @@ const hasAttachment = (messages: readonly Message[], id: string) =>
 
 const isWritten = ({ isDeleted }: Message) => !isDeleted;
 
-/** The messages of one chat with all that can be done with them. Made anew for each chat. */
+/** The messages of one chat with all that can be done with them. Mounted separately for each chat. */
 export function ConversationView({
   chatId,
   partnerName,

@@ -44,7 +44,7 @@ function timeOf(createdAt: string): string {
   return Number.isNaN(time.getTime()) ? '' : resultTime.format(time);
 }
 
-/** Finds messages of the open chat and steps through them. Made anew for each chat. */
+/** Finds messages of the open chat and steps through them. Mounted separately for each chat. */
 export function MessageSearchBar({ search, localMessages, onSelect, onClose }: MessageSearchBarProps) {
   const [input, setInput] = useState('');
   const [searched, setSearched] = useState<Found | null>(null);
