@@ -12,7 +12,7 @@ export function ContactPrompt({ userId }: { userId: string }) {
   const { relationship } = useRelationship(userId);
   const { busy, error, run } = useAction();
   const [isAdding, setAdding] = useState(false);
-  // The answer to a request decides it, too.
+  // Accepting or rejecting a request decides it, too.
   const isRequested = latestConversationRequest(relationship)?.status === 'pending';
   if (isRequested || !needsContactPrompt(relationship?.contactStatus)) return null;
 

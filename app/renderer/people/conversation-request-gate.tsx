@@ -101,7 +101,7 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
   );
 }
 
-/** For what is awaited: whether the element has been left meanwhile. */
+/** Returns a function that says, after a wait, whether the element has been unmounted meanwhile. */
 function useIsLeft(): () => boolean {
   const left = useRef(false);
   useEffect(() => {

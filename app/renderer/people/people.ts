@@ -14,17 +14,17 @@ const NOBODY: PeopleState = { onlineUserIds: new Set(), typingUsers: {} };
 export interface PeopleServices {
   readonly userId: string;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'presenceList' | 'connected'>;
-  /** The service tells only about people whom the user has a chat with. */
+  /** The service reports only on people whom the user has a chat with. */
   readonly list: Pick<
     StoreApi<{ readonly chats: readonly { readonly directUserId?: string }[] }>,
     'subscribe'
   >;
 }
 
-/** Who is there and who is typing, for as long as the connection tells. */
+/** Who is there and who is typing, for as long as there is a connection. */
 export class People implements AccountPart {
   readonly state = createStore<PeopleState>(() => NOBODY);
-  /** Who came or went after the list was asked for: newer than its answer. */
+  /** Who came or went after the list was requested: newer than the list. */
   private changedWhileListing: Map<string, boolean> | null = null;
 
   constructor(private readonly services: PeopleServices) {}

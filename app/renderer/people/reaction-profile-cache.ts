@@ -17,7 +17,7 @@ const REQUESTS_AT_ONCE = 4;
 interface Entry {
   profile?: KnownProfile;
   refreshAt: number;
-  /** Counts what was learned elsewhere, so that an older answer doesn't take its place. */
+  /** Counts what was learned elsewhere, so that an older response doesn't replace it. */
   revision: number;
   inFlight?: Promise<KnownProfile | null>;
 }

@@ -36,7 +36,7 @@ test('a profile is asked for once, and again after its time', async () => {
   expect(getPublicProfile).toHaveBeenCalledTimes(2);
 });
 
-test('what was learned elsewhere wins over an answer on its way, unless it is older', async () => {
+test('what was learned elsewhere wins over a response on its way, unless it is older', async () => {
   let answer = (_name: string) => {};
   const getPublicProfile = (id: string) =>
     new Promise<ReturnType<typeof profile>>((resolve) => {

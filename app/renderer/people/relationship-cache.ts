@@ -22,7 +22,7 @@ export class RelationshipCache {
     return this.state.getState().entries[userId];
   }
 
-  /** Newer than the answer of any refresh that is still on its way. */
+  /** Newer than the result of any refresh that is still running. */
   set(relationship: Relationship): void {
     const { counterpartUserId } = relationship;
     this.refreshes.delete(counterpartUserId);

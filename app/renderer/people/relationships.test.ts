@@ -104,7 +104,7 @@ test('only requests that changed cause a reload', async () => {
   expect(refreshChats).toHaveBeenCalledOnce();
 });
 
-test('an answer without requests changes nothing', async () => {
+test('a response without requests changes nothing', async () => {
   listed.requests = undefined as never;
   const stop = open().start();
   await settled();

@@ -18,7 +18,7 @@ export interface RelationshipsServices {
   refreshChats(): Promise<void>;
 }
 
-/** Whom the user may write to, who asks for it, and who is a contact. */
+/** Whom the user may write to, who requests a conversation, and who is a contact. */
 export class Relationships implements AccountPart {
   readonly cache = new RelationshipCache();
   /** People on the screen, with the number of places that show them. */

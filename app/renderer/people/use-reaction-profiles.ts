@@ -18,7 +18,7 @@ function useSameContent<Value>(value: Value): Value {
 
 /**
  * Returns a function that puts the newest name and picture on the author of a reaction. Without a user or chat, authors
- * stay as the messages tell them.
+ * stay as they are in the messages.
  */
 export function useReactionProfiles(
   currentUserId: string | null,

@@ -27,7 +27,7 @@ interface UserProfileDialogProps {
   onClose: () => void;
 }
 
-/** What the service tells about a person, or about the user as others see them. */
+/** The profile of a person, or of the user as others see it. */
 export function UserProfileDialog({ dialog, onClose }: UserProfileDialogProps) {
   // The content stays until the dialog has faded.
   const [shown, setShown] = useState(dialog);

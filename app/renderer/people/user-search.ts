@@ -16,7 +16,7 @@ export interface UserSearch {
   search(): void;
 }
 
-/** Finds people when asked to, not while typing. */
+/** Finds people on request, not while typing. */
 export function useUserSearch(): UserSearch {
   const { services } = useSignedIn();
   const [query, setQuery] = useState('');
