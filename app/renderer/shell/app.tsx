@@ -47,7 +47,7 @@ export function App() {
       onRealtimeReady: session.clearConnectionNotice,
     });
   }, [signedIn]);
-  // The notice tells of what was tried before the user went elsewhere.
+  // The notice belongs to an attempt before the user went elsewhere.
   useEffect(
     () =>
       account?.navigation.state.subscribe((now, before) => {

@@ -53,7 +53,7 @@ it('joins at once when the details were seen already', async () => {
   expect(communitiesApi.get).not.toHaveBeenCalled();
 });
 
-it('shows the newest invitation, whichever answer comes last', async () => {
+it('shows the newest invitation, whichever response comes last', async () => {
   let answerFirst = (_: unknown) => {};
   communitiesApi.get.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)));
   const first = invitation.open(TOKEN);

@@ -100,7 +100,7 @@ it('opens a notified chat of the list at once, and that of a channel in its comm
   hear.notification('unlisted');
   await vi.waitFor(() => expect(opened).toHaveBeenLastCalledWith('channel', 'club', 'news'));
 
-  // Where a protected chat belongs is told by its notifications alone.
+  // Only the notification settings of a protected chat say where it belongs.
   chatsApi.getChat.mockResolvedValue({ chat: { id: 'protected', cryptoMode: 'e2ee_required' } });
   notificationContext.mockResolvedValueOnce({ communityId: 'club', channelId: 'secret' });
   hear.notification('protected');

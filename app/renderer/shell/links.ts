@@ -69,7 +69,7 @@ export class Links implements AccountPart {
     }
   };
 
-  /** The chats of a community's channels are in no list, so the service has to tell where they belong. */
+  /** The chats of a community's channels are in no list, so the service has to say where they belong. */
   private async openNotifiedChat(chatId: string): Promise<void> {
     const { chatsApi, navigation } = this.services;
     if (navigation.knowsChat(chatId)) {
@@ -88,7 +88,7 @@ export class Links implements AccountPart {
     }
   }
 
-  /** A protected chat's place is told together with how its notifications are set. */
+  /** The place of a protected chat comes together with its notification settings. */
   private async channelOf({ id, cryptoMode = 'legacy_plain' }: Pick<Chat, 'id' | 'cryptoMode'>) {
     if (cryptoMode === 'legacy_plain') return undefined;
     const { communityId, channelId } = await this.services.protectedChats.notificationContext(id);

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a component that fails is told about in place of the application, as plain text', async () => {
+test('a component that fails is reported in place of the application, as plain text', async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   document.body.innerHTML = '<div id="root"></div>';

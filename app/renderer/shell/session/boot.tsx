@@ -7,7 +7,7 @@ import { installFormTexts } from './form-texts';
 
 function logGlobalErrors(): void {
   window.addEventListener('error', (event) => {
-    // No error: sizes that changed while sizes were told are told a frame later.
+    // No error: sizes that changed while sizes were reported are reported a frame later.
     if (event.message.startsWith('ResizeObserver loop')) return;
     console.error('[Renderer] Unhandled error:', event.error?.message ?? event.message, event.error?.stack);
   });

@@ -55,7 +55,7 @@ test.each([
     'Сервис временно недоступен. Попробуйте ещё раз позже.',
   ],
   [new ApiError('Документ заменён новым.', 409), 'Документ заменён новым.'],
-])('a failure is told in a sentence: %s', async (failure, text) => {
+])('a failure is shown in a sentence: %s', async (failure, text) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { acceptLegalDocuments, confirm } = open();
   for (const box of screen.getAllByRole('checkbox')) fireEvent.click(box);

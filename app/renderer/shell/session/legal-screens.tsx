@@ -34,7 +34,7 @@ function ContactButton() {
   );
 }
 
-/** Also tells that a sign-out did not succeed. */
+/** Also says that a sign-out did not succeed. */
 function ConnectionNotice({ text }: { text: string | null }) {
   return text && <Notice title="Соединение нестабильно">{text}</Notice>;
 }
@@ -84,7 +84,7 @@ export function LegalReconsentScreen(props: LegalReconsentScreenProps) {
   const [error, setError] = useState<string | null>(null);
   /** One id for every retry on this screen: the service recognises the repeat. */
   const [requestId] = useState(() => crypto.randomUUID());
-  /** Names the submission whose answer still counts; leaving the screen moves it. */
+  /** The submission whose result still counts; leaving the screen changes it. */
   const current = useRef(0);
   useEffect(
     () => () => {

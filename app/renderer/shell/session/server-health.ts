@@ -30,7 +30,7 @@ async function checkServer(): Promise<ServerHealthStatus> {
   return 'disconnected';
 }
 
-/** Tells a screen whether the service answers, as long as the screen is open. */
+/** Whether the service responds, for as long as a screen shows it. */
 export function useServerHealth(): { status: ServerHealthStatus; check: () => Promise<void> } {
   const [status, setStatus] = useState<ServerHealthStatus>('checking');
   const open = useRef(true);

@@ -38,7 +38,7 @@ export interface SessionDependencies {
 }
 
 export const RESTORE_RETRY_MS = 15_000;
-/** For what follows the refresh of a restore: a lost answer must not keep the next attempt waiting. */
+/** For what follows the refresh of a restore: a lost response must not keep the next attempt waiting. */
 const RESTORE_STEPS_MS = 15_000;
 
 const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
@@ -46,7 +46,7 @@ const MAIL_SENT = 'Письмо отправлено. Проверьте вхо�
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
 
 /**
- * The road of a session: restored at start, signed in, held at the legal gate, ended. Every asynchronous step
+ * The states of a session: restored at start, signed in, held at the legal documents, ended. Every asynchronous step
  * remembers the epoch it started in and drops its result when a sign-in, sign-out or expiry moved it.
  */
 export class SessionController {
@@ -118,7 +118,7 @@ export class SessionController {
     return account;
   }
 
-  /** Restores a stored session, again and again until the service answers; returns the undo. */
+  /** Restores a stored session, repeatedly until the service responds. Returns a function that stops it. */
   startRestore(): () => void {
     if (!this.services.getSession()) {
       this.set({ authState: 'unauthenticated' });
@@ -197,7 +197,7 @@ export class SessionController {
     if (isCurrent() && !this.view.legalStatusUnavailable) this.restored = true;
   }
 
-  /** Answers whether the workspace may open; otherwise a legal screen is due, or the answer came too late. */
+  /** Returns whether the workspace may open; otherwise a legal screen is due, or the response came too late. */
   private async passLegalGate(isCurrent: () => boolean): Promise<boolean> {
     let status: LegalStatus;
     try {
@@ -218,7 +218,7 @@ export class SessionController {
     this.set({ ...gate, authState: 'unauthenticated' });
   }
 
-  /** Reads the token anew: it may have been replaced on the way here. */
+  /** Reads the token again: it may have been replaced meanwhile. */
   private openWorkspace(): void {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
@@ -244,7 +244,7 @@ export class SessionController {
             : 'Аккаунт создан. Не удалось отправить письмо.',
     });
     try {
-      // A token that doesn't tell its account may belong to another one.
+      // A token that doesn't name its account may belong to another one.
       if (!readSessionClaims(accessToken)) this.dropAccount();
       const user: unknown = await this.authorize(accessToken).authApi.me();
       if (epoch !== this.epoch) return;
@@ -260,7 +260,7 @@ export class SessionController {
       if (epoch !== this.epoch) return;
       console.warn('[auth] session validation failed', error);
       this.services.removeToken();
-      // Without a word the screen would look as if nothing had been sent.
+      // Without a message the screen would look as if nothing had been sent.
       this.close(userErrorMessage(error));
     }
   };
@@ -322,7 +322,7 @@ export class SessionController {
     if (currentUser?.id === user.id) this.set({ currentUser: { ...currentUser, ...user } });
   };
 
-  /** The service comes first: without its word the account stays signed in here. Answers whether it is signed out. */
+  /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
   logout = async (allSessions = false): Promise<boolean> => {
     const { account } = this.view;
     const { epoch } = this;
@@ -346,7 +346,7 @@ export class SessionController {
         return false;
       }
     }
-    // Whoever has signed in meanwhile stays signed in; a session that only expired is left all the same.
+    // A user who has signed in meanwhile stays signed in; a session that only expired is left all the same.
     if (epoch !== this.epoch && this.services.getSession()) {
       this.set({ signingOut: false });
       return true;

@@ -58,7 +58,7 @@ function controller(stored: { accessToken: string; refreshToken: string } | null
 
 const stored = { accessToken: 'access', refreshToken: 'refresh' };
 
-it('asks again every 15 seconds until the service answers, then no more', async () => {
+it('asks again every 15 seconds until the service responds, then no more', async () => {
   const { session, refresher, realtime } = controller(stored);
   refresher.refresh.mockResolvedValueOnce('transient-failure').mockRejectedValueOnce(new Error('offline'));
   const stop = session.startRestore();
@@ -71,7 +71,7 @@ it('asks again every 15 seconds until the service answers, then no more', async 
   stop();
 });
 
-it.each(['me', 'getLegalStatus'] as const)('a lost answer to %s does not end the restore', async (step) => {
+it.each(['me', 'getLegalStatus'] as const)('a lost response to %s does not end the restore', async (step) => {
   const { session, authApi, realtime } = controller(stored);
   let answerLate = (_value: object) => {};
   authApi[step].mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve)));
@@ -112,7 +112,7 @@ it('accepts documents also when the token has ended over them', async () => {
   expect(second).toEqual(first);
 });
 
-it('tells why a sign-in led nowhere', async () => {
+it('says why a sign-in failed', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { session, authApi, services } = controller(stored);
   authApi.me.mockRejectedValueOnce(new ApiError('Request failed with status 500', 500));
@@ -141,7 +141,7 @@ it('holds the workspace back until the documents are accepted', async () => {
 it.each([
   { name: 'no answer', error: new Error('Failed to fetch'), left: false },
   { name: 'a session the service has forgotten', error: new ApiError('Unauthorized', 401), left: true },
-])('signs out only with the word of the service: $name', async ({ error, left }) => {
+])('signs out only when the service confirms it: $name', async ({ error, left }) => {
   const { session, authApi, services } = controller(stored);
   await session.handleAuthSuccess('access');
   authApi.logoutSession.mockRejectedValue(error);
@@ -176,7 +176,7 @@ it('keeps the services of an expired account until another one signs in', async 
 it.each([
   ['late', true],
   ['never', false],
-])('does not sign out the next account when the word on the last one comes %s', async (_, comes) => {
+])('does not sign out the next account when the confirmation for the last one comes %s', async (_, comes) => {
   const { session, authApi } = controller(stored);
   await session.handleAuthSuccess(tokenOf('anna'));
   let answer = () => {};

@@ -55,7 +55,7 @@ it('opens the first chat by itself, but not on a phone', () => {
   expect(state().selectedChatId).toBeNull();
 });
 
-it('does not take the list away from whoever reads it in a narrow window', () => {
+it('does not take the list away from a user who reads it in a narrow window', () => {
   layout = 'tablet';
   tellScreen();
   setChats(anna);

@@ -84,7 +84,7 @@ export class Navigation implements AccountPart {
     };
   }
 
-  /** For what takes a while to find: the returned function tells whether the user still waits for it. */
+  /** For a target that takes a while to find. The returned function says whether the user still waits for it. */
   beginLookup(): () => boolean {
     const move = ++this.moves;
     return () => move === this.moves;

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useCommunities, useCommunitiesState } from '../../communities/communities-context';
 import type { SearchedCommunity } from './workspace-search';
 
-/** All communities of the user. Of those that were never opened, only the name is known until the service answers. */
+/** All communities of the user. Of those that were never opened, only the name is known until the service responds. */
 export function useSearchedCommunities(isWanted: boolean): readonly SearchedCommunity[] {
   const { api, state } = useCommunities();
   const communities = useCommunitiesState((current) => current.communities);
