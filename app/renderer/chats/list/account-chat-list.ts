@@ -129,7 +129,7 @@ export class AccountChatList implements ChatList {
     this.state.setState({ chats: isSameList ? shown : chats, loaded: true });
     const listedIds = new Set(listed.map(({ id }) => id));
     for (const id of previous.keys()) {
-      if (!listedIds.has(id)) this.tellRemoved(id);
+      if (!listedIds.has(id)) this.notifyRemoved(id);
     }
     if (isOutdated) void this.refresh();
   }
@@ -293,10 +293,10 @@ export class AccountChatList implements ChatList {
     if (chats.some(({ id }) => id === chatId)) {
       this.state.setState({ chats: chats.filter(({ id }) => id !== chatId) });
     }
-    this.tellRemoved(chatId);
+    this.notifyRemoved(chatId);
   }
 
-  private tellRemoved(chatId: string): void {
+  private notifyRemoved(chatId: string): void {
     this.localPreviews.delete(chatId);
     for (const listener of [...this.removalListeners]) listener(chatId);
   }

@@ -12,7 +12,7 @@ let inView: boolean;
 let visible: string | null;
 let list: ReturnType<typeof fakeChatList>;
 let navigation: Navigation;
-let tellScreen: () => void;
+let screenChanged: () => void;
 const jumpTo = vi.fn(async () => true);
 
 beforeEach(() => {
@@ -33,7 +33,7 @@ beforeEach(() => {
       layout: () => layout,
       isInView: () => inView,
       subscribe(listener) {
-        tellScreen = listener;
+        screenChanged = listener;
         return () => {};
       },
     },
@@ -50,14 +50,14 @@ it('opens the first chat by itself, but not on a phone', () => {
 
   layout = 'phone';
   navigation.showList('messenger');
-  tellScreen();
+  screenChanged();
   navigation.showList('messenger');
   expect(state().selectedChatId).toBeNull();
 });
 
 it('does not take the list away from a user who reads it in a narrow window', () => {
   layout = 'tablet';
-  tellScreen();
+  screenChanged();
   setChats(anna);
   expect(state()).toMatchObject({ selectedChatId: 'anna', compactPane: 'list' });
   expect(visible).toBeNull();
@@ -70,7 +70,7 @@ it.each([
     'the window is behind another one or under a dialog',
     () => {
       inView = false;
-      tellScreen();
+      screenChanged();
     },
   ],
   ['another workspace is shown', () => navigation.showWorkspace('community')],
