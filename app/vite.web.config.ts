@@ -5,6 +5,7 @@ import { defaultClientConditions, defineConfig, type Plugin } from 'vite';
 import { PAGE_SECURITY_POLICY } from '../packages/shared/src/page-policy.ts';
 import { emojiData } from '../scripts/emoji-data.ts';
 import { rnnoiseAsset } from '../scripts/rnnoise-asset.ts';
+import { serviceWorker } from '../scripts/service-worker.ts';
 import { releaseOrigins } from './release-origins.ts';
 
 /** In the page itself, so that it holds wherever the files are served. */
@@ -20,17 +21,17 @@ const pagePolicy: Plugin = {
 };
 
 const pages = join(import.meta.dirname, 'renderer/web');
+const buildId = `web:${randomUUID()}`;
 
 /** The browser edition. Unless it is a release, the service that serves it is the one it talks to. */
 export default defineConfig({
   root: pages,
-  publicDir: false,
-  plugins: [react(), emojiData(), rnnoiseAsset(), pagePolicy],
+  plugins: [react(), emojiData(), rnnoiseAsset(), pagePolicy, serviceWorker(buildId)],
   resolve: { conditions: ['nadri-browser', ...defaultClientConditions] },
   define: {
     __NADRI_API_ORIGIN__: 'location.origin',
     ...releaseOrigins(),
-    __NADRI_BUILD_ID__: JSON.stringify(`web:${randomUUID()}`),
+    __NADRI_BUILD_ID__: JSON.stringify(buildId),
   },
   worker: { format: 'es' },
   build: {

@@ -8,6 +8,7 @@ const tool = (name) => join(root, 'node_modules/.bin', name);
 const checks = [
   [tool('tsc'), '-p', 'tsconfig.json'],
   [tool('tsc'), '-p', 'tsconfig.page.json'],
+  [tool('tsc'), '-p', 'tsconfig.worker.json'],
   // Tests that run pages and hosts in one process.
   [tool('tsc'), '-p', 'tsconfig.devices.json'],
   [tool('biome'), 'check', '.'],

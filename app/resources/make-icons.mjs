@@ -4,8 +4,11 @@ import { join } from 'node:path';
 import { Resvg } from '@resvg/resvg-js';
 
 const folder = import.meta.dirname;
-const mark = readFileSync(join(folder, '../renderer/assets/brand-mark.svg'));
-const draw = (size) => new Resvg(mark, { fitTo: { mode: 'width', value: size } }).render().asPng();
+const mark = readFileSync(join(folder, '../renderer/assets/brand-mark.svg'), 'utf8');
+const draw = (size, picture = mark) =>
+  new Resvg(picture, { fitTo: { mode: 'width', value: size } }).render().asPng();
+/** Phones cut the corners in their own way. */
+const square = mark.replace(' rx="12"', '').replace('<path ', '<path transform="translate(5 5) scale(.75)" ');
 
 /** An icon file for Windows: a list of pictures, then their bytes. */
 function icon(sizes) {
@@ -29,3 +32,8 @@ function icon(sizes) {
 writeFileSync(join(folder, 'tray-icon.png'), draw(64));
 writeFileSync(join(folder, 'app-icon.png'), draw(512));
 writeFileSync(join(folder, 'app-icon.ico'), icon([16, 32, 48, 256]));
+
+const web = join(folder, '../renderer/web/public');
+writeFileSync(join(web, 'icon-192.png'), draw(192));
+writeFileSync(join(web, 'icon-512.png'), draw(512));
+writeFileSync(join(web, 'icon-full-512.png'), draw(512, square));

@@ -1,0 +1,63 @@
+import { pagesOfBuild } from './pages-of-build';
+
+declare const self: ServiceWorkerGlobalScope;
+declare const __NADRI_BUILD_ID__: string;
+declare const __NADRI_KEPT_PAGES__: { pageScript: string; assets: string[] } | null;
+
+const kept = __NADRI_KEPT_PAGES__;
+const cacheName = pagesOfBuild(__NADRI_BUILD_ID__);
+
+self.addEventListener('install', (event) => {
+  if (kept) event.waitUntil(keepPages(kept));
+});
+
+self.addEventListener('activate', (event) => {
+  event.waitUntil(Promise.all([self.clients.claim(), dropUnusedBuilds()]));
+});
+
+self.addEventListener('message', ({ data }) => {
+  if (data?.type === 'NADRI_ACTIVATE') void self.skipWaiting();
+});
+
+self.addEventListener('fetch', (event) => {
+  const { request } = event;
+  const { origin, pathname } = new URL(request.url);
+  if (!kept || request.method !== 'GET' || origin !== self.location.origin) return;
+  // The page always comes from the build of its worker, or the two would not fit together.
+  if (pathname === '/' && request.mode === 'navigate') event.respondWith(answer('/', request, cacheName));
+  // Tabs of an earlier build still load their own.
+  else if (pathname.startsWith('/assets/')) event.respondWith(answer(pathname, request));
+});
+
+async function answer(path: string, request: Request, cacheName?: string): Promise<Response> {
+  return (await caches.match(path, { cacheName })) ?? fetch(request);
+}
+
+async function keepPages({ pageScript, assets }: NonNullable<typeof kept>): Promise<void> {
+  const page = await load('/', { cache: 'no-cache' });
+  // A newer build may have come out since this worker's script was loaded.
+  if (!(await page.clone().text()).includes(pageScript)) throw new Error('The page is of another build');
+  const responses = await Promise.all(
+    assets.map(
+      async (asset) => [`/${asset}`, (await caches.match(`/${asset}`)) ?? (await load(`/${asset}`))] as const,
+    ),
+  );
+  const cache = await caches.open(cacheName);
+  await Promise.all(
+    [['/', page] as const, ...responses].map(([path, response]) => cache.put(path, response)),
+  );
+}
+
+async function load(path: string, options?: RequestInit): Promise<Response> {
+  const response = await fetch(path, options);
+  if (!response.ok) throw new Error(`${path} is not available (${response.status})`);
+  return response;
+}
+
+/** Deletes the pages of builds that no tab runs any more. */
+async function dropUnusedBuilds(): Promise<void> {
+  const { held = [] } = await navigator.locks.query();
+  const used = new Set([cacheName, ...held.map(({ name }) => name)]);
+  const unused = (await caches.keys()).filter((name) => name.startsWith(pagesOfBuild('')) && !used.has(name));
+  await Promise.all(unused.map((name) => caches.delete(name)));
+}

@@ -1,0 +1,2 @@
+// Each module listens to the events of its own task.
+import './kept-pages';
