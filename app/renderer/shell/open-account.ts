@@ -128,6 +128,7 @@ export function openAccount(
   });
   const streaming = new AccountStreamingTelemetry({ account: services, baseUrl, platform });
   const voice = new AccountVoice({
+    userId,
     communitiesApi,
     realtime,
     platform,

@@ -1,28 +1,31 @@
+import { subscribeAudioSettings } from '../audio/audio-settings';
 import { SystemSoundPlayer } from '../audio/live/system-sounds';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
-import type { VoiceModerationCommand } from '../core/realtime-events';
+import type { VoiceChannelPresence, VoiceModerationCommand } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { userErrorMessage } from '../core/user-error-message';
 import type { PlatformAdapter } from '../platform/platform';
+import { VoicePresenceTracker } from './presence-cues';
 import { VoiceChannelSession, type VoiceChannelSessionServices } from './session/voice-channel-session';
 
-interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds' | 'sources' | 'openRoom'> {
+interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds' | 'openRoom'> {
+  readonly userId: string;
   readonly realtime: VoiceChannelSessionServices['realtime'] &
     Pick<RealtimeClient, 'on' | 'off' | 'reportVoiceMoveResult'>;
-  readonly platform: VoiceChannelSessionServices['sources'] &
+  readonly platform: VoiceChannelSessionServices['platform'] &
     Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged' | 'getSystemSoundData'>;
 }
 
 /** The account's voice channels: the user's session, and what the service says about it. */
 export class AccountVoice implements AccountPart {
   readonly session: VoiceChannelSession;
+  private readonly tracker = new VoicePresenceTracker();
 
   constructor(private readonly services: AccountVoiceServices) {
     this.session = new VoiceChannelSession({
       ...services,
       sounds: new SystemSoundPlayer((name) => services.platform.getSystemSoundData(name)),
-      sources: services.platform,
       openRoom: async (surroundings) => {
         const { VoiceRoom } = await import('./session/voice-room');
         return new VoiceRoom(surroundings);
@@ -42,23 +45,41 @@ export class AccountVoice implements AccountPart {
         'voice:disconnected': ({ reason, voiceSessionId }) => session.dismissed(reason, voiceSessionId),
         'voice:moderation:state': ({ serverMuted }) => session.setServerMuted(serverMuted),
         'voice:moderation:command': (command) => void this.obey(command),
+        'voice:participants': (presence) => this.playCue(presence),
         'realtime:ready': () => session.refreshMediaPermissions(),
         'community:updated': ({ communityId }) => {
           const { connection } = session.state.getState();
           if (connection?.communityId === communityId) session.refreshMediaPermissions();
         },
-        disconnect: () => session.connectionLost(),
+        disconnect: () => {
+          this.tracker.reset();
+          session.connectionLost();
+        },
         closing: leave,
       }),
       platform.onInputSettingsChanged(({ microphoneActivationMode }) =>
         session.talk.setMode(microphoneActivationMode),
       ),
+      subscribeAudioSettings(({ allowGameMode }) => session.setGameModeAllowed(allowGameMode)),
       () => window.removeEventListener('pagehide', leave),
     ];
     return () => {
       leave();
       for (const stop of stops) stop();
     };
+  }
+
+  private playCue(presence: VoiceChannelPresence): void {
+    const { desired } = this.session.state.getState();
+    if (desired.kind !== 'joined') this.tracker.reset();
+    else if (desired.channelId === presence.channelId) this.compare(presence);
+  }
+
+  private compare(presence: VoiceChannelPresence): void {
+    const { hasJoined, hasLeft } = this.tracker.update(presence, this.services.userId);
+    // One sound replaces the other.
+    if (hasLeft) this.session.playSound('voice-leave');
+    else if (hasJoined) this.session.playSound('voice-join');
   }
 
   private async obey({ type, channelId, requestId }: VoiceModerationCommand): Promise<void> {

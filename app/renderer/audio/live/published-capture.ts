@@ -11,19 +11,26 @@ export type Publisher = Pick<LocalParticipant, 'publishTrack' | 'unpublishTrack'
 /** A camera or screen with the tracks that the room gets of it. */
 export class PublishedCapture {
   private readonly tracks = new Set<LocalTrack>();
+  private readonly ending = new AbortController();
 
   constructor(
     public stream: MediaStream,
     private readonly publisher: Publisher,
   ) {}
 
+  /** Rejects at the end, for which a lost room would let its callers wait. */
   publish(track: LocalTrack, options: TrackPublishOptions): Promise<LocalTrackPublication> {
     this.tracks.add(track);
-    return this.publisher.publishTrack(track, options);
+    const { signal } = this.ending;
+    const end = new Promise<never>((_resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason));
+    });
+    return Promise.race([this.publisher.publishTrack(track, options), end]);
   }
 
   /** At once, also while something is being published. */
   end(): void {
+    this.ending.abort();
     stopTracks(this.stream);
     for (const track of this.tracks) this.withdraw(track);
   }

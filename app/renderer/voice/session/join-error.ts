@@ -1,4 +1,4 @@
-import { ApiError } from '@nadri/api-client';
+import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import { classifyMediaError, type MediaErrorKind } from '../../audio/media-errors';
 import { MicrophonePostponedError } from '../../audio/microphone';
 import { UserError } from '../../core/user-error';
@@ -20,18 +20,23 @@ const MICROPHONE_TEXTS: Partial<Record<MediaErrorKind, string>> = {
   unavailable: 'Микрофон недоступен: он занят другим приложением или браузер не смог его открыть.',
 };
 
+/** They have texts of their own. */
+const KNOWN = [ApiError, RequestTimeoutError, UserError, MicrophonePostponedError];
+
 const NO_CONNECTION = /not connected|voice:connect timeout|signaling/i;
 const STALE_SESSION = /duplicate.?identity|participant.*already/i;
+
+/** The user's seat belongs to another device, or to an earlier run. */
+export const isTakenOver = (error: unknown): boolean =>
+  error instanceof Error && STALE_SESSION.test(error.message);
 
 export function joinErrorText(error: unknown, stage: JoinStage): string {
   const microphoneText = stage === 'microphone' && MICROPHONE_TEXTS[classifyMediaError(error)];
   if (microphoneText) return microphoneText;
-  if (error instanceof ApiError || error instanceof UserError || error instanceof MicrophonePostponedError)
-    return userErrorMessage(error);
-  const message = error instanceof Error ? error.message : '';
-  if (NO_CONNECTION.test(message)) {
+  if (KNOWN.some((known) => error instanceof known)) return userErrorMessage(error);
+  if (error instanceof Error && NO_CONNECTION.test(error.message)) {
     return 'Нет соединения с сервером. Дождитесь восстановления подключения и попробуйте снова.';
   }
-  if (STALE_SESSION.test(message)) return 'Голосовая сессия устарела. Попробуйте подключиться ещё раз.';
+  if (isTakenOver(error)) return 'Голосовая сессия устарела. Попробуйте подключиться ещё раз.';
   return STAGE_TEXTS[stage];
 }

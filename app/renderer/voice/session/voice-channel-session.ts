@@ -8,10 +8,10 @@ import { TalkSwitch } from '../../audio/live/talk-switch';
 import { clampVolumePercent } from '../../audio/live/voice-filters';
 import type { ConnectionTelemetry } from '../../core/connection-telemetry';
 import type { RealtimeClient } from '../../core/realtime-client';
-import { abortableDelay, type ReconnectAttempt, reconnectPolicy } from '../../core/reconnect-loop';
 import type { SessionActivity } from '../../core/session-activity';
 import { SingleRun } from '../../core/single-run';
 import { UserError } from '../../core/user-error';
+import type { PlatformAdapter } from '../../platform/platform';
 import type { ScreenShareRequest } from '../share-settings';
 import type { StreamingTelemetry } from '../streaming-telemetry';
 import type {
@@ -20,60 +20,14 @@ import type {
   VoiceChannel,
   VoiceChannelState,
 } from '../voice-channel';
-import { type JoinStage, joinErrorText } from './join-error';
+import { isTakenOver, joinErrorText } from './join-error';
 import { audioOf, loadParticipantAudio, saveParticipantAudio } from './participant-audio';
 import type { ScreenSources } from './screen-share';
 import { VoiceLevels } from './voice-levels';
+import { VoiceRecovery } from './voice-recovery';
 import type { VoiceRoom, VoiceRoomSurroundings } from './voice-room';
+import { initialState, rightsOf, withoutChannel, withoutMedia } from './voice-state';
 import { VoiceStay } from './voice-stay';
-
-const initialState: VoiceChannelState = {
-  status: 'idle',
-  desired: { kind: 'idle' },
-  serverParticipation: 'absent',
-  mediaSession: 'absent',
-  connection: null,
-  muted: false,
-  deafened: false,
-  serverMuted: false,
-  microphoneActivationMode: 'automatic',
-  pttPressed: false,
-  transmitting: false,
-  gameModeAllowed: false,
-  gameMode: false,
-  participantAudio: {},
-  technicallyMutedUserIds: [],
-  cameraEnabled: false,
-  screenShareEnabled: false,
-  screenShareInfo: null,
-  canPublishCamera: false,
-  canPublishScreenShare: false,
-  videoStreams: [],
-  deviceWarning: null,
-  error: null,
-};
-
-/** What belongs to a media room and ends with it. */
-const withoutMedia = {
-  transmitting: false,
-  technicallyMutedUserIds: [],
-  cameraEnabled: false,
-  screenShareEnabled: false,
-  screenShareInfo: null,
-  videoStreams: [],
-  deviceWarning: null,
-} satisfies Partial<VoiceChannelState>;
-
-/** What belongs to a channel and ends when the user leaves it. */
-const withoutChannel = {
-  ...withoutMedia,
-  serverParticipation: 'absent',
-  mediaSession: 'absent',
-  connection: null,
-  serverMuted: false,
-  canPublishCamera: false,
-  canPublishScreenShare: false,
-} satisfies Partial<VoiceChannelState>;
 
 export interface VoiceChannelSessionServices {
   readonly realtime: Pick<
@@ -83,7 +37,7 @@ export interface VoiceChannelSessionServices {
   readonly communitiesApi: Pick<CommunitiesClient, 'getVoiceAccess'>;
   readonly telemetry: Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
   readonly sounds: Pick<SystemSoundPlayer, 'preload' | 'play'>;
-  readonly sources: ScreenSources;
+  readonly platform: ScreenSources & Pick<PlatformAdapter, 'ensureAudioOutputUnmuted'>;
   /** Missing where shared screens aren't measured. */
   readonly streaming?: StreamingTelemetry;
   /** Loads the client of the media server first. */
@@ -100,14 +54,6 @@ const SHARE_IS_OVER = 'Трансляция уже завершена';
 const STREAM_LIMIT_MS = 4_000;
 const RIGHTS_PAUSE_MS = 1_000;
 
-const rightsOf = ({ canPublishCamera, canPublishScreenShare }: VoiceAccess) => ({
-  canPublishCamera: canPublishCamera === true,
-  canPublishScreenShare: canPublishScreenShare === true,
-});
-
-/** After the service has ended the connection, it says why; the user must not be back before. */
-const EXPLANATION_MS = 1_000;
-
 /** The user's place in the voice channels: in one of them at a time, or in none. */
 export class VoiceChannelSession implements VoiceChannel {
   readonly state = createStore<VoiceChannelState>(() => ({
@@ -121,10 +67,18 @@ export class VoiceChannelSession implements VoiceChannel {
   /** Null as soon as the user leaves, or has lost the channel. */
   private stay: VoiceStay | null = null;
   private leaving: Promise<void> | null = null;
+  private readonly recovery: VoiceRecovery;
   private readonly rights = new SingleRun(() => this.readRights());
   private readonly shareListeners = new Set<(notice: ScreenShareStartedNotice) => void>();
 
   constructor(private readonly services: VoiceChannelSessionServices) {
+    this.recovery = new VoiceRecovery(services.realtime, {
+      announce: (stay) => this.announceAgain(stay),
+      openRoom: (stay, signal) => this.openRoom(stay, signal),
+      openMicrophone: (stay) => this.openMicrophone(stay),
+      restored: (stay) => this.arrive(stay),
+      failed: (stay) => this.giveUp(stay),
+    });
     this.talk.state.subscribe(({ muted, microphoneActivationMode, pttPressed }) =>
       this.applyToMicrophone({ muted, microphoneActivationMode, pttPressed }),
     );
@@ -215,6 +169,7 @@ export class VoiceChannelSession implements VoiceChannel {
     stay.record({ event_name: 'user_connection_initiated', new_state: 'connecting' });
     realtime.setUrgent(true);
     prepareMicrophone();
+    void this.ensureAudible(stay);
     sounds.preload('self-voice-disconnected').catch(() => {});
     this.state.setState({
       ...withoutChannel,
@@ -231,28 +186,36 @@ export class VoiceChannelSession implements VoiceChannel {
     });
     stay.joining = this.join(stay, otherVoiceSessionIds).finally(() => {
       stay.joining = null;
-      if (this.stay === stay && !this.isHealthy(stay)) this.recover(stay);
+      if (!stay.isOver && !this.recovery.isHealthy(stay)) this.recover(stay);
     });
     return stay.joining;
   }
 
-  private async join(stay: VoiceStay, otherVoiceSessionIds: readonly string[]): Promise<void> {
-    let stage: JoinStage = 'session';
+  /** The host may have muted the whole window. */
+  private async ensureAudible(stay: VoiceStay): Promise<void> {
     try {
-      await this.announce(stay, otherVoiceSessionIds);
-      if (stay.isOver) return;
-      const access = await this.access(stay);
-      if (stay.isOver) return;
-      stage = 'server';
-      const room = await this.openRoom(stay, access);
-      if (stay.isOver) return;
+      const { wasMuted, isMuted } = await this.services.platform.ensureAudioOutputUnmuted();
       stay.record({
-        event_name: 'media_connection_established',
-        stage_duration_ms: stay.trace.stageDuration(),
-        outcome: 'success',
+        event_name: 'audio_playback_diagnostic',
+        source_error_code: wasMuted ? 'web_contents_audio_unmuted' : 'web_contents_audio_not_muted',
+        deafened: this.state.getState().deafened,
+        playback_sink_id: 'default',
+        outcome: isMuted ? 'failed' : 'success',
       });
-      stage = 'microphone';
-      await this.openMicrophone(room, access);
+    } catch (error) {
+      stay.record({
+        event_name: 'audio_graph_error',
+        level: 'error',
+        source_error_code: 'web_contents_audio_mute_check_failed',
+        outcome: 'failed',
+        error,
+      });
+    }
+  }
+
+  private async join(stay: VoiceStay, otherVoiceSessionIds: readonly string[]): Promise<void> {
+    try {
+      await stay.during(this.prepare(stay, otherVoiceSessionIds));
       if (stay.isOver) return;
       this.arrive(stay);
       stay.record({
@@ -272,8 +235,23 @@ export class VoiceChannelSession implements VoiceChannel {
         outcome: 'failed',
         error,
       });
-      throw new UserError(this.fail(stay, joinErrorText(error, stage)), { cause: error });
+      throw new UserError(this.fail(stay, joinErrorText(error, stay.stage)), { cause: error });
     }
+  }
+
+  private async prepare(stay: VoiceStay, otherVoiceSessionIds: readonly string[]): Promise<void> {
+    await this.announce(stay, otherVoiceSessionIds);
+    if (stay.isOver) return;
+    stay.stage = 'server';
+    await this.openRoom(stay);
+    if (stay.isOver) return;
+    stay.record({
+      event_name: 'media_connection_established',
+      stage_duration_ms: stay.trace.stageDuration(),
+      outcome: 'success',
+    });
+    stay.stage = 'microphone';
+    await this.openMicrophone(stay);
   }
 
   /** Takes the user's seat in the channel, without which the media server admits nobody, or takes it again. */
@@ -290,39 +268,51 @@ export class VoiceChannelSession implements VoiceChannel {
     this.sendVoiceState();
   }
 
+  private async announceAgain(stay: VoiceStay): Promise<void> {
+    try {
+      await this.announce(stay);
+    } catch (error) {
+      if (isTakenOver(error)) this.dismissed('transferred', stay.voiceSessionId);
+      // The channel may be closed to the user since.
+      else this.refreshMediaPermissions();
+      throw error;
+    }
+  }
+
   private access({ channelId, voiceSessionId }: VoiceStay): Promise<VoiceAccess> {
     return this.services.communitiesApi.getVoiceAccess(channelId, { voiceSessionId });
   }
 
-  private async openRoom(stay: VoiceStay, access: VoiceAccess, signal?: AbortSignal): Promise<VoiceRoom> {
+  /** Camera and shared screen end with the former room. */
+  private async openRoom(stay: VoiceStay, signal?: AbortSignal): Promise<void> {
+    const access = await this.access(stay);
+    signal?.throwIfAborted();
+    if (stay.isOver) return;
+    stay.isListening = access.canPublish === false;
     stay.record({ event_name: 'media_connection_started' });
     stay.room?.close();
-    this.state.setState({
-      ...withoutMedia,
-      ...rightsOf(access),
-    });
+    this.state.setState({ ...withoutMedia, ...rightsOf(access) });
     const room = await this.services.openRoom(this.surroundingsOf(stay));
     if (stay.isOver) {
       room.close();
-      return room;
+      return;
     }
     stay.room = room;
     await room.connect(access, signal);
-    if (stay.isOver) return room;
+    if (stay.isOver) return;
     this.voiceLevels.start({
       userId: room.userId,
       stream: () => (room.microphone.isHeard ? room.microphone.stream : null),
     });
-    return room;
   }
 
-  private async openMicrophone(room: VoiceRoom, access: VoiceAccess): Promise<void> {
-    if (access.canPublish === false) return;
+  private async openMicrophone({ room, isListening }: VoiceStay): Promise<void> {
+    if (!room || isListening) return;
     room.microphone.setOpen(this.mayTalk);
     try {
       await room.microphone.open();
     } catch (error) {
-      // The recovery opens it again.
+      // A recovery opens it again.
       if (room.isConnected) throw error;
     }
   }
@@ -450,8 +440,13 @@ export class VoiceChannelSession implements VoiceChannel {
     this.stay?.room?.voices.apply();
   }
 
+  setGameModeAllowed(gameModeAllowed: boolean): void {
+    this.state.setState({ gameModeAllowed });
+    if (!gameModeAllowed) this.setGameMode(false);
+  }
+
   setGameMode(wanted: boolean): void {
-    const gameMode = wanted && getAudioSettings().allowGameMode;
+    const gameMode = wanted && this.state.getState().gameModeAllowed;
     this.state.setState({ gameMode });
     this.stay?.room?.voices.setGameMode(gameMode);
   }
@@ -569,8 +564,9 @@ export class VoiceChannelSession implements VoiceChannel {
   private showMicrophone(): void {
     const { stay } = this;
     if (!stay?.room) return;
-    const { isHeard: transmitting, isMissing } = stay.room.microphone;
-    this.state.setState({ transmitting, deviceWarning: isMissing ? 'check-devices' : null });
+    const { room } = stay;
+    const transmitting = room.microphone.isHeard;
+    this.state.setState({ transmitting, deviceWarning: room.hasDeviceTrouble ? 'check-devices' : null });
     if (!transmitting || stay.wasHeard || this.status !== 'connected') return;
     stay.wasHeard = true;
     this.playSound('self-voice-connected', () => !stay.isOver && this.state.getState().transmitting);
@@ -594,12 +590,12 @@ export class VoiceChannelSession implements VoiceChannel {
   // Lost connections
 
   private surroundingsOf(stay: VoiceStay): VoiceRoomSurroundings {
-    const { sources, streaming } = this.services;
+    const { platform, streaming } = this.services;
     const { channelId, voiceSessionId } = stay;
     return {
       channelId,
       voiceSessionId,
-      sources,
+      sources: platform,
       streaming,
       state: () => this.state.getState(),
       show: (change) => this.state.setState(change),
@@ -607,6 +603,7 @@ export class VoiceChannelSession implements VoiceChannel {
       setSpeakers: (levels) => this.voiceLevels.setSpeakers(levels),
       microphoneChanged: () => this.showMicrophone(),
       interrupted: () => {
+        this.state.setState({ mediaSession: 'reconnecting' });
         this.playLost(stay);
         this.recover(stay);
         this.refreshMediaPermissions();
@@ -620,6 +617,7 @@ export class VoiceChannelSession implements VoiceChannel {
           outcome: 'interrupted',
         });
         stay.isDismissed = isDismissed;
+        this.state.setState({ mediaSession: 'failed' });
         this.talk.release();
         this.playLost(stay);
         this.recover(stay);
@@ -639,10 +637,6 @@ export class VoiceChannelSession implements VoiceChannel {
     return () => this.shareListeners.delete(listener);
   }
 
-  private isHealthy({ room }: VoiceStay): boolean {
-    return this.services.realtime.connected && room?.isConnected === true;
-  }
-
   /** The connection to the service is lost. */
   connectionLost(): void {
     if (this.stay) this.recover(this.stay);
@@ -651,80 +645,8 @@ export class VoiceChannelSession implements VoiceChannel {
   private recover(stay: VoiceStay): void {
     // A join sees to it at its end.
     if (stay.isOver || stay.joining) return;
-    const mediaSession = stay.room?.isConnected ? 'connected' : stay.room?.isOver ? 'failed' : 'reconnecting';
-    this.state.setState({ status: 'reconnecting', serverParticipation: 'unknown', mediaSession });
-    stay.record({
-      event_name: 'media_connection_unstable',
-      level: 'warn',
-      reason_code: this.services.realtime.connected
-        ? 'media_connection_disconnected'
-        : 'signaling_disconnected',
-      previous_state: 'connected',
-      new_state: 'reconnecting',
-      outcome: 'interrupted',
-    });
-    if (stay.recovery.active) return;
-    stay.recovery
-      .start((attempt) => this.reconnect(stay, attempt))
-      .catch(() => false)
-      .then((isRestored) => {
-        if (stay.isOver) return;
-        if (!isRestored) this.giveUp(stay);
-        else if (!this.isHealthy(stay)) this.recover(stay);
-      });
-  }
-
-  private async reconnect(stay: VoiceStay, { signal }: ReconnectAttempt): Promise<boolean> {
-    const { signalingTimeoutMs, liveKitTimeoutMs } = reconnectPolicy;
-    const isOver = () => signal.aborted || stay.isOver;
-    stay.trace.nextAttempt();
-    stay.record({
-      event_name: 'reconnect_attempt_started',
-      level: 'warn',
-      previous_state: 'reconnecting',
-      new_state: 'reconnecting',
-    });
-    try {
-      if (stay.isDismissed) await abortableDelay(EXPLANATION_MS, signal);
-      stay.isDismissed = false;
-      await this.services.realtime.waitUntilConnected(signal, signalingTimeoutMs);
-      if (isOver()) return false;
-      await this.announce(stay);
-      if (isOver()) return false;
-      if (!(await stay.room?.waitUntilConnected(liveKitTimeoutMs, signal))) {
-        if (isOver()) return false;
-        await this.rebuild(stay, signal);
-      }
-      if (isOver()) return false;
-      this.arrive(stay);
-      stay.record({
-        event_name: 'reconnect_attempt_succeeded',
-        previous_state: 'reconnecting',
-        new_state: 'connected',
-        outcome: 'success',
-      });
-      return true;
-    } catch (error) {
-      if (!isOver()) {
-        stay.record({
-          event_name: 'reconnect_attempt_failed',
-          level: 'error',
-          reason_code: 'media_connection_failed',
-          outcome: 'failed',
-          error,
-        });
-      }
-      return false;
-    }
-  }
-
-  /** Camera and shared screen end with the former room. */
-  private async rebuild(stay: VoiceStay, signal: AbortSignal): Promise<void> {
-    const access = await this.access(stay);
-    signal.throwIfAborted();
-    const room = await this.openRoom(stay, access, signal);
-    signal.throwIfAborted();
-    await this.openMicrophone(room, access);
+    this.state.setState({ status: 'reconnecting', serverParticipation: 'unknown' });
+    void this.recovery.run(stay);
   }
 
   private giveUp(stay: VoiceStay): void {

@@ -13,13 +13,17 @@ import {
   Track,
   type TrackPublication,
 } from 'livekit-client';
+import { getAudioSettings } from '../../audio/audio-settings';
 import type { Publisher } from '../../audio/live/published-capture';
 import type { TelemetryFields } from '../../core/connection-telemetry';
 import { reconnectPolicy } from '../../core/reconnect-loop';
 import type { StreamingTelemetry } from '../streaming-telemetry';
 import type { VideoStream, VoiceChannelState } from '../voice-channel';
 import { Camera } from './camera';
+import { ChosenDevices } from './chosen-devices';
+import { audioOf } from './participant-audio';
 import { participantUserId } from './participant-id';
+import { followReceivedSound, publicationFields } from './received-sound';
 import { RemoteVoices } from './remote-voices';
 import { ScreenShare, type ScreenSources, type SharedScreen } from './screen-share';
 import { VoiceMicrophone } from './voice-microphone';
@@ -52,6 +56,7 @@ export interface VoiceRoomSurroundings {
 export class VoiceRoom {
   readonly microphone: VoiceMicrophone;
   readonly voices: RemoteVoices;
+  private readonly devices: ChosenDevices;
   readonly camera: Camera;
   readonly screenShare: ScreenShare;
   private readonly room = new Room({
@@ -80,6 +85,7 @@ export class VoiceRoom {
     this.microphone = new VoiceMicrophone(this.room.localParticipant, {
       changed: () => this.isClosed || around.microphoneChanged(),
     });
+    this.devices = new ChosenDevices(() => this.isClosed || around.microphoneChanged());
     this.voices = new RemoteVoices({ wishes: around.state, record: around.record });
     this.camera = new Camera(this.publisher, (track) => {
       if (this.isClosed) return;
@@ -121,6 +127,11 @@ export class VoiceRoom {
 
   private get ownStream() {
     return { userId: this.userId, local: true };
+  }
+
+  /** The user may be heard or hear on other devices than they believe. */
+  get hasDeviceTrouble(): boolean {
+    return this.microphone.isMissing || this.devices.isMissing;
   }
 
   get isConnected(): boolean {
@@ -184,6 +195,7 @@ export class VoiceRoom {
   close(): void {
     this.isClosed = true;
     this.microphone.close();
+    this.devices.close();
     this.camera.close();
     this.screenShare.stop();
     this.voices.close();
@@ -248,7 +260,45 @@ export class VoiceRoom {
     } else {
       this.voices.play(userId, track as RemoteAudioTrack);
       this.showMute(publication, participant);
+      void this.followSound(track, publication, participant);
     }
+  }
+
+  private followSound(
+    track: RemoteTrack,
+    publication: RemoteTrackPublication,
+    participant: RemoteParticipant,
+  ): Promise<void> {
+    const { record, state } = this.around;
+    return followReceivedSound({
+      track,
+      publication,
+      identity: participant.identity,
+      isOver: () => this.isClosed,
+      wishes: () => {
+        const { participantAudio, deafened } = state();
+        const { muted, volume } = audioOf(participantAudio, participantUserId(participant));
+        const { outputVolume } = getAudioSettings();
+        return {
+          participant_muted: muted,
+          participant_volume: volume,
+          deafened,
+          output_volume: outputVolume,
+        };
+      },
+      record,
+    });
+  }
+
+  private reportPublication(publication: RemoteTrackPublication, { identity }: RemoteParticipant): void {
+    const report = (source_error_code: string) => {
+      if (this.isClosed) return;
+      const fields = publicationFields(publication, identity);
+      const event_name = 'audio_playback_diagnostic';
+      this.around.record({ event_name, source_error_code, ...fields, outcome: 'success' });
+    };
+    report('remote_audio_publication_observed');
+    setTimeout(report, 2_000, 'remote_audio_publication_after_2s');
   }
 
   private measure(track: RemoteTrack, { trackSid, videoQuality }: RemoteTrackPublication, userId: string) {
@@ -313,7 +363,9 @@ export class VoiceRoom {
     if (others.length < videoStreams.length) this.around.show({ videoStreams: others });
   }
 
-  private announce({ source, trackSid }: RemoteTrackPublication, participant: RemoteParticipant): void {
+  private announce(publication: RemoteTrackPublication, participant: RemoteParticipant): void {
+    const { source, trackSid } = publication;
+    if (source === Track.Source.Microphone) this.reportPublication(publication, participant);
     if (source !== Track.Source.ScreenShare || this.knownScreens.has(trackSid)) return;
     this.knownScreens.add(trackSid);
     if (this.announcesScreens) this.around.screenShareStarted(participantUserId(participant), trackSid);

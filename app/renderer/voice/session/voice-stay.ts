@@ -1,6 +1,7 @@
 import type { ConnectionTelemetry, TelemetryFields } from '../../core/connection-telemetry';
 import type { ConnectionTrace } from '../../core/connection-trace';
 import { ReconnectLoop } from '../../core/reconnect-loop';
+import type { JoinStage } from './join-error';
 import type { VoiceRoom } from './voice-room';
 
 type Telemetry = Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'record'>;
@@ -16,19 +17,34 @@ export class VoiceStay {
   room: VoiceRoom | null = null;
   /** Resolves when the user is in the channel or has left it. */
   joining: Promise<void> | null = null;
-  isOver = false;
+  stage: JoinStage = 'session';
+  /** The user may only listen. */
+  isListening = false;
   /** The media server has ended the connection by itself, and the service is about to say why. */
   isDismissed = false;
   /** The user knows that the connection is lost. */
   isInterrupted = false;
   /** Others have heard the user, or could have. */
   wasHeard = false;
+  private readonly ending = new AbortController();
 
   constructor(
     readonly channelId: string,
     private readonly telemetry: Telemetry,
   ) {
     this.trace = telemetry.startTrace('voice_channel');
+  }
+
+  get isOver(): boolean {
+    return this.ending.signal.aborted;
+  }
+
+  /** Waits for the work, but not beyond the end: a lost room answers late. */
+  async during(work: Promise<void>): Promise<void> {
+    const end = new Promise<void>((resolve) => {
+      this.ending.signal.addEventListener('abort', () => resolve());
+    });
+    await Promise.race([work, end]);
   }
 
   record(fields: TelemetryFields): void {
@@ -38,7 +54,7 @@ export class VoiceStay {
   /** Nothing is captured or heard afterwards. */
   end(): void {
     if (this.isOver) return;
-    this.isOver = true;
+    this.ending.abort();
     this.recovery.cancel();
     this.room?.close();
     this.room = null;

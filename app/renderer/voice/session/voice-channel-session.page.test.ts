@@ -1,0 +1,260 @@
+import { ApiError, type VoiceAccess } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ConnectionTrace } from '../../core/connection-trace';
+import type { VoiceConnectResult } from '../../core/realtime-client';
+import { VoiceChannelSession } from './voice-channel-session';
+import type { VoiceRoom, VoiceRoomSurroundings } from './voice-room';
+
+const ACCESS: VoiceAccess = {
+  serverUrl: 'http://service',
+  participantToken: 'token',
+  canPublish: true,
+  canPublishCamera: true,
+  canPublishScreenShare: true,
+};
+
+/** Does at once what a room does, and notes it. */
+class FakeRoom {
+  isConnected = false;
+  isOver = false;
+  userId = 'anna';
+  hasDeviceTrouble = false;
+  readonly microphone = {
+    isOpen: false,
+    isHeard: false,
+    stream: null,
+    setOpen: (isOpen: boolean) => {
+      if (isOpen !== this.microphone.isOpen) this.log.push(isOpen ? 'talk' : 'mute');
+      this.microphone.isOpen = isOpen;
+    },
+    open: async () => void this.log.push('open microphone'),
+  };
+  readonly camera = { start: async () => {}, stop: () => this.log.push('stop camera') };
+  readonly screenShare = { start: async () => {}, stop: () => this.log.push('stop sharing') };
+  readonly voices = { apply() {}, setGameMode() {} };
+
+  constructor(
+    readonly around: VoiceRoomSurroundings,
+    private readonly log: string[],
+  ) {}
+
+  async connect(): Promise<void> {
+    this.log.push('connect');
+    this.isConnected = true;
+  }
+
+  async waitUntilConnected(): Promise<boolean> {
+    return this.isConnected;
+  }
+
+  close(): void {
+    this.log.push('close');
+  }
+
+  lose(isDismissed = false): void {
+    this.isConnected = false;
+    this.isOver = true;
+    this.around.lost(isDismissed);
+  }
+}
+
+class Surroundings {
+  readonly log: string[] = [];
+  readonly rooms: FakeRoom[] = [];
+  readonly realtime = {
+    connected: true,
+    waitUntilConnected: async () => {
+      if (!this.realtime.connected) throw new Error('signaling reconnect timeout');
+    },
+    connectVoice: async (channelId: string): Promise<VoiceConnectResult> => {
+      this.log.push(`enter ${channelId}`);
+      await this.pause;
+      const connection = { channelId, communityId: 'club', channelName: '', communityName: '' };
+      return { ok: true, connection: { ...connection, serverMuted: this.serverMuted } };
+    },
+    disconnectVoice: async () => {
+      this.log.push('leave');
+      return { ok: true };
+    },
+    updateVoiceState() {},
+    setUrgent() {},
+  };
+  serverMuted = false;
+  pause: Promise<void> | undefined;
+  getVoiceAccess = async () => ACCESS;
+  readonly session = new VoiceChannelSession({
+    realtime: this.realtime,
+    communitiesApi: { getVoiceAccess: () => this.getVoiceAccess() },
+    telemetry: {
+      startTrace: () => new ConnectionTrace('voice_channel'),
+      finishTrace() {},
+      record: () => undefined,
+    },
+    sounds: { preload: async () => new Uint8Array(), play: async () => {} },
+    platform: {
+      ensureAudioOutputUnmuted: async () => ({ wasMuted: false, isMuted: false }),
+      selectDisplayMediaSource: async () => {},
+      listDisplayMediaSources: async () => [],
+    },
+    openRoom: async (around) => {
+      const room = new FakeRoom(around, this.log);
+      this.rooms.push(room);
+      return room as unknown as VoiceRoom;
+    },
+  });
+
+  get room(): FakeRoom {
+    return this.rooms.at(-1)!;
+  }
+
+  /** What has been done since the last question. */
+  done(): string[] {
+    return this.log.splice(0);
+  }
+}
+
+let around: Surroundings;
+let session: VoiceChannelSession;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal(
+    'AudioContext',
+    class {
+      close = async () => {};
+    },
+  );
+  vi.stubGlobal('AnalyserNode', class {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  around = new Surroundings();
+  session = around.session;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const state = () => session.state.getState();
+
+test('a moderator has muted the user before they come: nothing is said on the way in', async () => {
+  around.serverMuted = true;
+  await session.connect('workshop');
+  expect(around.done()).toEqual(['enter workshop', 'connect', 'open microphone']);
+  session.setServerMuted(false);
+  expect(around.done()).toEqual(['talk']);
+});
+
+test('mute and deafness go along into another channel, and end with the stay', async () => {
+  await session.connect('workshop');
+  session.setMuted(true);
+  session.setDeafened(true);
+  around.done();
+  await session.connect('store');
+  expect(around.done()).toEqual(['leave', 'close', 'enter store', 'connect', 'open microphone']);
+  expect(state()).toMatchObject({ muted: true, deafened: true, status: 'connected' });
+  await session.disconnect();
+  expect(state()).toMatchObject({ muted: false, deafened: false, status: 'idle', error: null });
+  expect(session.isFullyDisconnected).toBe(true);
+});
+
+test('who leaves while joining has not joined', async () => {
+  let goOn = () => {};
+  around.pause = new Promise((resolve) => {
+    goOn = resolve;
+  });
+  const joining = session.connect('workshop');
+  await session.disconnect();
+  // A request that hangs must not keep the next join waiting.
+  await joining;
+  goOn();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(around.done()).toEqual(['enter workshop', 'leave']);
+  expect(state().status).toBe('idle');
+});
+
+test('a failed join says why, gives the seat back, and leaves nothing open', async () => {
+  around.getVoiceAccess = async () => {
+    throw new Error('signaling is away');
+  };
+  const text = 'Нет соединения с сервером. Дождитесь восстановления подключения и попробуйте снова.';
+  await expect(session.connect('workshop')).rejects.toThrow(text);
+  expect(state()).toMatchObject({ status: 'failed', desired: { kind: 'idle' }, error: text });
+  expect(around.done()).toEqual(['enter workshop', 'leave']);
+  expect(session.sessionActivity()).toBe('none');
+});
+
+test('the service was away: a healthy room goes on, with what a moderator has decided meanwhile', async () => {
+  await session.connect('workshop');
+  around.done();
+  session.connectionLost();
+  around.serverMuted = true;
+  expect(state().status).toBe('reconnecting');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(around.done()).toEqual(['enter workshop', 'mute', 'open microphone']);
+  expect(state()).toMatchObject({ status: 'connected', serverMuted: true });
+});
+
+test('a lost room is replaced', async () => {
+  await session.connect('workshop');
+  around.done();
+  around.room.lose();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(around.done()).toEqual(['enter workshop', 'close', 'connect', 'talk', 'open microphone']);
+  expect(state().status).toBe('connected');
+});
+
+test('who is sent away does not come back by themselves', async () => {
+  await session.connect('workshop');
+  around.done();
+  around.room.lose(true);
+  await vi.advanceTimersByTimeAsync(100);
+  session.dismissed('forced', session.voiceSessionId ?? '');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(around.done()).toEqual(['close', 'leave']);
+  expect(state()).toMatchObject({
+    status: 'failed',
+    error: 'Вы были отключены от голосового канала модератором',
+  });
+});
+
+test('a recovery that was given up holds neither the microphone nor a call back', async () => {
+  await session.connect('workshop');
+  around.realtime.connected = false;
+  session.connectionLost();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(state()).toMatchObject({
+    status: 'failed',
+    desired: { kind: 'joined', channelId: 'workshop' },
+    error: 'Не удалось восстановить голосовое подключение',
+  });
+  session.connectionLost();
+  expect([session.isJoined, session.sessionActivity(), state().status]).toEqual([false, 'none', 'failed']);
+});
+
+test('a move does not bring back who has just left', async () => {
+  await session.connect('workshop');
+  await session.move('store');
+  expect(state().connection?.channelId).toBe('store');
+  await session.disconnect();
+  around.done();
+  await expect(session.move('workshop')).rejects.toThrow();
+  expect(around.done()).toEqual([]);
+});
+
+test('lost rights end camera and sharing, a lost channel the stay', async () => {
+  await session.connect('workshop');
+  around.done();
+  around.getVoiceAccess = async () => ({ ...ACCESS, canPublishScreenShare: false });
+  session.refreshMediaPermissions();
+  session.refreshMediaPermissions();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(around.done()).toEqual(['stop sharing']);
+  expect(state()).toMatchObject({ canPublishCamera: true, canPublishScreenShare: false });
+  around.getVoiceAccess = async () => {
+    throw new ApiError('Community channel not found', 404);
+  };
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(around.done()).toEqual(['close', 'leave']);
+  expect(state()).toMatchObject({ status: 'failed', error: 'Доступ к голосовому каналу отозван' });
+});

@@ -1,0 +1,94 @@
+import type { RealtimeClient } from '../../core/realtime-client';
+import { abortableDelay, reconnectPolicy } from '../../core/reconnect-loop';
+import type { VoiceStay } from './voice-stay';
+
+/** After the service has ended the connection, it says why; the user must not be back before. */
+const EXPLANATION_MS = 1_000;
+
+interface RecoverySteps {
+  /** Takes the user's seat in the channel again. */
+  announce(stay: VoiceStay): Promise<void>;
+  /** In the place of the lost one. */
+  openRoom(stay: VoiceStay, signal: AbortSignal): Promise<void>;
+  openMicrophone(stay: VoiceStay): Promise<void>;
+  restored(stay: VoiceStay): void;
+  failed(stay: VoiceStay): void;
+}
+
+/** Brings the user back into the channel after the service or the media server was lost. */
+export class VoiceRecovery {
+  constructor(
+    private readonly realtime: Pick<RealtimeClient, 'connected' | 'waitUntilConnected'>,
+    private readonly steps: RecoverySteps,
+  ) {}
+
+  isHealthy({ room }: VoiceStay): boolean {
+    return this.realtime.connected && room?.isConnected === true;
+  }
+
+  /** Does nothing more while it runs already. */
+  async run(stay: VoiceStay): Promise<void> {
+    stay.record({
+      event_name: 'media_connection_unstable',
+      level: 'warn',
+      reason_code: this.realtime.connected ? 'media_connection_disconnected' : 'signaling_disconnected',
+      previous_state: 'connected',
+      new_state: 'reconnecting',
+      outcome: 'interrupted',
+    });
+    if (stay.recovery.active) return;
+    const isRestored = await stay.recovery
+      .start(({ signal }) => this.attempt(stay, signal))
+      .catch(() => false);
+    if (stay.isOver) return;
+    if (!isRestored) this.steps.failed(stay);
+    else if (this.isHealthy(stay)) this.steps.restored(stay);
+    else await this.run(stay);
+  }
+
+  private async attempt(stay: VoiceStay, signal: AbortSignal): Promise<boolean> {
+    stay.trace.nextAttempt();
+    stay.record({
+      event_name: 'reconnect_attempt_started',
+      level: 'warn',
+      previous_state: 'reconnecting',
+      new_state: 'reconnecting',
+    });
+    try {
+      await this.reconnect(stay, signal);
+      if (signal.aborted) return false;
+      stay.record({
+        event_name: 'reconnect_attempt_succeeded',
+        previous_state: 'reconnecting',
+        new_state: 'connected',
+        outcome: 'success',
+      });
+      return true;
+    } catch (error) {
+      if (signal.aborted) return false;
+      stay.record({
+        event_name: 'reconnect_attempt_failed',
+        level: 'error',
+        reason_code: 'media_connection_failed',
+        outcome: 'failed',
+        error,
+      });
+      return false;
+    }
+  }
+
+  private async reconnect(stay: VoiceStay, signal: AbortSignal): Promise<void> {
+    const { signalingTimeoutMs, liveKitTimeoutMs } = reconnectPolicy;
+    if (stay.isDismissed) await abortableDelay(EXPLANATION_MS, signal);
+    stay.isDismissed = false;
+    await this.realtime.waitUntilConnected(signal, signalingTimeoutMs);
+    // Whoever has no seat is sent out of the media room.
+    await this.steps.announce(stay);
+    signal.throwIfAborted();
+    const isBack = await stay.room?.waitUntilConnected(liveKitTimeoutMs, signal);
+    signal.throwIfAborted();
+    if (!isBack) await this.steps.openRoom(stay, signal);
+    signal.throwIfAborted();
+    await this.steps.openMicrophone(stay);
+  }
+}
