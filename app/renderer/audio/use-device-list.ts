@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react';
 import { type DeviceInfo, reconcileAudioDevices } from './devices';
 
-/** The devices of this computer while something shows them. */
-export function useDeviceList(): readonly DeviceInfo[] {
+/** The devices of this computer while something shows them. They are read again whenever `access` changes. */
+export function useDeviceList(access?: unknown): readonly DeviceInfo[] {
   const [devices, setDevices] = useState<readonly DeviceInfo[]>([]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: devices have names only after the user has granted access
   useEffect(() => {
     const { mediaDevices } = navigator;
     if (!mediaDevices?.enumerateDevices) return;
@@ -21,6 +22,6 @@ export function useDeviceList(): readonly DeviceInfo[] {
       isOver = true;
       mediaDevices.removeEventListener('devicechange', list);
     };
-  }, []);
+  }, [access]);
   return devices;
 }

@@ -85,6 +85,10 @@ export class MeetingRoom {
     return this.services.platform.capabilities.screenSharing;
   }
 
+  get hasSystemAudio(): boolean {
+    return this.services.platform.capabilities.systemAudioCapture;
+  }
+
   // Choosing a meeting
 
   readonly createMeeting = () =>

@@ -1,0 +1,92 @@
+import { useEffect, useRef } from 'react';
+import { Button } from '../ui/button';
+import { Notice } from '../ui/notice';
+import type { MeetingRoom } from './meeting-room';
+import type { MeetingVisit } from './meeting-visit';
+import { MeetingRecordingPanel } from './recording/meeting-recording-panel';
+import { DetailsDialog } from './screens/details-dialog';
+import { FinishedScreen } from './screens/finished-screen';
+import { JoinScreen } from './screens/join-screen';
+import { MeetingScreen } from './screens/meeting-screen';
+import { MeetingRoomContext, useMeetingRoom, useRoomState, useVisitState } from './screens/room-context';
+import styles from './screens/screens.module.css';
+import { StartScreen } from './screens/start-screen';
+
+/** A meeting from its creation to its end, for accounts and guests. */
+export function MeetingView({ room }: { room: MeetingRoom }) {
+  return (
+    <MeetingRoomContext value={room}>
+      <Screen />
+      <DetailsDialog />
+    </MeetingRoomContext>
+  );
+}
+
+function Screen() {
+  const { client } = useMeetingRoom();
+  const link = useRoomState((state) => state.link);
+  const visit = useRoomState((state) => state.visit);
+  const isOver = useRoomState(({ ended, unavailable }) => ended || unavailable);
+  const statusText = useRoomState((state) => state.statusText);
+  const errorText = useRoomState((state) => state.errorText);
+  const screen = !link ? 'start' : visit ? 'meeting' : isOver ? 'finished' : 'join';
+  const region = useRef<HTMLElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the former screen took the focus with it
+  useEffect(() => {
+    if (document.activeElement === document.body) region.current?.focus();
+  }, [screen]);
+
+  return (
+    <section
+      ref={region}
+      className={styles.region}
+      aria-label="Встреча Nadri"
+      tabIndex={-1}
+      data-screen={screen}
+    >
+      {screen === 'start' && <StartScreen />}
+      {screen === 'finished' && <FinishedScreen />}
+      {screen === 'join' && <JoinScreen />}
+      {visit && link && <MeetingScreen visit={visit} link={link} />}
+      <div className={styles.line}>
+        <MeetingRecordingPanel
+          key={`${link} ${visit?.leaveToken}`}
+          link={link}
+          getToken={client.getToken}
+          leaveToken={visit?.leaveToken ?? null}
+        />
+        {visit && <MediaState visit={visit} />}
+      </div>
+      <p role="status" className="visually-hidden">
+        {statusText}
+      </p>
+      {errorText && <Notice tone="error" title={errorText} />}
+    </section>
+  );
+}
+
+function MediaState({ visit }: { visit: MeetingVisit }) {
+  const room = useMeetingRoom();
+  const { microphone, cameraOn, screenShareOn, screenShareAudioOn, audioBlocked } = useVisitState(
+    visit,
+    (state) => state,
+  );
+  const parts = [
+    `Микрофон ${microphone === 'on' ? 'включён' : 'выключен'}.`,
+    `Камера ${cameraOn ? 'включена' : 'выключена'}.`,
+    screenShareOn &&
+      (screenShareAudioOn ? 'Вы показываете экран со звуком.' : 'Вы показываете экран без звука системы.'),
+    !room.canShareScreen && 'Показ экрана недоступен в этом браузере.',
+  ];
+  return (
+    <>
+      {audioBlocked && (
+        <Button look="primary" small onClick={room.resumeAudio}>
+          Включить звук
+        </Button>
+      )}
+      <p className={styles.media}>{parts.filter(Boolean).join(' ')}</p>
+    </>
+  );
+}

@@ -1,0 +1,95 @@
+import { AudioLines, Hand, Mic, MicOff } from 'lucide-react';
+import { memo } from 'react';
+import { UserAvatar } from '../../ui/user-avatar';
+import type { MeetingPerson } from '../meeting-people';
+import styles from './meeting-stage.module.css';
+import { MeetingVideo } from './meeting-video';
+
+/** More tiles than this change nothing in the layout. */
+const LARGEST_COUNT = 7;
+
+interface MeetingStageProps {
+  people: readonly MeetingPerson[];
+  raisedHands: ReadonlySet<string>;
+}
+
+export function MeetingStage({ people, raisedHands }: MeetingStageProps) {
+  const presenters = people.filter(({ screen }) => screen);
+  return (
+    <section
+      className={styles.stage}
+      aria-label="Участники встречи"
+      data-count={Math.min(people.length + presenters.length, LARGEST_COUNT)}
+      data-presenting={presenters.length > 0 || undefined}
+    >
+      {presenters.map((person) => (
+        <ScreenTile key={`screen:${person.identity}`} person={person} />
+      ))}
+      {people.map((person) => (
+        <MeetingTile key={person.identity} person={person} handRaised={raisedHands.has(person.identity)} />
+      ))}
+    </section>
+  );
+}
+
+const ScreenTile = memo(function ScreenTile({ person }: { person: MeetingPerson }) {
+  const { name, isSelf, screen } = person;
+  return (
+    <article className={styles.tile} data-presentation="" aria-label={`Экран: ${name}`}>
+      {screen && <MeetingVideo track={screen} isSelf={isSelf} isScreen />}
+      <footer className={styles.footer}>
+        <span className={styles.name}>{`Экран: ${name}${isSelf ? ' (Вы)' : ''}`}</span>
+      </footer>
+    </article>
+  );
+});
+
+interface MeetingTileProps {
+  person: MeetingPerson;
+  handRaised?: boolean;
+}
+
+export const MeetingTile = memo(function MeetingTile({ person, handRaised }: MeetingTileProps) {
+  const { identity, name, isSelf, isMuted, camera } = person;
+  const isSpeaking = person.isSpeaking && !isMuted;
+  const shownName = name || 'Вы';
+  const [MicrophoneIcon, microphone] = isMuted
+    ? ([MicOff, 'Микрофон выключен'] as const)
+    : isSpeaking
+      ? ([AudioLines, 'Говорит'] as const)
+      : ([Mic, 'Микрофон включён'] as const);
+  const label = [shownName, isSelf && 'Вы', isMuted && 'микрофон выключен', isSpeaking && 'говорит'];
+  return (
+    <article
+      className={styles.tile}
+      data-speaking={isSpeaking || undefined}
+      aria-label={label.filter(Boolean).join(', ')}
+    >
+      {camera ? (
+        <MeetingVideo track={camera} isSelf={isSelf} />
+      ) : (
+        <UserAvatar userId={identity} label={shownName} className={styles.avatar ?? ''} />
+      )}
+      <footer className={styles.footer}>
+        <span className={styles.name}>
+          {shownName}
+          {isSelf && shownName !== 'Вы' && ' (Вы)'}
+        </span>
+        {handRaised && (
+          <span className={styles.hand} role="img" aria-label={`Поднятая рука: ${shownName}`}>
+            <Hand size={13} strokeWidth={2.4} aria-hidden="true" />
+            <span>Просит слово</span>
+          </span>
+        )}
+        <span
+          className={styles.microphone}
+          data-muted={isMuted || undefined}
+          role="img"
+          aria-label={microphone}
+        >
+          <MicrophoneIcon size={16} aria-hidden="true" />
+        </span>
+      </footer>
+    </article>
+  );
+});
