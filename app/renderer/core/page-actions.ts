@@ -34,6 +34,8 @@ export interface PageActions {
   openSettings(section?: SettingsSectionId): void;
   /** Shows how a new computer gets access to protected chats. */
   confirmDevice(): void;
+  /** `link` is the id in a meeting's link; without it the user creates a meeting or returns to theirs. */
+  openMeeting(link?: string): void;
   /** These two are missing where the window can't do it; then nothing offers it. */
   startCall?(chatId: string, person: PersonReference): void;
   joinVoice?(communityId: string, channelId: string): void;

@@ -140,6 +140,7 @@ export function openAccount(
     realtime,
     platform,
     voice: voice.session,
+    isMeetingOpen: navigation.isMeetingOpen,
     showError: navigation.showError,
   });
 

@@ -4,7 +4,7 @@ import { Menu, MenuContent, MenuItem, MenuTrigger } from '../../ui/menu';
 
 interface CreateMenuProps {
   onCreate: (mode: 'direct' | 'group') => void;
-  onMeeting?: (() => void) | undefined;
+  onMeeting: () => void;
 }
 
 export function CreateMenu({ onCreate, onMeeting }: CreateMenuProps) {
@@ -20,11 +20,9 @@ export function CreateMenu({ onCreate, onMeeting }: CreateMenuProps) {
         <MenuItem icon={<Users />} onClick={() => onCreate('group')}>
           Новый групповой чат
         </MenuItem>
-        {onMeeting && (
-          <MenuItem icon={<Video />} onClick={onMeeting}>
-            Создать встречу
-          </MenuItem>
-        )}
+        <MenuItem icon={<Video />} onClick={onMeeting}>
+          Создать встречу
+        </MenuItem>
       </MenuContent>
     </Menu>
   );

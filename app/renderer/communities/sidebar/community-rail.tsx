@@ -9,11 +9,14 @@ import {
   Settings,
   UserPlus,
   UserRound,
+  Users,
+  Video,
 } from 'lucide-react';
 import { useRef } from 'react';
+import { usePageActions } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
 import { ListMenu } from '../../ui/list-menu';
-import { MenuItem, MenuSeparator } from '../../ui/menu';
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../../ui/menu';
 import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { LetterAvatar } from '../../ui/user-avatar';
@@ -27,6 +30,7 @@ import styles from './community-rail.module.css';
 export function CommunityRail() {
   const communities = useCommunities();
   const openDialog = useOpenDialog();
+  const { openMeeting } = usePageActions();
   const list = useCommunitiesState((state) => state.communities);
   const selectedId = useCommunitiesState(({ selectedCommunityId }) => selectedCommunityId);
   const rail = useRef<HTMLElement>(null);
@@ -68,16 +72,21 @@ export function CommunityRail() {
           ))}
         </ul>
       </ListMenu>
-      <Tooltip text="Создать сообщество" side="right">
-        <button
-          type="button"
-          className={styles.create}
-          aria-label="Создать сообщество"
-          onClick={() => openDialog({ kind: 'create-community' })}
-        >
-          <Plus aria-hidden="true" />
-        </button>
-      </Tooltip>
+      <Menu>
+        <Tooltip text="Создать сообщество или встречу" side="right">
+          <MenuTrigger className={styles.create} aria-label="Создать сообщество или встречу">
+            <Plus aria-hidden="true" />
+          </MenuTrigger>
+        </Tooltip>
+        <MenuContent>
+          <MenuItem icon={<Users />} onClick={() => openDialog({ kind: 'create-community' })}>
+            Создать своё сообщество
+          </MenuItem>
+          <MenuItem icon={<Video />} onClick={() => openMeeting()}>
+            Создать встречу
+          </MenuItem>
+        </MenuContent>
+      </Menu>
     </nav>
   );
 }

@@ -3,8 +3,8 @@ import { ANONYMOUS_REQUEST, bounded } from '@nadri/shared/e2ee/bounded-response'
 import { isPlainRecord } from '@nadri/shared/values';
 import { Video } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
-import { useLinkPreviewServices } from './link-preview-services';
 import styles from './message-link-preview.module.css';
 import { UNSEEN_TEXT } from './unseen-text';
 
@@ -37,15 +37,14 @@ async function fetchMeetingCard(meetingId: string): Promise<MeetingCard | null> 
 }
 
 interface MeetingLinkCardProps {
-  url: string;
   meetingId: string;
   compact: boolean;
   protectedContent: boolean;
 }
 
 /** A link to a meeting. In a protected chat the service is asked only when the reader clicks. */
-export function MeetingLinkCard({ url, meetingId, compact, protectedContent }: MeetingLinkCardProps) {
-  const { openLink } = useLinkPreviewServices();
+export function MeetingLinkCard({ meetingId, compact, protectedContent }: MeetingLinkCardProps) {
+  const { openMeeting } = usePageActions();
   const [isAsked, setAsked] = useState(!protectedContent || compact);
   const [card, setCard] = useState<MeetingCard | null>();
 
@@ -92,7 +91,7 @@ export function MeetingLinkCard({ url, meetingId, compact, protectedContent }: M
               small
               look="primary"
               onMouseDown={(event) => event.preventDefault()}
-              onClick={() => openLink(url)}
+              onClick={() => openMeeting(meetingId)}
             >
               Открыть встречу
             </Button>

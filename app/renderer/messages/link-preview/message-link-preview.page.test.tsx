@@ -4,6 +4,7 @@ import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { clearLinkPreviewCache } from './link-preview-cache';
 import { LinkPreviewContext } from './link-preview-services';
 import { MessageLinkPreview } from './message-link-preview';
@@ -21,6 +22,7 @@ function show(
     fetchLocalPreview: vi.fn(async () => null as LinkPreview | null),
     openLink: vi.fn(),
   };
+  const openMeeting = vi.fn();
   const props = {
     text: `Смотри: ${URL}`,
     contentFormat: 'plain',
@@ -28,11 +30,13 @@ function show(
     ...changes,
   } as const;
   const view = render(
-    <LinkPreviewContext value={services}>
-      <MessageLinkPreview {...props} />
-    </LinkPreviewContext>,
+    <PageActionsContext value={{ openMeeting } as unknown as PageActions}>
+      <LinkPreviewContext value={services}>
+        <MessageLinkPreview {...props} />
+      </LinkPreviewContext>
+    </PageActionsContext>,
   );
-  return { ...services, ...view };
+  return { ...services, openMeeting, ...view };
 }
 
 afterEach(() => {
@@ -83,13 +87,16 @@ test('a protected message shows only what it brought, and only for its own link'
 test('in a protected chat the service is asked about a meeting only when the reader clicks', async () => {
   const ask = vi.fn(async () => Response.json({ title: 'Планёрка', description: 'В 12:00', status: 'open' }));
   vi.stubGlobal('fetch', ask);
-  const meeting = `${MEETINGS_WEB_ORIGIN}/m/${'a'.repeat(32)}`;
-  const { openLink } = show({ protectedContent: true, text: meeting });
+  const meeting = 'a'.repeat(32);
+  const { openMeeting } = show({
+    protectedContent: true,
+    text: `${MEETINGS_WEB_ORIGIN}/m/${meeting}`,
+  });
   expect(ask).not.toHaveBeenCalled();
   await userEvent.click(screen.getByRole('button', { name: 'Показать приглашение' }));
   await screen.findByText('Планёрка');
   await userEvent.click(screen.getByRole('button', { name: 'Открыть встречу' }));
-  expect(openLink).toHaveBeenCalledWith(meeting);
+  expect(openMeeting).toHaveBeenCalledWith(meeting);
   vi.unstubAllGlobals();
 });
 

@@ -103,6 +103,18 @@ export class LiveSessions implements AccountPart {
     };
   }
 
+  /** A call or a voice channel uses the microphone. */
+  readonly isTalking = (): boolean =>
+    this.call.sessionActivity() !== 'none' || (this.services.voice?.sessionActivity() ?? 'none') !== 'none';
+
+  /** Calls the listener whenever `isTalking` may have changed. Returns a function that unsubscribes it. */
+  readonly subscribeToTalking = (listener: () => void): (() => void) => {
+    const stops = [this.call.state.subscribe(listener), this.services.voice?.subscribe(listener)];
+    return () => {
+      for (const stop of stops) stop?.();
+    };
+  };
+
   async acceptIncomingCall(): Promise<void> {
     if (this.isInMeeting('Сначала закройте встречу, чтобы принять звонок')) return;
     const { callId } = this.call.state.getState();

@@ -14,7 +14,7 @@ export type WindowDialog =
   | { readonly kind: 'profile'; readonly userId: string; readonly voiceChannelName?: string | undefined }
   | { readonly kind: 'new-chat'; readonly mode: 'direct' | 'group' }
   | { readonly kind: 'group'; readonly chatId: string }
-  | { readonly kind: 'meeting' };
+  | { readonly kind: 'meeting'; readonly link?: string | undefined };
 
 export interface NavigationState {
   readonly layout: Layout;
@@ -144,6 +144,13 @@ export class Navigation implements AccountPart {
   readonly knowsChat = (chatId: string): boolean =>
     this.services.chats.list.state.getState().chats.some(({ id }) => id === chatId);
 
+  readonly isMeetingOpen = (): boolean => this.lastingDialogs.length > 0;
+
+  /** A meeting goes on whatever is opened behind it, such as the chat of a notification. */
+  private get lastingDialogs(): readonly WindowDialog[] {
+    return this.state.getState().openDialogs.filter(({ kind }) => kind === 'meeting');
+  }
+
   // What any part of the page may ask
 
   readonly openChat = (chatId: string, messageId?: string): void => {
@@ -161,7 +168,7 @@ export class Navigation implements AccountPart {
       selectedChatId: chatId,
       directDraftUser: null,
       sidebarSearchOpen: false,
-      openDialogs: [],
+      openDialogs: this.lastingDialogs,
     });
     if (!this.knowsChat(chatId)) void chats.list.refresh();
   };
@@ -179,7 +186,7 @@ export class Navigation implements AccountPart {
       directDraftUser: person,
       writing: {},
       sidebarSearchOpen: false,
-      openDialogs: [],
+      openDialogs: this.lastingDialogs,
     });
   };
 
@@ -191,7 +198,7 @@ export class Navigation implements AccountPart {
       compactPane: channelId ? 'chat' : 'list',
       requestedChannel: { communityId, channelId: channelId ?? null },
       sidebarSearchOpen: false,
-      openDialogs: [],
+      openDialogs: this.lastingDialogs,
     });
   };
 
@@ -245,7 +252,7 @@ export class Navigation implements AccountPart {
       compactPane: 'list',
       sidebarSearchOpen: false,
       chatSearchQuery: '',
-      openDialogs: [],
+      openDialogs: this.lastingDialogs,
       ...(isPhone && { selectedChatId: null, directDraftUser: null }),
     });
   }
@@ -263,7 +270,7 @@ export class Navigation implements AccountPart {
 
   showGroupInvitation(groupInvitationShown: boolean): void {
     if (groupInvitationShown)
-      this.move({ groupInvitationShown, activeWorkspace: 'messenger', openDialogs: [] });
+      this.move({ groupInvitationShown, activeWorkspace: 'messenger', openDialogs: this.lastingDialogs });
     else if (this.state.getState().groupInvitationShown) this.change({ groupInvitationShown });
   }
 

@@ -6,7 +6,8 @@ import type { WindowDialog } from './navigation';
 import { useNavigation, useNavigationState } from './navigation-context';
 import { SettingsWindow } from './settings-window';
 
-type DialogKind = WindowDialog['kind'];
+/** A meeting has a window of its own, which stays open under the others. */
+type DialogKind = Exclude<WindowDialog['kind'], 'meeting'>;
 
 interface WindowDialogProps<Kind extends DialogKind> {
   /** Null while the dialog is closed or waits under another one. */
@@ -16,29 +17,25 @@ interface WindowDialogProps<Kind extends DialogKind> {
 
 type Dialogs = { readonly [Kind in DialogKind]: ComponentType<WindowDialogProps<Kind>> };
 
-const dialogs: Omit<Dialogs, 'meeting'> & Partial<Dialogs> = {
+const dialogs: Dialogs = {
   'new-chat': NewChatDialog,
   group: GroupInfoDialog,
   settings: SettingsWindow,
   profile: UserProfileDialog,
 };
 
-/** Without the dialog there is no menu item for it either. */
-export const hasMeetings = !!dialogs.meeting;
-
 export function WindowDialogs() {
   const { closeDialog } = useNavigation();
   const top = useNavigationState(({ openDialogs }) => openDialogs.at(-1));
   const mount = <Kind extends DialogKind>(kind: Kind) => {
-    const Content = dialogs[kind] as ComponentType<WindowDialogProps<Kind>> | undefined;
+    const Content: ComponentType<WindowDialogProps<Kind>> = dialogs[kind];
     const dialog = top?.kind === kind ? (top as Extract<WindowDialog, { kind: Kind }>) : null;
-    return Content && <Content dialog={dialog} onClose={() => closeDialog(kind)} />;
+    return <Content dialog={dialog} onClose={() => closeDialog(kind)} />;
   };
   return (
     <>
       {mount('new-chat')}
       {mount('group')}
-      {mount('meeting')}
       {mount('settings')}
       {mount('profile')}
     </>

@@ -5,7 +5,6 @@ import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../../u
 import { SearchField } from '../../ui/search-field';
 import { Tooltip } from '../../ui/tooltip';
 import { useNavigation, useNavigationState } from './navigation-context';
-import { hasMeetings } from './window-dialogs';
 import styles from './workspace-header.module.css';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
@@ -23,7 +22,7 @@ export function WorkspaceHeader({ onLogout }: WorkspaceHeaderProps) {
   const createMenu = isMessenger && (
     <CreateMenu
       onCreate={(mode) => openDialog({ kind: 'new-chat', mode })}
-      onMeeting={hasMeetings ? () => openDialog({ kind: 'meeting' }) : undefined}
+      onMeeting={() => openDialog({ kind: 'meeting' })}
     />
   );
 

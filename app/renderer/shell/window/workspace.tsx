@@ -29,6 +29,7 @@ import type { Account } from '../open-account';
 import type { SessionView } from '../session/session-controller';
 import { ChatHeaderActions } from './chat-header-actions';
 import { CommunityPane } from './community-pane';
+import { MeetingWindow } from './meeting-window';
 import type { Navigation, NavigationState } from './navigation';
 import { NavigationBar } from './navigation-bar';
 import { NavigationContext, useNavigation, useNavigationState } from './navigation-context';
@@ -73,6 +74,7 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       openChannel: navigation.openChannel,
       openSettings: navigation.openSettings,
       confirmDevice: security.trust.open,
+      openMeeting: (link) => navigation.openDialog({ kind: 'meeting', link }),
       startCall: (chatId, person) => void sessions.startDirectCall({ chatId, ...person }),
     }),
     [navigation, invitation, sessions, security],
@@ -91,6 +93,7 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
                   <CommunitiesContext value={account.communities}>
                     <Frame {...props} invitation={invitation} />
                   </CommunitiesContext>
+                  <MeetingWindow sessions={sessions} />
                   <LiveSessionSurfaces call={calls.direct} sessions={sessions} />
                 </SecurityContext>
               </SignedInContext>
