@@ -38,6 +38,6 @@ export default defineConfig({
     outDir: join(import.meta.dirname, 'dist/web'),
     emptyOutDir: true,
     chunkSizeWarningLimit: 2000,
-    rollupOptions: { input: [join(pages, 'index.html')] },
+    rollupOptions: { input: [join(pages, 'index.html'), join(pages, 'meeting.html')] },
   },
 });

@@ -45,7 +45,7 @@ export const meetingUrl = (link: string): string => `${MEETINGS_WEB_ORIGIN}/m/${
 export class MeetingRoom {
   readonly state = createStore<MeetingRoomState>(() => ({
     ...NO_MEETING,
-    displayName: this.services.displayName ?? '',
+    displayName: '',
     busy: false,
     joinWithMicrophoneOff: false,
     testedMicrophone: null,
@@ -61,7 +61,9 @@ export class MeetingRoom {
   /** Also while it is still connecting. */
   private visit: MeetingVisit | null = null;
 
-  constructor(private readonly services: MeetingRoomServices) {}
+  constructor(private readonly services: MeetingRoomServices) {
+    this.set({ displayName: services.displayName ?? '' });
+  }
 
   /** Returns a function that leaves the meeting. */
   start(): () => void {

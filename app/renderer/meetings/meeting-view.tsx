@@ -34,7 +34,7 @@ function Screen() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the former screen took the focus with it
   useEffect(() => {
-    if (document.activeElement === document.body) region.current?.focus();
+    if (document.activeElement === document.body) region.current?.focus({ preventScroll: true });
   }, [screen]);
 
   return (

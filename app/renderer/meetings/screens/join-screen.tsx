@@ -17,6 +17,7 @@ export function JoinScreen() {
   const room = useMeetingRoom();
   const displayName = useRoomState((state) => state.displayName);
   const hasLeft = useRoomState((state) => state.hasLeft);
+  const title = hasLeft ? 'Вы вышли из встречи' : 'Готовы к разговору?';
   const statusText = useRoomState((state) => state.statusText);
   const person = {
     identity: 'meeting-self',
@@ -34,7 +35,7 @@ export function JoinScreen() {
         <small>Камера выключена</small>
       </div>
       <div className={styles.join}>
-        <h2>{hasLeft ? 'Вы вышли из встречи' : 'Готовы к разговору?'}</h2>
+        <h2>{title}</h2>
         <p className={styles.hint}>
           {hasLeft ? 'Можно вернуться, пока встреча открыта.' : 'Представьтесь, чтобы остальные узнали вас.'}
         </p>
@@ -51,7 +52,7 @@ export function JoinScreen() {
         </Button>
         {/* The window's status line reads it out. */}
         <p className={styles.hint} aria-hidden="true">
-          {statusText}
+          {statusText !== title && statusText}
         </p>
         <DiagnosticsDownload />
       </div>

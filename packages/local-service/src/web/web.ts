@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { PAGE_SECURITY_POLICY } from '@nadri/shared/page-policy';
+import type { FastifyReply } from 'fastify';
 import { notFound } from '../core/http-error';
 import { pathPart } from '../core/http-server';
 import type { Family } from '../service';
@@ -31,9 +32,7 @@ export const webPages: Family = {
   start({ http, settings }) {
     const { webFolder } = settings;
     if (!webFolder) return undefined;
-    // All other routes of the service take precedence.
-    http.get('/*', { config: { public: true } }, async (request, reply) => {
-      const path = pathPart(request, '*') || 'index.html';
+    const send = async (reply: FastifyReply, path: string) => {
       const type = CONTENT_TYPES[extname(path)];
       const file = type && FILE_PATH.test(path) && (await readFile(join(webFolder, path)).catch(() => null));
       if (!file) throw notFound('Not found');
@@ -49,7 +48,13 @@ export const webPages: Family = {
         );
       // Texts are compressed on their way.
       return reply.send(TEXT.test(type) ? file.toString() : file);
-    });
+    };
+    // All other routes of the service take precedence.
+    http.get('/*', { config: { public: true } }, (request, reply) =>
+      send(reply, pathPart(request, '*') || 'index.html'),
+    );
+    // The page finds out by itself whether there is such a meeting.
+    http.get('/m/:link', { config: { public: true } }, (_request, reply) => send(reply, 'meeting.html'));
     return undefined;
   },
 };

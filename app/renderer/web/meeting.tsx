@@ -1,0 +1,27 @@
+import { createRoot } from 'react-dom/client';
+import { platformAdapter } from '#platform';
+import { MeetingRoom } from '../meetings/meeting-room';
+import { MeetingView } from '../meetings/meeting-view';
+import { MeetingsClient } from '../meetings/meetings-client';
+import { BrandMark } from '../ui/brand-mark';
+import styles from './meeting.module.css';
+
+/** Guests have no account, and nothing of the page outlives it. */
+const room = new MeetingRoom({
+  client: new MeetingsClient(() => null),
+  platform: platformAdapter,
+  link: location.pathname.split('/').at(-1),
+});
+
+createRoot(document.getElementById('root')!).render(
+  <main className={styles.page}>
+    <header>
+      <BrandMark />
+      Nadri
+    </header>
+    <div className={styles.card}>
+      <MeetingView room={room} />
+    </div>
+  </main>,
+);
+room.start();
