@@ -19,5 +19,3 @@ export function communityDescriptionLine(description: string | null | undefined)
     ? `${characters.slice(0, MAX_DESCRIPTION).join('')}...`
     : description;
 }
-
-export const VOICE_IS_MISSING = 'Голосовая связь пока недоступна. Можно писать в чат канала.';

@@ -36,9 +36,9 @@ export interface PageActions {
   confirmDevice(): void;
   /** `link` is the id in a meeting's link; without it the user creates a meeting or returns to theirs. */
   openMeeting(link?: string): void;
-  /** These two are missing where the window can't do it; then nothing offers it. */
+  joinVoice(communityId: string, channelId: string): void;
+  /** Missing where the window can't do it; then nothing offers it. */
   startCall?(chatId: string, person: PersonReference): void;
-  joinVoice?(communityId: string, channelId: string): void;
 }
 
 export const PageActionsContext = createContext<PageActions | null>(null);

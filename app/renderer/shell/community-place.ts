@@ -1,19 +1,21 @@
 import { type Communities, openChannelOf, openCommunityOf } from '../communities/communities';
 import type { AccountPart } from '../core/account-part';
 import { OPEN_COMMUNITY_CHANNEL } from '../messages/mention-text';
+import type { Stage } from '../voice/stage/stage';
 import type { Navigation } from './window/navigation';
 
-/** Keeps the window's place and the open channel together. */
+/** Keeps the window's place, the open channel and its stage together. */
 export class CommunityPlace implements AccountPart {
   constructor(
     private readonly navigation: Navigation,
     private readonly communities: Communities,
+    private readonly stage: Pick<Stage, 'state' | 'show'>,
     /** Where a channel named in a message is clicked. */
     private readonly events: Pick<EventTarget, 'addEventListener' | 'removeEventListener'>,
   ) {}
 
   start(): () => void {
-    const { navigation, communities, events } = this;
+    const { navigation, communities, stage, events } = this;
     const openNamed = (event: Event) => {
       const channelId = (event as CustomEvent<{ channelId?: string } | null>).detail?.channelId;
       const { records, selectedCommunityId } = communities.state.getState();
@@ -27,11 +29,16 @@ export class CommunityPlace implements AccountPart {
       const chatId = openChannelOf(state)?.chatId ?? null;
       const community = openCommunityOf(state);
       // A new channel's record comes after its id.
-      const isExpected = community ? !!state.selectedChannelIds[community.id] : !state.loadError;
-      navigation.showChannelChat(chatId, isExpected);
+      const channelId = state.selectedChannelIds[state.selectedCommunityId ?? ''];
+      const isExpected = community ? !!channelId : !state.loadError;
+      const stageId = stage.state.getState().channelId;
+      if (stageId && stageId !== channelId) stage.show(null);
+      // On the stage nobody reads the channel's messages.
+      navigation.showChannelChat(stageId === channelId ? null : chatId, isExpected);
     };
     const stops = [
       communities.state.subscribe(showChannel),
+      stage.state.subscribe(({ channelId }, before) => channelId !== before.channelId && showChannel()),
       navigation.state.subscribe((state, before) => {
         const { requestedChannel, layout, compactPane } = state;
         if (requestedChannel && requestedChannel !== before.requestedChannel) {

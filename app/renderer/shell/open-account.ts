@@ -18,11 +18,13 @@ import { Relationships } from '../people/relationships';
 import type { PlatformAdapter } from '../platform/platform';
 import { openSecurity, type Security } from '../security/security';
 import { AccountVoice } from '../voice/account-voice';
+import { Stage } from '../voice/stage/stage';
 import { AccountStreamingTelemetry } from '../voice/telemetry/account-streaming-telemetry';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
 import { LiveSessions } from './live-sessions/live-sessions';
+import { ShareNotices } from './share-notices';
 import { Navigation } from './window/navigation';
 import { pageScreen } from './window/screen';
 
@@ -42,6 +44,7 @@ export interface Account extends AccountPart {
   readonly calls: AccountCalls;
   readonly voice: AccountVoice;
   readonly sessions: LiveSessions;
+  readonly stage: Stage;
   forget(): Promise<void>;
 }
 
@@ -105,7 +108,6 @@ export function openAccount(
     opensChannelByItself: () => navigation.state.getState().layout !== 'phone',
     onOpenCommunityGone: navigation.leaveCommunities,
   });
-  const place = new CommunityPlace(navigation, communities, window);
   const relationships = new Relationships({
     chatsApi,
     usersApi,
@@ -144,6 +146,15 @@ export function openAccount(
     showError: navigation.showError,
   });
 
+  const stage = new Stage({
+    voice: voice.session,
+    platform,
+    openChannel: navigation.openChannel,
+    join: (channelId, afterwards) => sessions.joinVoiceChannel(channelId, afterwards),
+  });
+  const place = new CommunityPlace(navigation, communities, stage, window);
+  const shareNotices = new ShareNotices({ stage, voice: communities.voice, navigation, platform });
+
   const parts: AccountPart[] = [
     people,
     relationships,
@@ -157,6 +168,8 @@ export function openAccount(
     calls,
     voice,
     sessions,
+    stage,
+    shareNotices,
   ];
   return {
     userId,
@@ -173,6 +186,7 @@ export function openAccount(
     calls,
     voice,
     sessions,
+    stage,
     start() {
       const stops = parts.map((part) => part.start());
       return () => {

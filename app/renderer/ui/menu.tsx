@@ -110,6 +110,50 @@ export function MenuCheckItem({ onChange, children, ...item }: MenuCheckItemProp
   );
 }
 
+interface MenuSliderProps {
+  label: string;
+  value: number;
+  min: number;
+  max: number;
+  step: number;
+  /** The value as people read it, such as "120%". */
+  valueText: string;
+  onChange: (value: number) => void;
+}
+
+/** A value on a scale; the arrow keys change it while the line is chosen. */
+export function MenuSlider({ label, value, min, max, step, valueText, onChange }: MenuSliderProps) {
+  return (
+    <MenuParts.Item
+      className={[styles.item, styles.slider].join(' ')}
+      closeOnClick={false}
+      role="slider"
+      aria-label={label}
+      aria-valuemin={min}
+      aria-valuemax={max}
+      aria-valuenow={value}
+      aria-valuetext={valueText}
+      onKeyDown={({ key }) => {
+        const steps = { ArrowRight: step, ArrowLeft: -step }[key] ?? 0;
+        if (steps) onChange(Math.min(max, Math.max(min, value + steps)));
+      }}
+    >
+      <input
+        type="range"
+        tabIndex={-1}
+        aria-hidden="true"
+        {...{ value, min, max, step }}
+        onChange={({ target }) => onChange(target.valueAsNumber)}
+      />
+      <span aria-hidden="true">{valueText}</span>
+    </MenuParts.Item>
+  );
+}
+
+export function MenuLabel({ children }: { children: ReactNode }) {
+  return <div className={styles.heading}>{children}</div>;
+}
+
 export function MenuSeparator() {
   return <MenuParts.Separator className={styles.separator} />;
 }

@@ -17,6 +17,12 @@ interface ChannelPaneProps {
   canManage: boolean;
   canRecordVoice: boolean;
   onBack?: (() => void) | undefined;
+  /** Beside the name. */
+  tabs?: ReactNode;
+  /** Takes the place of the messages. */
+  stage?: ReactNode;
+  /** Puts the messages back, since somebody wants to search them. */
+  onLeaveStage?: () => void;
   /** Buttons of the header. */
   children?: ReactNode;
 }
@@ -32,15 +38,26 @@ export function ChannelPane({
   canManage,
   canRecordVoice,
   onBack,
+  tabs,
+  stage,
+  onLeaveStage,
   children,
 }: ChannelPaneProps) {
   const [isSearchOpen, setSearchOpen] = useState(false);
-  const content = (
+  const header = (
+    <ChatHeader title={name} avatar={icon} tabs={tabs} onBack={onBack} backLabel="Вернуться к списку каналов">
+      {children}
+      <SearchToggle
+        isOpen={isSearchOpen && !stage}
+        onToggle={() => {
+          setSearchOpen((open) => !open || !!stage);
+          if (stage) onLeaveStage?.();
+        }}
+      />
+    </ChatHeader>
+  );
+  const messages = (
     <>
-      <ChatHeader title={name} avatar={icon} onBack={onBack} backLabel="Вернуться к списку каналов">
-        {children}
-        <SearchToggle isOpen={isSearchOpen} onToggle={() => setSearchOpen((open) => !open)} />
-      </ChatHeader>
       <RefreshNotice chatId={chatId} />
       <ConversationView
         chatId={chatId}
@@ -66,10 +83,17 @@ export function ChannelPane({
       />
     </>
   );
-  if (!canSend) return <div className={styles.pane}>{content}</div>;
   return (
-    <FileDropArea chatId={chatId} className={styles.pane}>
-      {content}
-    </FileDropArea>
+    <div className={styles.pane}>
+      {header}
+      {stage ||
+        (canSend ? (
+          <FileDropArea chatId={chatId} className={styles.pane}>
+            {messages}
+          </FileDropArea>
+        ) : (
+          messages
+        ))}
+    </div>
   );
 }

@@ -216,6 +216,7 @@ interface ChatHeaderProps {
   backLabel?: string;
   detailsLabel?: string;
   onDetails?: (() => void) | undefined;
+  tabs?: ReactNode;
   /** Buttons at the right end. */
   children?: ReactNode;
 }
@@ -228,6 +229,7 @@ export function ChatHeader({
   backLabel = 'Вернуться к списку чатов',
   detailsLabel,
   onDetails,
+  tabs,
   children,
 }: ChatHeaderProps) {
   const identity = (
@@ -242,7 +244,7 @@ export function ChatHeader({
     </>
   );
   return (
-    <header className={styles.header}>
+    <header className={styles.header} data-tabs={tabs ? '' : undefined}>
       {onBack && (
         <Button look="icon" aria-label={backLabel} onClick={onBack}>
           <ArrowLeft size={19} aria-hidden="true" />
@@ -255,6 +257,7 @@ export function ChatHeader({
       ) : (
         <div className={styles.identity}>{identity}</div>
       )}
+      {tabs}
       <div className={styles.actions}>{children}</div>
     </header>
   );

@@ -2,7 +2,7 @@ import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
 import type { CommunityDialogProps } from '../community-dialog';
-import { VOICE_IS_MISSING } from '../community-texts';
+import { useJoinButton } from '../voice-controls';
 import styles from './administration.module.css';
 
 /** On a phone: whether to join a voice channel or only to read it. */
@@ -10,22 +10,20 @@ export function VoiceChannelSheet({ community, dialog, onClose }: CommunityDialo
   const { joinVoice, openChannel } = usePageActions();
   const { id, name } = dialog.channel;
   const channel = community.channels.find((one) => one.id === id);
-  const mayConnect = channel?.effectivePermissions.includes('CONNECT_VOICE');
+  const { isConnected, isDisabled } = useJoinButton(channel ?? dialog.channel);
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>
         <DialogHeader title={channel?.name ?? name}>
-          {joinVoice
-            ? 'Подключитесь к разговору или откройте чат канала без подключения к голосу.'
-            : VOICE_IS_MISSING}
+          Подключитесь к разговору или откройте чат канала без подключения к голосу.
         </DialogHeader>
         <div className={styles.form}>
           <Button
             look="primary"
-            disabled={!joinVoice || !mayConnect}
+            disabled={!channel || isConnected || isDisabled}
             onClick={() => {
               onClose();
-              joinVoice?.(community.id, id);
+              joinVoice(community.id, id);
             }}
           >
             Подключиться

@@ -12,6 +12,7 @@ import {
   UserMinus,
   UserRound,
   Volume2,
+  VolumeX,
 } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { Virtualizer } from 'virtua';
@@ -26,6 +27,7 @@ import { LoadingText, SkeletonRows } from '../../ui/skeleton';
 import { RoleText } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
 import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
+import { useParticipantAudio, useVoiceControls, useVoicePlace } from '../voice-controls';
 import { MemberRolesDialog } from './member-roles-dialog';
 import {
   canModerateMember,
@@ -56,6 +58,8 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
   const { voice } = useCommunities();
   const members = useCommunitiesState(({ channelMembers }) => channelMembers[channel.id]);
   const people = useVoicePresence((state) => state.people);
+  const { setParticipantMuted } = useVoiceControls();
+  const audio = useVoicePlace(({ participantAudio }) => participantAudio);
   const [query, setQuery] = useState('');
   const [moderation, setModeration] = useState<Moderation | null>(null);
   const [rolesOf, setRolesOf] = useState<string | null>(null);
@@ -85,6 +89,7 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
     const canModerate = canModerateMember(community, members, user.id, member);
     const { effectivePermissions } = community.currentMember;
     const place = places.get(userId);
+    const isMutedHere = audio[userId]?.muted === true;
     const mayMute = effectivePermissions.includes('MUTE_MEMBERS');
     const mayMove = effectivePermissions.includes('MOVE_MEMBERS');
     const moderate = (action: Moderation['action']) => setModeration({ action, member });
@@ -104,10 +109,16 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
             Управлять ролями
           </MenuItem>
         )}
-        {place && canModerate && (mayMute || mayMove) && (
+        {place && isOther && (
           <>
             <MenuSeparator />
-            {mayMute && (
+            <MenuItem
+              icon={isMutedHere ? <Volume2 /> : <VolumeX />}
+              onClick={() => setParticipantMuted(userId, !isMutedHere)}
+            >
+              {isMutedHere ? 'Включить звук локально' : 'Отключить звук локально'}
+            </MenuItem>
+            {canModerate && mayMute && (
               <MenuItem
                 icon={place.isSilent ? <Mic /> : <MicOff />}
                 onClick={() => void voice.setMuted(userId, !place.isSilent)}
@@ -115,7 +126,7 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
                 {place.isSilent ? 'Включить микрофон участника' : 'Выключить микрофон'}
               </MenuItem>
             )}
-            {mayMove && (
+            {canModerate && mayMove && (
               <MenuItem icon={<PhoneOff />} onClick={() => void voice.disconnect(userId)}>
                 Отключить от голосового канала
               </MenuItem>
@@ -211,6 +222,7 @@ function MemberRow({ member, place, onOpen }: MemberRowProps) {
   const { userId, online } = member;
   const name = shownMemberName(member);
   const role = highestRole(member);
+  const isMutedHere = useParticipantAudio(userId).muted;
   return (
     <div className={styles.row} data-user-id={userId} data-offline={!online || undefined}>
       <button type="button" onClick={() => onOpen(userId)}>
@@ -226,7 +238,7 @@ function MemberRow({ member, place, onOpen }: MemberRowProps) {
             ) : (
               (role?.name ?? (online ? 'В сети' : 'Не в сети'))
             )}
-            {place?.isSilent && <MicOff role="img" aria-label="Микрофон выключен" />}
+            {place && (place.isSilent || isMutedHere) && <MicOff role="img" aria-label="Микрофон выключен" />}
             {place?.isReconnecting && <RefreshCw role="img" aria-label="Переподключение" />}
           </small>
         </span>

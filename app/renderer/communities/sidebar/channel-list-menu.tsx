@@ -19,17 +19,19 @@ import {
   UserRound,
   Users,
   Volume2,
+  VolumeX,
 } from 'lucide-react';
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
-import { MenuItem, MenuSeparator, SubMenu } from '../../ui/menu';
+import { MenuItem, MenuLabel, MenuSeparator, MenuSlider, SubMenu } from '../../ui/menu';
 import { type ChannelGroup, sortedCategories } from '../channel-order';
 import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
 import { canModerateVoiceParticipant } from '../members/members';
 import { useMayModerateVoice } from '../members/use-may-moderate-voice';
+import { useParticipantAudio, useVoiceControls } from '../voice-controls';
 
 interface ChannelListMenuProps {
   /** "space", or what the menu was opened on and its id. */
@@ -158,6 +160,10 @@ function useHasMovablePeople(community: Community): boolean {
 function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: string }) {
   const { voice } = useCommunities();
   const { openProfile } = usePageActions();
+  const { user } = useSignedIn();
+  const name = useVoicePresence(
+    ({ people }) => people[channel.id]?.find((one) => one.userId === userId)?.displayName ?? '',
+  );
   const isMovable = useMayModerateVoice(userId) && channel.effectivePermissions.includes('MOVE_MEMBERS');
   useStore(voice.state);
   useEffect(() => {
@@ -169,6 +175,7 @@ function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: s
       <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, channel.name)}>
         Открыть профиль
       </MenuItem>
+      {userId !== user.id && <OwnHearing userId={userId} name={name} />}
       {isMovable && (
         <>
           <MenuSeparator />
@@ -185,6 +192,30 @@ function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: s
           </MenuItem>
         </>
       )}
+    </>
+  );
+}
+
+/** How the user alone hears somebody. */
+function OwnHearing({ userId, name }: { userId: string; name: string }) {
+  const { setParticipantMuted, setParticipantVolume } = useVoiceControls();
+  const { muted, volume } = useParticipantAudio(userId);
+  return (
+    <>
+      <MenuItem icon={muted ? <Volume2 /> : <VolumeX />} onClick={() => setParticipantMuted(userId, !muted)}>
+        {muted ? 'Включить звук' : 'Заглушить для себя'}
+      </MenuItem>
+      <MenuSeparator />
+      <MenuLabel>Громкость участника</MenuLabel>
+      <MenuSlider
+        label={`Громкость ${name}`}
+        min={0}
+        max={500}
+        step={5}
+        value={volume}
+        valueText={`${volume}%`}
+        onChange={(next) => setParticipantVolume(userId, next)}
+      />
     </>
   );
 }

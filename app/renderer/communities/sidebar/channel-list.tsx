@@ -19,7 +19,7 @@ import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { type ChannelGroup, groupChannels } from '../channel-order';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
-import { VOICE_IS_MISSING } from '../community-texts';
+import { joinButtonState, useVoiceControls } from '../voice-controls';
 import styles from './channel-list.module.css';
 import { ChannelListMenu } from './channel-list-menu';
 import { ChannelRow } from './channel-row';
@@ -46,9 +46,9 @@ function firstRows(groups: readonly ChannelGroup[]): ChannelGroup[] {
 
 /** The open community's channels in their sections. */
 export function ChannelList({ community, query }: { community: Community; query: string }) {
-  const communities = useCommunities();
   const openDialog = useOpenDialog();
   const { openChannel, joinVoice } = usePageActions();
+  const voicePlace = useVoiceControls();
   const { id: communityId } = community;
   const pinnedIds = useCommunitiesState((state) => state.pinnedChannelIds[communityId]) ?? NOTHING;
   const collapsedIds = useCommunitiesState((state) => state.collapsedCategoryIds[communityId]) ?? NO_IDS;
@@ -80,25 +80,23 @@ export function ChannelList({ community, query }: { community: Community; query:
     };
   }, [moving]);
 
-  const { showNotice } = communities.voice;
   const open = useCallback(
     (channel: CommunityChannel) => {
-      const isVoice = channel.type === 'voice';
-      if (isVoice && isPhoneLayout()) {
-        openDialog({ kind: 'voice-channel', channel });
-        return;
-      }
-      showNotice(isVoice && !joinVoice ? VOICE_IS_MISSING : null);
-      openChannel(channel.communityId, channel.id);
+      if (channel.type === 'voice' && isPhoneLayout()) openDialog({ kind: 'voice-channel', channel });
+      else openChannel(channel.communityId, channel.id);
     },
-    [openDialog, openChannel, joinVoice, showNotice],
+    [openDialog, openChannel],
   );
   const join = useCallback(
-    ({ communityId, id }: CommunityChannel) => {
-      showNotice(joinVoice ? null : VOICE_IS_MISSING);
-      joinVoice?.(communityId, id);
+    (channel: CommunityChannel) => {
+      const { state, transition } = voicePlace;
+      const isSwitching = transition.getState().phase !== 'idle';
+      const { isConnected, isDisabled } = joinButtonState(channel, state.getState(), isSwitching);
+      const mayTalk = channel.type === 'voice' && channel.effectivePermissions.includes('SPEAK');
+      if (mayTalk && !isConnected && !isDisabled && !isPhoneLayout())
+        joinVoice(channel.communityId, channel.id);
     },
-    [joinVoice, showNotice],
+    [joinVoice, voicePlace],
   );
 
   const isSearching = query.trim() !== '';

@@ -1,14 +1,16 @@
 import type { CommunityChannel } from '@nadri/api-client';
-import { BellOff, Ellipsis, GripVertical, Hash, LogIn, MessageSquare, Volume2 } from 'lucide-react';
+import { BellOff, Ellipsis, GripVertical, Hash, LogIn, LogOut, MessageSquare, Volume2 } from 'lucide-react';
 import { memo } from 'react';
+import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { useVoicePresence } from '../communities-context';
+import { useJoinButton, useVoiceControls, useVoicePlace } from '../voice-controls';
 import styles from './channel-row.module.css';
-import { VoiceParticipantRow } from './voice-participant-row';
+import { JoiningRow, VoiceParticipantRow } from './voice-participant-row';
 
 interface ChannelRowProps {
   channel: CommunityChannel;
@@ -36,7 +38,6 @@ export const ChannelRow = memo(function ChannelRow({
   onJoin,
 }: ChannelRowProps) {
   const { id, name, type, unreadCount } = channel;
-  const participants = useVoicePresence(({ people }) => (type === 'voice' ? people[id] : undefined));
   const Icon = isMovable ? GripVertical : type === 'voice' ? Volume2 : Hash;
   return (
     <li>
@@ -54,6 +55,7 @@ export const ChannelRow = memo(function ChannelRow({
           aria-current={isActive ? 'page' : undefined}
           tabIndex={tabbable ? 0 : -1}
           onClick={() => onOpen(channel)}
+          onDoubleClick={() => onJoin(channel)}
         >
           <Icon aria-hidden="true" />
           <bdi>{name}</bdi>
@@ -70,23 +72,37 @@ export const ChannelRow = memo(function ChannelRow({
         >
           <Ellipsis aria-hidden="true" />
         </Button>
-        {type === 'voice' && <VoiceButtons channel={channel} onJoin={onJoin} />}
+        {type === 'voice' && <VoiceButtons channel={channel} />}
       </div>
-      {participants && participants.length > 0 && (
-        <ul className={styles.participants} aria-label={`Участники канала ${name}`}>
-          {participants.map((participant) => (
-            <VoiceParticipantRow key={participant.userId} channel={channel} participant={participant} />
-          ))}
-        </ul>
-      )}
+      {type === 'voice' && <VoiceParticipants channel={channel} />}
     </li>
   );
 });
 
-function VoiceButtons({ channel, onJoin }: Pick<ChannelRowProps, 'channel' | 'onJoin'>) {
-  const { openChannel } = usePageActions();
-  const { id, communityId, name, effectivePermissions } = channel;
-  const mayJoin = effectivePermissions.includes('CONNECT_VOICE');
+function VoiceParticipants({ channel }: { channel: CommunityChannel }) {
+  const { id, name } = channel;
+  const { user } = useSignedIn();
+  const participants = useVoicePresence(({ people }) => people[id]) ?? [];
+  const isJoining = useVoicePlace(
+    ({ status, desired }) => status === 'connecting' && desired.kind === 'joined' && desired.channelId === id,
+  );
+  const isExpected = isJoining && !participants.some(({ userId }) => userId === user.id);
+  if (participants.length === 0 && !isExpected) return null;
+  return (
+    <ul className={styles.participants} aria-label={`Участники канала ${name}`}>
+      {isExpected && <JoiningRow channelId={id} />}
+      {participants.map((participant) => (
+        <VoiceParticipantRow key={participant.userId} channel={channel} participant={participant} />
+      ))}
+    </ul>
+  );
+}
+
+function VoiceButtons({ channel }: { channel: CommunityChannel }) {
+  const { openChannel, joinVoice } = usePageActions();
+  const { leave } = useVoiceControls();
+  const { id, communityId, name } = channel;
+  const { isConnected, isDisabled, label, tooltip } = useJoinButton(channel);
   return (
     <>
       <Tooltip text="Открыть чат">
@@ -100,17 +116,22 @@ function VoiceButtons({ channel, onJoin }: Pick<ChannelRowProps, 'channel' | 'on
           <MessageSquare aria-hidden="true" />
         </Button>
       </Tooltip>
-      <Tooltip text={mayJoin ? 'Подключиться к каналу' : 'Нет права подключаться к голосовому каналу'}>
+      <Tooltip text={tooltip}>
         <Button
           look="icon"
           small
           tabIndex={-1}
           className={styles.join ?? ''}
-          aria-label={`Подключиться к каналу ${name}`}
-          aria-disabled={!mayJoin || undefined}
-          onClick={() => mayJoin && onJoin(channel)}
+          data-connected={isConnected || undefined}
+          aria-label={`${label} ${name}`}
+          aria-disabled={isDisabled || undefined}
+          onClick={() => {
+            if (isDisabled) return;
+            if (isConnected) leave();
+            else joinVoice(communityId, id);
+          }}
         >
-          <LogIn aria-hidden="true" />
+          {isConnected ? <LogOut aria-hidden="true" /> : <LogIn aria-hidden="true" />}
         </Button>
       </Tooltip>
     </>

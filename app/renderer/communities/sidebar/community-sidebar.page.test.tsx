@@ -1,10 +1,12 @@
 import type { CommunitiesClient, Community } from '@nadri/api-client';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
 import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { Communities } from '../communities';
 import { CommunitiesContext } from '../communities-context';
+import { type VoiceControls, VoiceControlsContext } from '../voice-controls';
 import { CommunitySidebar } from './community-sidebar';
 
 const community = (id: string) =>
@@ -35,6 +37,10 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const voiceControls = {
+  state: createStore(() => ({ error: null, connection: null })),
+} as unknown as VoiceControls;
+
 async function openSidebar(): Promise<Communities> {
   const answers: Record<string, (id: string) => unknown> = {
     getCommunities: () => ({ communities: [community('club'), community('city')] }),
@@ -64,7 +70,9 @@ async function openSidebar(): Promise<Communities> {
     <SignedInContext value={{ user: { id: 'anna' } } as never}>
       <PageActionsContext value={{} as PageActions}>
         <CommunitiesContext value={communities}>
-          <CommunitySidebar query="" />
+          <VoiceControlsContext value={voiceControls}>
+            <CommunitySidebar query="" />
+          </VoiceControlsContext>
         </CommunitiesContext>
       </PageActionsContext>
     </SignedInContext>,

@@ -1,5 +1,6 @@
 import { AudioLines, BellOff, FolderPlus, Plus, Settings, Users, X } from 'lucide-react';
 import { type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
+import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
@@ -10,12 +11,19 @@ import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { type CommunityDialog, OpenDialogContext, useOpenDialog } from '../community-dialog';
 import { communityDescriptionLine } from '../community-texts';
+import { useVoiceControls, useVoicePlace } from '../voice-controls';
 import { ChannelList } from './channel-list';
 import { CommunityRail } from './community-rail';
 import styles from './community-sidebar.module.css';
 
+interface CommunitySidebarProps {
+  query: string;
+  /** Lies under the channels. */
+  voicePanel?: ReactNode;
+}
+
 /** The user's communities, and the channels of the open one. */
-export function CommunitySidebar({ query }: { query: string }) {
+export function CommunitySidebar({ query, voicePanel }: CommunitySidebarProps) {
   const communityId = useCommunitiesState(({ selectedCommunityId }) => selectedCommunityId);
   const [open, setOpen] = useState<{ dialog: CommunityDialog; communityId: string | null } | null>(null);
   // A dialog of another community doesn't reopen with it.
@@ -37,6 +45,7 @@ export function CommunitySidebar({ query }: { query: string }) {
           <SidebarErrors />
           <SidebarContent query={query} />
           <VoiceNotice />
+          {voicePanel}
         </section>
       </div>
       {/* A request that ends late closes the dialog that it came from, not a newer one. */}
@@ -122,22 +131,44 @@ function SidebarErrors() {
 
 function VoiceNotice() {
   const { voice } = useCommunities();
+  const { leave } = useVoiceControls();
+  const { openSettings } = usePageActions();
   const notice = useVoicePresence((state) => state.notice);
+  const error = useVoicePlace((state) => state.error);
+  const hasWarning = useVoicePlace(({ connection, deviceWarning }) => connection && deviceWarning !== null);
+  const text = error ?? notice;
   // The list has become shorter: the pressed row must not disappear below its end.
   useLayoutEffect(() => {
-    if (notice) document.activeElement?.scrollIntoView({ block: 'nearest' });
-  }, [notice]);
-  if (!notice) return null;
+    if (text) document.activeElement?.scrollIntoView({ block: 'nearest' });
+  }, [text]);
+  if (!text && !hasWarning) return null;
   return (
     <div className={styles.errors}>
-      <Notice
-        title={notice}
-        action={
-          <Button look="icon" small aria-label="Закрыть" onClick={() => voice.showNotice(null)}>
-            <X aria-hidden="true" />
-          </Button>
-        }
-      />
+      {text ? (
+        <Notice
+          tone={error ? 'error' : 'warning'}
+          title={text}
+          action={
+            <Button
+              look="icon"
+              small
+              aria-label="Закрыть"
+              onClick={() => (error ? leave() : voice.showNotice(null))}
+            >
+              <X aria-hidden="true" />
+            </Button>
+          }
+        />
+      ) : (
+        <Notice
+          title="Проверьте звуковые устройства"
+          action={
+            <Button look="link" onClick={() => openSettings('sound')}>
+              Настройки звука
+            </Button>
+          }
+        />
+      )}
     </div>
   );
 }

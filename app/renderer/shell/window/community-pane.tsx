@@ -1,20 +1,27 @@
 import type { ChatParticipant, Community, CommunityChannel, CommunityMember } from '@nadri/api-client';
-import { AudioLines, Hash, Users, Volume2 } from 'lucide-react';
+import { AudioLines, Hash, LogIn, PhoneOff, Users, Volume2 } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { ChannelPane } from '../../chats/pane/channel-pane';
 import { openChannelOf, openCommunityOf } from '../../communities/communities';
-import { useCommunitiesState } from '../../communities/communities-context';
+import { useCommunitiesState, useVoicePresence } from '../../communities/communities-context';
 import { CommunityMembersPanel } from '../../communities/members/members-panel';
+import { useJoinButton, useVoiceControls } from '../../communities/voice-controls';
 import type { MentionContext } from '../../content/mention-typing';
 import { useSignedIn } from '../../core/account-context';
+import { usePageActions } from '../../core/page-actions';
+import type { VoiceParticipant } from '../../core/realtime-events';
 import { absoluteApiUrl } from '../../core/service-url';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent } from '../../ui/dialog';
 import { EmptyState } from '../../ui/empty-state';
+import { Tabs, TabsList, TabsTrigger } from '../../ui/tabs';
+import { useStage, useStageState } from '../../voice/stage/stage-context';
+import { VoiceStage } from '../../voice/stage/voice-stage';
 import styles from './community-pane.module.css';
 import { useNavigation, useNavigationState } from './navigation-context';
 
 const NOBODY: readonly CommunityMember[] = [];
+const NOBODY_THERE: readonly VoiceParticipant[] = [];
 
 /** The open channel's messages and, beside them, its members. */
 export function CommunityPane() {
@@ -69,7 +76,11 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
     () => ({ channels, roles: roles ?? [], members, canMentionMass, canMentionRoles }),
     [channels, roles, members, canMentionMass, canMentionRoles],
   );
-  const Icon = channel.type === 'voice' ? Volume2 : Hash;
+  const isVoice = channel.type === 'voice';
+  const stage = useStage();
+  const isStageShown = useStageState(({ channelId }) => channelId === channel.id) && isVoice;
+  const talking = useVoicePresence(({ people }) => people[channel.id]) ?? NOBODY_THERE;
+  const Icon = isVoice ? Volume2 : Hash;
   const panel = isPanelOpen && <CommunityMembersPanel community={community} channel={channel} />;
   return (
     <div className={styles.place}>
@@ -82,9 +93,13 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         mentions={mentions}
         canSend={can('SEND_MESSAGES')}
         canManage={can('MANAGE_MESSAGES')}
-        canRecordVoice={channel.type === 'voice'}
+        canRecordVoice={isVoice}
         onBack={isWide ? undefined : back}
+        tabs={isVoice && <StageTabs channelId={channel.id} isStageShown={isStageShown} />}
+        stage={isStageShown && <VoiceStage channel={channel} participants={talking} members={members} />}
+        onLeaveStage={() => stage.show(null)}
       >
+        {isVoice && <JoinButton channel={channel} />}
         <Button
           look="icon"
           title="Участники канала"
@@ -108,6 +123,44 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         </Dialog>
       )}
     </div>
+  );
+}
+
+function StageTabs({ channelId, isStageShown }: { channelId: string; isStageShown: boolean }) {
+  const stage = useStage();
+  return (
+    <Tabs
+      className={styles.tabs ?? ''}
+      value={isStageShown ? 'stage' : 'chat'}
+      onValueChange={(mode) => stage.show(mode === 'stage' ? channelId : null)}
+    >
+      <TabsList aria-label="Режим голосового канала">
+        <TabsTrigger value="chat">Чат</TabsTrigger>
+        <TabsTrigger value="stage">Эфир</TabsTrigger>
+      </TabsList>
+    </Tabs>
+  );
+}
+
+function JoinButton({ channel }: { channel: CommunityChannel }) {
+  const { joinVoice } = usePageActions();
+  const { leave } = useVoiceControls();
+  const { isConnected, isDisabled, label, tooltip } = useJoinButton(channel);
+  const mayTalk = isConnected || channel.effectivePermissions.includes('SPEAK');
+  return (
+    <Button
+      small
+      look={isConnected ? 'outline' : 'primary'}
+      className={styles.join ?? ''}
+      data-connected={isConnected || undefined}
+      title={tooltip}
+      aria-label={`${label} ${channel.name}`}
+      disabled={isDisabled || !mayTalk}
+      onClick={() => (isConnected ? leave() : joinVoice(channel.communityId, channel.id))}
+    >
+      {isConnected ? <PhoneOff aria-hidden="true" /> : <LogIn aria-hidden="true" />}
+      <span>{isConnected ? 'Отключиться' : 'Подключиться'}</span>
+    </Button>
   );
 }
 

@@ -27,7 +27,7 @@ export interface NavigationState {
   readonly directDraftUser: PersonReference | null;
   /** The channel that the community workspace was last asked to open. */
   readonly requestedChannel: { readonly communityId: string; readonly channelId: string | null } | null;
-  /** The chat of the community channel that is open. */
+  /** The chat of the community channel whose messages are shown. */
   readonly channelChatId: string | null;
   /** An invitation into a group lies in the chat's place. */
   readonly groupInvitationShown: boolean;

@@ -10,6 +10,7 @@ import { ChatPane } from '../../chats/pane/chat-pane';
 import { CommunitiesContext } from '../../communities/communities-context';
 import { channelRowId } from '../../communities/sidebar/channel-row';
 import { CommunitySidebar } from '../../communities/sidebar/community-sidebar';
+import { type VoiceControls, VoiceControlsContext } from '../../communities/voice-controls';
 import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
@@ -22,6 +23,8 @@ import { Notice } from '../../ui/notice';
 import { SearchField } from '../../ui/search-field';
 import { LoadingText } from '../../ui/skeleton';
 import { useEdgeBackGesture } from '../../ui/use-edge-back-gesture';
+import { StageContext } from '../../voice/stage/stage-context';
+import { VoicePanel } from '../../voice/voice-panel';
 import type { Invitation } from '../invitation';
 import { GroupInvitePreview, InviteDialog } from '../invitation-views';
 import { LiveSessionSurfaces } from '../live-sessions/live-session-surfaces';
@@ -57,13 +60,14 @@ export interface WorkspaceProps {
     | 'services'
     | 'calls'
     | 'sessions'
+    | 'stage'
   >;
   onLogout: () => void;
   onResendVerificationEmail: () => void;
 }
 
 export function Workspace({ account, ...props }: WorkspaceProps) {
-  const { navigation, invitation, calls, sessions, security } = account;
+  const { navigation, invitation, calls, sessions, security, stage } = account;
   const actions = useMemo<PageActions>(
     () => ({
       openChat: navigation.openChat,
@@ -75,9 +79,23 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       openSettings: navigation.openSettings,
       confirmDevice: security.trust.open,
       openMeeting: (link) => navigation.openDialog({ kind: 'meeting', link }),
+      joinVoice: (_, channelId) => void sessions.joinVoiceChannel(channelId),
       startCall: (chatId, person) => void sessions.startDirectCall({ chatId, ...person }),
     }),
     [navigation, invitation, sessions, security],
+  );
+  const voiceControls = useMemo<VoiceControls>(
+    () => ({
+      state: stage.voice.state,
+      levels: stage.voice.levels,
+      transition: sessions.coordinator.state,
+      // The state shows how it ends.
+      leave: () => void stage.voice.disconnect().catch(() => {}),
+      setParticipantVolume: (userId, volume) => stage.voice.setParticipantVolume(userId, volume),
+      setParticipantMuted: (userId, muted) => stage.voice.setParticipantMuted(userId, muted),
+      watch: (channel, userId) => void stage.watch(channel, userId),
+    }),
+    [stage, sessions],
   );
   const { user } = props;
   const { services } = account;
@@ -91,7 +109,11 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
               <SignedInContext value={signedIn}>
                 <SecurityContext value={account.security}>
                   <CommunitiesContext value={account.communities}>
-                    <Frame {...props} invitation={invitation} />
+                    <VoiceControlsContext value={voiceControls}>
+                      <StageContext value={stage}>
+                        <Frame {...props} invitation={invitation} />
+                      </StageContext>
+                    </VoiceControlsContext>
                   </CommunitiesContext>
                   <MeetingWindow sessions={sessions} />
                   <LiveSessionSurfaces call={calls.direct} sessions={sessions} />
@@ -278,7 +300,7 @@ function ChannelSidebar() {
   return (
     <div className={styles.chats}>
       {!isWide && <SearchPanel />}
-      <CommunitySidebar query={query} />
+      <CommunitySidebar query={query} voicePanel={<VoicePanel />} />
     </div>
   );
 }
