@@ -149,6 +149,7 @@ export function openAccount(
   const stage = new Stage({
     voice: voice.session,
     platform,
+    telemetry: streaming,
     openChannel: navigation.openChannel,
     join: (channelId, afterwards) => sessions.joinVoiceChannel(channelId, afterwards),
   });

@@ -40,6 +40,7 @@ function openStage(voiceChanges: Partial<VoiceChannel> = {}, capabilities = {}) 
       listDisplayMediaSources,
       onStreamViewerClosed: () => () => {},
     } as unknown as StageServices['platform'],
+    telemetry: { updateViewerLayer() {}, observeRenderElement() {} },
     openChannel: vi.fn(),
     join,
   });

@@ -11,6 +11,7 @@ import {
   saveScreenShareSettings,
   validateScreenShareSettings,
 } from '../share-settings';
+import type { StreamingTelemetry, StreamLayer } from '../streaming-telemetry';
 import type { VideoStream, VoiceChannel } from '../voice-channel';
 import { StreamViewers } from './stream-viewers';
 
@@ -57,6 +58,7 @@ export interface StageServices {
     | 'endStreamViewer'
     | 'onStreamViewerClosed'
   >;
+  readonly telemetry: Pick<StreamingTelemetry, 'observeRenderElement' | 'updateViewerLayer'>;
   /** Opens the channel in the window. */
   openChannel(communityId: string, channelId: string): void;
   /** Shows by itself why the user could not join. `afterwards` runs once the user is in the channel. */
@@ -87,6 +89,7 @@ export class Stage implements AccountPart {
   }));
   readonly voice: VoiceChannel;
   readonly platform: StageServices['platform'];
+  readonly telemetry: StageServices['telemetry'];
   readonly viewers: StreamViewers;
   /** Whose screen is shown large as soon as it arrives. */
   private wantedUserId: string | null = null;
@@ -94,6 +97,7 @@ export class Stage implements AccountPart {
   constructor(private readonly services: StageServices) {
     this.voice = services.voice;
     this.platform = services.platform;
+    this.telemetry = services.telemetry;
     this.viewers = new StreamViewers(services.platform);
   }
 
@@ -145,9 +149,12 @@ export class Stage implements AccountPart {
     this.improveLargeStream();
   }
 
-  private improveLargeStream(): void {
+  private improveLargeStream(reason: StreamLayer['reason'] = 'active_screen_view'): void {
     const stream = this.largeStream;
-    if (stream?.source === 'screen') stream.publication?.setVideoQuality(HIGHEST_QUALITY);
+    if (stream?.source !== 'screen' || stream.local) return;
+    stream.publication?.setVideoQuality(HIGHEST_QUALITY);
+    const layer = { requestedLayer: 'HIGH', selectedLayer: 'HIGH', reason };
+    this.telemetry.updateViewerLayer(stream.id, layer);
   }
 
   private followStreams(streams: readonly VideoStream[]): void {
@@ -160,7 +167,7 @@ export class Stage implements AccountPart {
     } else if (activeId !== existing(activeId) || pinnedId !== existing(pinnedId)) {
       this.set({ activeId: existing(activeId), pinnedId: existing(pinnedId) });
     }
-    this.improveLargeStream();
+    this.improveLargeStream(found && 'view_request');
     this.viewers.keep(streams);
   }
 

@@ -46,6 +46,7 @@ export function StreamCard({ stream, owner, channelName, isFullScreen }: StreamC
   const isPinned = useStageState(({ pinnedId }) => pinnedId === id);
   const isActive = useStageState(({ pinnedId, activeId }) => !pinnedId && activeId === id);
   const isPreviewShown = useStageState((state) => state.isPreviewShown);
+  const isGrid = useStageState(({ pinnedId }) => !pinnedId);
   const isSpeaking = useStore(stage.voice.levels, ({ speakingUserIds }) => speakingUserIds.includes(userId));
   const isScreen = source === 'screen';
   const isOwnScreen = isScreen && local;
@@ -64,7 +65,7 @@ export function StreamCard({ stream, owner, channelName, isFullScreen }: StreamC
       data-screen={isScreen || undefined}
       data-pinned={isPinned || undefined}
       data-active={isActive || undefined}
-      data-speaking={isSpeaking || undefined}
+      data-speaking={(isSpeaking && isGrid) || undefined}
       data-hidden={isHidden || undefined}
       onClick={({ target }) => {
         if (!(target as Element).closest('button')) stage.activate(isActive ? null : id);
@@ -138,18 +139,22 @@ function CardButton({ label, icon, onClick }: CardButtonProps) {
   );
 }
 
-function StreamVideo({ stream: { track, source, local } }: { stream: VideoStream }) {
+function StreamVideo({ stream: { id, track, source, local } }: { stream: VideoStream }) {
+  const { telemetry } = useStage();
   const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     const element = video.current;
     if (!element) return;
     track.attach(element);
     element.play().catch(() => {});
+    const isMeasured = source === 'screen' && !local;
+    if (isMeasured) telemetry.observeRenderElement(id, element);
     return () => {
+      if (isMeasured) telemetry.observeRenderElement(id, null);
       track.detach(element);
       element.srcObject = null;
     };
-  }, [track]);
+  }, [id, track, source, local, telemetry]);
   return (
     <video
       ref={video}
