@@ -344,6 +344,10 @@ export class AccountChatList implements ChatList {
     return new Date(this.services.now() + milliseconds).toISOString();
   }
 
+  dismissMutationError(): void {
+    this.state.setState({ chatListMutationError: null });
+  }
+
   async deleteChat(chatId: string): Promise<boolean> {
     this.state.setState({ chatListMutationError: null });
     try {

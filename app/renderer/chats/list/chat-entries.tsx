@@ -1,4 +1,4 @@
-import { MessageSquare } from 'lucide-react';
+import { MessageSquare, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { Button } from '../../ui/button';
@@ -95,7 +95,20 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
       )}
       {chatListMutationError && (
         <div className={styles.notice}>
-          <Notice tone="error" title="Не удалось изменить список чатов">
+          <Notice
+            tone="error"
+            title="Не удалось изменить список чатов"
+            action={
+              <Button
+                look="icon"
+                small
+                aria-label="Закрыть ошибку"
+                onClick={() => list.dismissMutationError()}
+              >
+                <X aria-hidden="true" />
+              </Button>
+            }
+          >
             {chatListMutationError}
           </Notice>
         </div>

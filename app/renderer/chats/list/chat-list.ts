@@ -29,6 +29,7 @@ export interface ChatList {
   toggleScrollPin(chatId: string): Promise<void>;
   mute(chatId: string, duration: MuteDuration): Promise<void>;
   unmute(chatId: string): Promise<void>;
+  dismissMutationError(): void;
   /** For everybody in it. Returns whether it worked. */
   deleteChat(chatId: string): Promise<boolean>;
 }

@@ -47,6 +47,7 @@ export function fakeChatList(state: Partial<ChatListState> = {}): ChatList & { a
     toggleScrollPin: note('toggleScrollPin', undefined),
     mute: note('mute', undefined),
     unmute: note('unmute', undefined),
+    dismissMutationError: note('dismissMutationError', undefined),
     deleteChat: note('deleteChat', true),
   };
 }
