@@ -96,11 +96,10 @@ function Strip({ icon, closeLabel, onClose, children }: StripProps) {
 
 const isKeyWaiting = (text: string | null | undefined) => !!text && isEnrollmentKeyWaiting(new Error(text));
 
-/** The chat has no keys yet, and no failed message says so already. */
+/** The chat, or a message in it, goes on by itself once the others have prepared their keys. */
 const isWaitingForKeys = ({ cryptoMode, messagesError, messages }: ConversationState): boolean =>
-  cryptoMode === 'e2ee_enrolling' &&
-  isKeyWaiting(messagesError) &&
-  !messages.some(({ outbox }) => outbox?.state === 'error' && isKeyWaiting(outbox.error));
+  (cryptoMode === 'e2ee_enrolling' && isKeyWaiting(messagesError)) ||
+  messages.some(({ outbox }) => isKeyWaiting(outbox?.error));
 
 function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer }) {
   const { conversation } = useChats();

@@ -1,3 +1,4 @@
+import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { EllipsisVertical, Forward } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { attachmentKindOf, hasInlineMedia } from '../../attachments/attachment-view';
@@ -37,7 +38,9 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
   const sender = view.currentProfile({ id: senderId, displayName: name, avatarUrl: senderAvatarUrl });
   const hasMedia = hasInlineMedia(attachments);
   const hasAlbum = attachments.some((attachment) => attachmentKindOf(attachment) === 'album');
-  const hasFailed = outbox?.state === 'error';
+  // One that only waits for keys goes out by itself; the composer says so.
+  const isWaiting = outbox?.durable && isEnrollmentKeyWaiting(new Error(outbox.error));
+  const hasFailed = outbox?.state === 'error' && !isWaiting;
 
   const files = attachments.length > 0 && (
     <MessageAttachments attachments={attachments} messageId={message.id} own={own} />
