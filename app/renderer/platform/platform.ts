@@ -26,6 +26,7 @@ import type {
   SystemSoundName,
   UpdateStage,
 } from '../../src/bridge/types';
+import type { WebAppController } from './browser/web-app-controller';
 
 /** What this installation can do; features that it cannot are not offered. */
 export interface PlatformCapabilities {
@@ -175,7 +176,7 @@ export interface PlatformAdapter {
   reportUpdateUiDelivered(stage: UpdateStage, targetVersion?: string): void;
 
   /** The installable web application, in a browser only. The main page starts it. */
-  readonly webApp?: { start(): void };
+  readonly webApp?: WebAppController;
   /** Notifications that reach a closed page, in a browser only. The main page starts them. */
   readonly webPush?: { start(): void };
 }

@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
+import { Disclosure } from '../ui/disclosure';
 import { Field } from '../ui/field';
 import { Spinner } from '../ui/spinner';
-import { ActionError, ComparedCode, Disclosure, StatusLine, useLastShown } from './dialog-parts';
+import { ActionError, ComparedCode, StatusLine, useLastShown } from './dialog-parts';
 import { HistoryQrPanel } from './qr-login-panel';
 import { RecoveryMethod } from './recovery-method';
 import { useBlockingDialog, useSecurity, useTrust } from './security';

@@ -78,12 +78,3 @@ export function SecretField({ label, value, describedBy, onChange }: SecretField
     </div>
   );
 }
-
-export function Disclosure({ summary, children }: { summary: string; children: ReactNode }) {
-  return (
-    <details className={styles.disclosure}>
-      <summary>{summary}</summary>
-      <div>{children}</div>
-    </details>
-  );
-}

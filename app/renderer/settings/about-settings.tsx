@@ -7,6 +7,7 @@ import { userErrorMessage } from '../core/user-error-message';
 import { BrandMark } from '../ui/brand-mark';
 import { Button } from '../ui/button';
 import styles from './about-settings.module.css';
+import { InstallAppHint } from './install-app-hint';
 import { Facts, SettingsCard, SettingsSectionHeader } from './section-parts';
 import { useSettingsServices } from './settings-services';
 import { updateStatusText } from './updates/update-status-text';
@@ -32,6 +33,7 @@ export function AboutSettings() {
             ['Канал', releaseChannelOf(APP_VERSION).label],
           ]}
         />
+        <InstallAppHint />
         {platform.capabilities.updater && <UpdateCheck />}
       </section>
       <SettingsCard title="Изображения эмодзи">

@@ -9,6 +9,8 @@ import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
+import { InstallPromotion } from './browser/install-promotion';
+import { WebAppStatusBanner } from './browser/web-app-status-banner';
 import type { Account } from './open-account';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './session/legal-screens';
 import { session, sessionRefresher, signedInAccount, useSession } from './session/session';
@@ -56,9 +58,17 @@ export function App() {
     [account],
   );
 
+  const { webApp } = platformAdapter;
+  const isHeldUp = view.authState === 'restoring' || view.legalStatusUnavailable || !!view.legalStatus;
   const desktop = platformAdapter.capabilities.kind !== 'web';
   return (
-    <div className={`app-shell ${styles.shell}`} data-runtime={platformAdapter.capabilities.kind}>
+    <div
+      className={`app-shell ${styles.shell}`}
+      data-runtime={platformAdapter.capabilities.kind}
+      tabIndex={-1}
+    >
+      {webApp && <WebAppStatusBanner webApp={webApp} />}
+      {webApp && !isHeldUp && <InstallPromotion webApp={webApp} />}
       {desktop && <Titlebar view={view} account={account} />}
       <MainArea view={view} account={account} />
       {desktop && <MicrophoneAccessPrompt />}

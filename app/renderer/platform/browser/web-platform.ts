@@ -9,7 +9,9 @@ import type {
 import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
 import type { PlatformAdapter, PlatformCapabilities } from '../platform';
 import { CryptoStoreClient } from './crypto-store-client';
+import { isStandaloneDisplay } from './install-help';
 import { saveBlob } from './save-blob';
+import { WebAppController } from './web-app-controller';
 
 const UPDATE_STATE: DesktopUpdateState = { stage: 'disabled', currentVersion: 'web', revision: 0 };
 const UNSUPPORTED = 'Unsupported in browser';
@@ -33,11 +35,6 @@ export function browserPlatformName({ platform = '' }: { platform?: string } = n
   const name = platform.toLowerCase();
   if (name.includes('win')) return 'win32';
   return name.includes('mac') ? 'darwin' : 'linux';
-}
-
-function isStandaloneDisplay(): boolean {
-  const fromHomeScreen = (navigator as { standalone?: boolean }).standalone === true;
-  return fromHomeScreen || matchMedia('(display-mode: standalone)').matches;
 }
 
 /**
@@ -74,6 +71,7 @@ export class WebPlatformAdapter implements PlatformAdapter {
     autostart: false,
     tray: false,
   };
+  readonly webApp = new WebAppController();
   private readonly store = new CryptoStoreClient();
   /** Whether the cookie is still good shows at the first refresh. */
   private session: StoredSession | null = { accessToken: '', refreshToken: '' };
