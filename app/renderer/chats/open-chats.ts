@@ -13,6 +13,7 @@ import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import type { Chats } from './chats';
 import type { AttachmentUploads } from './composer/attachment-batch';
+import type { Composers } from './composer/composers';
 import { mergeOutboxIntoMessages } from './composer/merge-outbox';
 import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
@@ -47,6 +48,7 @@ export interface ChatsSurroundings {
 export interface AccountChats extends Chats, AccountPart {
   readonly list: AccountChatList;
   conversation(chatId: string): AccountConversation;
+  readonly composers: Pick<Composers, 'state'>;
   /** The chat whose messages the user sees at this moment; null for none. */
   setVisibleChat(chatId: string | null): void;
   isVisible(chatId: string): boolean;
@@ -189,6 +191,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     list,
     conversation: (chatId) => conversations.get(chatId),
     composer: (target) => writing.composers.composer(target),
+    composers: writing.composers,
     outbox: writing.outbox,
     materials: (chatId) =>
       new ChatMaterials(chatId, {

@@ -7,7 +7,10 @@ import type { AccountServices } from './account-services';
 export interface SignedIn {
   readonly user: User;
   readonly services: AccountServices;
-  readonly platform: Pick<PlatformAdapter, 'capabilities' | 'copyText' | 'editText' | 'openExternal'>;
+  readonly platform: Pick<
+    PlatformAdapter,
+    'capabilities' | 'copyText' | 'editText' | 'openExternal' | 'webApp'
+  >;
 }
 
 export const SignedInContext = createContext<SignedIn | null>(null);

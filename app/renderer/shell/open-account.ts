@@ -20,6 +20,7 @@ import { openSecurity, type Security } from '../security/security';
 import { AccountVoice } from '../voice/account-voice';
 import { Stage } from '../voice/stage/stage';
 import { AccountStreamingTelemetry } from '../voice/telemetry/account-streaming-telemetry';
+import { BusyState } from './browser/busy-state';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
@@ -172,6 +173,17 @@ export function openAccount(
     stage,
     shareNotices,
   ];
+  if (platform.webApp) {
+    parts.push(
+      new BusyState(platform.webApp, {
+        call: calls.direct,
+        voice: voice.session,
+        uploads: attachments.uploads.state,
+        composers: chats.composers.state,
+        navigation: navigation.state,
+      }),
+    );
+  }
   return {
     userId,
     services,

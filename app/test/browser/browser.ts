@@ -22,7 +22,7 @@ export class BrowserProfile {
     const isLighter = !setting && existsSync(HEADLESS_ENGINE);
     this.#context = await chromium.launchPersistentContext(this.#folder, {
       executablePath: isLighter ? HEADLESS_ENGINE : findBrowser({ setting, path }),
-      args: ['--no-sandbox'],
+      args: ['--no-sandbox', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
       viewport: { width: 1280, height: 800 },
     });
     return this.#context;

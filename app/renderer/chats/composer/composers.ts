@@ -1,12 +1,22 @@
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
-import type { ComposerTarget } from './composer';
+import { createStore } from 'zustand/vanilla';
+import type { ComposerState, ComposerTarget } from './composer';
 import { type Drafts, personKey } from './drafts';
 import { type ComposerServices, MessageComposer } from './message-composer';
 
 const warn = (error: unknown) => console.warn('[composer] a draft stays with its person', error);
 
+/** Whether the end of the page would destroy something in it. */
+const hasUnsaved = (state: ComposerState): boolean =>
+  (state.text !== '' && !state.draftDurable) ||
+  state.sending ||
+  state.editingMessageId !== null ||
+  state.composerFiles.length > 0 ||
+  state.voiceNotes.length > 0;
+
 /** The account's composers: one for each chat or person, kept for as long as the account is signed in. */
 export class Composers {
+  readonly state = createStore(() => ({ hasUnsaved: false }));
   private readonly composers = new Map<string, MessageComposer>();
 
   constructor(
@@ -20,6 +30,12 @@ export class Composers {
     if (known) return known;
     const composer = new MessageComposer(target, this.services, () => this.takePredecessor(target));
     this.composers.set(key, composer);
+    composer.state.subscribe(() => {
+      const { composers } = this;
+      this.state.setState({
+        hasUnsaved: [...composers.values()].some(({ state }) => hasUnsaved(state.getState())),
+      });
+    });
     if (target.chatId) void this.takeOver(target.chatId).catch(warn);
     return composer;
   }

@@ -6,6 +6,7 @@ import { openMicrophoneStream } from '../../audio/microphone';
 import { VoiceMessagePlayer } from '../../audio/playback/voice-message-player';
 import { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { formatMediaDuration } from '../../content/media-files';
+import { useSignedIn } from '../../core/account-context';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
 import { VoiceWaveform } from '../../ui/voice-waveform';
@@ -23,6 +24,12 @@ export function useVoiceNoteRecorder(composer: Composer): VoiceNoteRecorder {
     [composer],
   );
   useEffect(() => () => recorder.leave(), [recorder]);
+  const { webApp } = useSignedIn().platform;
+  const isBusy = useStore(recorder.state, ({ phase }) => phase !== 'idle');
+  useEffect(() => {
+    webApp?.setBusy('voice-recorder', isBusy);
+    return () => webApp?.setBusy('voice-recorder', false);
+  }, [webApp, isBusy]);
   return recorder;
 }
 

@@ -15,15 +15,17 @@ interface OfferProps extends Omit<ComponentProps<'section'>, 'title'> {
 /** Something that the user may want to set up, over the application. */
 export function Offer({ icon: Icon, tone, title, text, children, ...section }: OfferProps) {
   return (
-    <section className={styles.offer} {...section}>
-      <span className={styles.icon} data-tone={tone}>
-        <Icon size={20} aria-hidden="true" />
-      </span>
-      <div className={styles.text}>
-        <b>{title}</b>
-        <p>{text}</p>
-      </div>
-      <div className={styles.actions}>{children}</div>
-    </section>
+    <div className={styles.frame}>
+      <section className={styles.offer} {...section}>
+        <span className={styles.icon} data-tone={tone}>
+          <Icon size={20} aria-hidden="true" />
+        </span>
+        <div className={styles.text}>
+          <b>{title}</b>
+          <p>{text}</p>
+        </div>
+        <div className={styles.actions}>{children}</div>
+      </section>
+    </div>
   );
 }

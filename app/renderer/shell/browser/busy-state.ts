@@ -1,0 +1,54 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { AttachmentUploadQueue } from '../../attachments/uploads/attachment-upload-queue';
+import { isTerminal } from '../../calls/call-state';
+import type { DirectCallController } from '../../calls/direct-call-controller';
+import type { AccountPart } from '../../core/account-part';
+import type { WebAppController } from '../../platform/browser/web-app-controller';
+import type { VoiceSession } from '../live-sessions/live-sessions';
+import type { NavigationState } from '../window/navigation';
+
+interface Activities {
+  readonly call: Pick<DirectCallController, 'state' | 'sessionActivity'>;
+  readonly voice: Pick<VoiceSession, 'subscribe' | 'sessionActivity'>;
+  readonly uploads: AttachmentUploadQueue['state'];
+  readonly composers: StoreApi<{ readonly hasUnsaved: boolean }>;
+  readonly navigation: StoreApi<NavigationState>;
+}
+
+const HOLDER = 'app';
+/** A session that is over lets go of the microphone without a word. */
+const CHECK_INTERVAL_MS = 2_000;
+
+/** Keeps a newer version from reloading the page while the account does what a reload would destroy. */
+export class BusyState implements AccountPart {
+  constructor(
+    private readonly webApp: Pick<WebAppController, 'setBusy'>,
+    private readonly activities: Activities,
+  ) {}
+
+  start(): () => void {
+    const { call, voice, uploads, composers, navigation } = this.activities;
+    const update = () => this.webApp.setBusy(HOLDER, this.isBusy());
+    const timer = setInterval(update, CHECK_INTERVAL_MS);
+    const stops = [call.state, voice, uploads, composers, navigation].map((each) => each.subscribe(update));
+    update();
+    return () => {
+      clearInterval(timer);
+      for (const stop of stops) stop();
+      this.webApp.setBusy(HOLDER, false);
+    };
+  }
+
+  private isBusy(): boolean {
+    const { call, voice, uploads, composers, navigation } = this.activities;
+    const callState = call.state.getState();
+    return (
+      (callState.status !== 'idle' && !isTerminal(callState)) ||
+      call.sessionActivity() !== 'none' ||
+      voice.sessionActivity() !== 'none' ||
+      uploads.getState().jobs.length > 0 ||
+      composers.getState().hasUnsaved ||
+      navigation.getState().openDialogs.some(({ kind }) => kind === 'meeting')
+    );
+  }
+}

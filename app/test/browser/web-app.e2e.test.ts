@@ -1,0 +1,69 @@
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { keepRecoverySet, logIn } from '../support/application';
+import { BrowserProfile } from './browser';
+
+let webFolder: string;
+let service: LocalService;
+let profile: BrowserProfile;
+
+beforeEach(async () => {
+  webFolder = mkdtempSync(join(tmpdir(), 'nadri-web-'));
+  cpSync(join(import.meta.dirname, '../../dist/web'), webFolder, { recursive: true });
+  service = await startTestService({ webFolder });
+  profile = new BrowserProfile();
+});
+afterEach(async () => {
+  await profile.remove();
+  await service.close();
+  rmSync(webFolder, { recursive: true });
+});
+
+/** Puts another build in place of the served one. */
+function release(version: string): void {
+  const worker = join(webFolder, 'sw.js');
+  writeFileSync(worker, readFileSync(worker, 'utf8').replace(/"web:[^"]+"/, `"web:${version}"`));
+}
+
+/** The builds whose pages the browser keeps. */
+const keptBuilds = (page: Page) => page.evaluate(() => caches.keys());
+
+it('reloads the page with a newer version when the user says so, but never while something would be lost', async () => {
+  const anna = await TestClient.register(service.origin, 'Анна');
+  await anna.post('/chats/group', { title: 'Заметки', participantIds: [] });
+  const context = await profile.start();
+  const page = context.pages()[0]!;
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await expect.poll(() => page.evaluate(() => !!navigator.serviceWorker.controller)).toBe(true);
+  const [firstBuild] = await keptBuilds(page);
+  const otherTab = await context.newPage();
+  await otherTab.goto(service.origin);
+  await otherTab.getByText('Заметки').first().waitFor();
+
+  release('second');
+  await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
+  const restart = page.getByRole('button', { name: 'Перезапустить' });
+  await restart.waitFor();
+  await page.getByRole('button', { name: 'Записать голосовое сообщение' }).click();
+  await page.getByRole('button', { name: 'Остановить запись' }).click();
+  await restart.click();
+  await page.getByText('Завершите звонок, голосовую сессию, запись').waitFor();
+  await page.getByRole('button', { name: 'Отменить запись' }).click();
+  await page.getByText('Завершите звонок, голосовую сессию, запись').waitFor({ state: 'detached' });
+
+  const reloaded = page.waitForEvent('load');
+  await restart.click();
+  await reloaded;
+  await page.getByText('Заметки').first().waitFor();
+  expect(await restart.count()).toBe(0);
+  // The other tab was left alone and still loads parts of the build that it runs.
+  expect(await keptBuilds(page)).toEqual([firstBuild, 'nadri-pages:web:second']);
+  expect(await otherTab.getByRole('button', { name: 'Перезапустить' }).count()).toBe(0);
+});
