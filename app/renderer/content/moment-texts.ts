@@ -1,6 +1,6 @@
 import type { LastSeen } from '@nadri/api-client';
 
-const timeOfDay = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' });
+export const timeOfDay = new Intl.DateTimeFormat('ru-RU', { hour: '2-digit', minute: '2-digit' });
 const shortDay = new Intl.DateTimeFormat('ru-RU', { day: 'numeric', month: 'short' });
 const longDay = new Intl.DateTimeFormat('ru-RU', { day: 'numeric', month: 'long' });
 

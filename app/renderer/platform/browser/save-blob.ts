@@ -3,6 +3,8 @@ export function sanitizeDownloadName(name: string): string {
   return name.replace(/[\\/:*?"<>|\x00-\x1f]/g, '_').trim() || 'download';
 }
 
+const ADDRESS_LIFETIME_MS = 60_000;
+
 /** Has the browser save the file. */
 export function saveBlob(blob: Blob, name: string): void {
   const url = URL.createObjectURL(blob);
@@ -13,6 +15,6 @@ export function saveBlob(blob: Blob, name: string): void {
       rel: 'noopener',
     }).click();
   } finally {
-    setTimeout(() => URL.revokeObjectURL(url), 0);
+    setTimeout(() => URL.revokeObjectURL(url), ADDRESS_LIFETIME_MS);
   }
 }
