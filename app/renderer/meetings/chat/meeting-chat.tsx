@@ -1,12 +1,5 @@
 import { Image, MessageSquare, X } from 'lucide-react';
-import {
-  type KeyboardEvent,
-  type RefObject,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-} from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
 import { MediaServicesContext } from '../../attachments/media-services';

@@ -1,3 +1,22 @@
+import { ChevronDown } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { ConfirmDialog } from '../../ui/alert-dialog';
+import { Button } from '../../ui/button';
+import { Notice } from '../../ui/notice';
+import { ToggleGroup, ToggleGroupItem } from '../../ui/toggle-group';
+import { ConsentDialog } from './consent-dialog';
+import styles from './meeting-recording-panel.module.css';
+import { isActive, MeetingRecordings } from './meeting-recordings';
+import {
+  CAPTURE_MAY_CONTINUE,
+  type MeetingRecording,
+  meetingRecordingModeLabel,
+  modeInText,
+  RECORDING_STATES,
+  type RecordingMode,
+} from './recordings';
+
 export interface MeetingRecordingPanelProps {
   link: string | null;
   /** Of the account, which guests don't have. */
@@ -7,6 +26,134 @@ export interface MeetingRecordingPanelProps {
 }
 
 /** Stands under every screen of the meeting, with a new instance for each link and leave token. */
-export function MeetingRecordingPanel(_props: MeetingRecordingPanelProps) {
-  return null;
+export function MeetingRecordingPanel(props: MeetingRecordingPanelProps) {
+  const [recording] = useState(() => new MeetingRecordings(props));
+  const { isEnabled, isUnavailable, isHost, current, recordings, error } = useStore(recording.state);
+  useEffect(() => recording.start(), [recording]);
+  const isInside = props.leaveToken !== null;
+
+  if (!isEnabled) {
+    return isInside && isUnavailable ? (
+      <p role="status" className={styles.status}>
+        Статус записи недоступен. Медиа может записываться.
+      </p>
+    ) : null;
+  }
+  if (!isInside && recordings.length === 0 && !isUnavailable) return null;
+  return (
+    <div className={styles.panel}>
+      <p role="status" className={styles.status} data-state={current?.state}>
+        {isUnavailable ? 'Статус записи недоступен. Проверьте связь.' : current && describe(current)}
+      </p>
+      {current?.failure && <p className={styles.failure}>{current.failure}</p>}
+      {isHost && isInside && <Controls recording={recording} />}
+      {recordings.length > 0 && <OwnRecordings recording={recording} />}
+      {error && <Notice tone="error" title={error} />}
+      {isInside && <ConsentDialog recording={recording} />}
+    </div>
+  );
+}
+
+function describe({ captureMayContinue, state, mode }: MeetingRecording): string {
+  if (captureMayContinue) return CAPTURE_MAY_CONTINUE;
+  return `${RECORDING_STATES[state]?.label ?? 'Статус записи уточняется'}: ${modeInText(mode)}`;
+}
+
+/** For the organizer. */
+function Controls({ recording }: { recording: MeetingRecordings }) {
+  const { current, mode, isBusy, isUnavailable } = useStore(recording.state);
+  if (isActive(current)) {
+    return (
+      <Button small busy={isBusy} onClick={recording.stop}>
+        Остановить запись
+      </Button>
+    );
+  }
+  return (
+    <>
+      <ToggleGroup<RecordingMode>
+        size="sm"
+        spacing={0}
+        aria-label="Режим записи"
+        value={[mode]}
+        disabled={isBusy}
+        onValueChange={([next]) => next && recording.setMode(next)}
+      >
+        <ToggleGroupItem value="audio">Только звук</ToggleGroupItem>
+        <ToggleGroupItem value="video">Звук и видео</ToggleGroupItem>
+      </ToggleGroup>
+      <Button small busy={isBusy} disabled={isUnavailable} onClick={recording.request}>
+        Запросить запись
+      </Button>
+    </>
+  );
+}
+
+function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
+  const { recordings, isBusy } = useStore(recording.state);
+  const [deleted, setDeleted] = useState<MeetingRecording | null>(null);
+  return (
+    <details className={styles.own}>
+      <summary>
+        <ChevronDown size={16} aria-hidden="true" />
+        {`Мои записи встреч (${recordings.length})`}
+      </summary>
+      <ul>
+        {recordings.map((one) => (
+          <li key={one.id}>
+            <Description recording={one} />
+            <div className={styles.actions}>
+              {RECORDING_STATES[one.state]?.hasFile && (
+                <Button small disabled={isBusy} onClick={() => recording.download(one)}>
+                  Скачать
+                </Button>
+              )}
+              <Button
+                small
+                look="danger"
+                disabled={isBusy || one.state === 'deleting'}
+                onClick={() => setDeleted(one)}
+              >
+                Удалить
+              </Button>
+            </div>
+          </li>
+        ))}
+      </ul>
+      <ConfirmDialog
+        open={deleted !== null}
+        title="Удалить запись?"
+        confirmLabel="Удалить запись"
+        danger
+        onConfirm={() => deleted && recording.delete(deleted)}
+        onClose={() => setDeleted(null)}
+      >
+        Доступ закроется сразу. Если запись идёт, сервер остановит её и удалит файл.
+      </ConfirmDialog>
+    </details>
+  );
+}
+
+const momentOf = (time: string) => new Date(time).toLocaleString('ru-RU');
+
+function Description({ recording }: { recording: MeetingRecording }) {
+  const { mode, state, createdAt, expiresAt, captureMayContinue, failure } = recording;
+  const label = RECORDING_STATES[state]?.label;
+  return (
+    <div className={styles.description}>
+      <b>{meetingRecordingModeLabel(mode)}</b>
+      <span>
+        {momentOf(createdAt)}
+        {label && (
+          <>
+            {' — '}
+            <span data-state={state}>{label}</span>
+          </>
+        )}
+      </span>
+      {captureMayContinue && <span>{CAPTURE_MAY_CONTINUE}</span>}
+      <span>{`Удаление: ${momentOf(expiresAt)}`}</span>
+      {failure && <span>{failure}</span>}
+    </div>
+  );
 }

@@ -1,9 +1,14 @@
 import { createStore } from 'zustand/vanilla';
+import { meetingRequest, statusOf } from '../meeting-request';
+import { poll } from '../poll';
+import { canRecord, limitedSignal, type RecordingMode } from './recordings';
+
+const INTERVAL_MS = 2_000;
 
 export interface MeetingRecordingNotice {
   /** New with every request for a recording. */
   readonly id: string;
-  readonly mode: 'audio' | 'video';
+  readonly mode: RecordingMode;
 }
 
 export interface RecordingNoticeState {
@@ -18,10 +23,42 @@ const NOTHING: RecordingNoticeState = { notice: null, consentGeneration: null, e
 /** Tells those who are about to join whether the meeting is recorded. */
 export class RecordingNotice {
   readonly state = createStore<RecordingNoticeState>(() => NOTHING);
+  private watching = new AbortController();
 
   /** Follows another meeting from now on, or none. */
-  watch(_link: string | null): void {
+  watch(link: string | null): void {
+    this.watching.abort();
     this.state.setState(NOTHING, true);
+    if (!link) return;
+    const watching = new AbortController();
+    this.watching = watching;
+    let isEnabled = false;
+    const read = async () => {
+      try {
+        isEnabled ||= await canRecord(watching.signal);
+        if (!isEnabled) return watching.abort();
+        const notice = await meetingRequest<MeetingRecordingNotice | null>(`/${link}/recording-notice`, {
+          signal: limitedSignal(watching.signal),
+        });
+        if (!watching.signal.aborted) this.show(notice);
+      } catch (error) {
+        if (watching.signal.aborted) return;
+        if (statusOf(error) === 404) {
+          watching.abort();
+          this.state.setState(NOTHING, true);
+        } else {
+          this.state.setState({
+            error: 'Не удалось проверить режим записи. При входе сервер проверит, нужно ли согласие.',
+          });
+        }
+      }
+    };
+    void poll(read, INTERVAL_MS, watching.signal);
+  }
+
+  private show(notice: MeetingRecordingNotice | null): void {
+    const { notice: shown, error } = this.state.getState();
+    if (notice?.id !== shown?.id || error) this.state.setState({ notice, error: null });
   }
 
   setConsent(consentGeneration: string | null): void {

@@ -1,0 +1,39 @@
+import { useStore } from 'zustand';
+import {
+  AlertDialog,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogTitle,
+} from '../../ui/alert-dialog';
+import { Button } from '../../ui/button';
+import { Notice } from '../../ui/notice';
+import styles from './consent-dialog.module.css';
+import type { MeetingRecordings } from './meeting-recordings';
+import { meetingRecordingModeLabel } from './recordings';
+
+/** Asks those who are in the meeting. Only their response closes it. */
+export function ConsentDialog({ recording }: { recording: MeetingRecordings }) {
+  const { current, hasAnswered, isBusy, error } = useStore(recording.state);
+  const isOpen = current?.state === 'consenting' && !hasAnswered;
+  const mode = current?.mode ?? 'audio';
+  return (
+    <AlertDialog open={isOpen}>
+      <AlertDialogContent>
+        <AlertDialogTitle className={styles.title}>Разрешить запись встречи?</AlertDialogTitle>
+        <AlertDialogDescription className={styles.description}>
+          {`Режим: ${meetingRecordingModeLabel(mode)}. Записываются опубликованные голоса${mode === 'video' ? ' и видео' : ''}. Файл хранится в Nadri 7 дней. Доступ есть только у организатора. Запись начнётся после согласия всех. Отказ отменит запись.`}
+        </AlertDialogDescription>
+        {error && <Notice tone="error" title={error} />}
+        <AlertDialogFooter>
+          <Button look="quiet" disabled={isBusy} onClick={() => recording.answer(false)}>
+            Не разрешать
+          </Button>
+          <Button look="primary" busy={isBusy} onClick={() => recording.answer(true)}>
+            Разрешить запись
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}

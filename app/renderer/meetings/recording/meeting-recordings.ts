@@ -1,0 +1,211 @@
+import { createStore } from 'zustand/vanilla';
+import { userErrorMessage } from '../../core/user-error-message';
+import { meetingRequest, statusOf } from '../meeting-request';
+import { poll } from '../poll';
+import {
+  canRecord,
+  downloadRecording,
+  limitedSignal,
+  type MeetingRecording,
+  RECORDING_STATES,
+  type RecordingMode,
+} from './recordings';
+
+const INTERVAL_MS = 2_000;
+const LIST_INTERVAL_MS = 10_000;
+
+interface RecordingsState {
+  /** False until the service has said so. */
+  readonly isEnabled: boolean;
+  readonly isUnavailable: boolean;
+  readonly isHost: boolean;
+  /** Of this meeting. */
+  readonly current: MeetingRecording | null;
+  /** The user has responded to the question about the current recording. */
+  readonly hasAnswered: boolean;
+  /** Of all meetings of this account. */
+  readonly recordings: readonly MeetingRecording[];
+  readonly mode: RecordingMode;
+  readonly isBusy: boolean;
+  readonly error: string | null;
+}
+
+interface CurrentRecording {
+  readonly recording: MeetingRecording | null;
+  readonly accepted: boolean;
+}
+
+interface RecordingsServices {
+  readonly link: string | null;
+  /** Of the account, which guests don't have. */
+  getToken(): string | null;
+  /** Null outside the meeting. */
+  readonly leaveToken: string | null;
+}
+
+export const isActive = (recording: MeetingRecording | null): boolean =>
+  RECORDING_STATES[recording?.state ?? '']?.isActive === true;
+
+/** The recording of one meeting, and those that the account already has. */
+export class MeetingRecordings {
+  readonly state = createStore<RecordingsState>(() => ({
+    isEnabled: false,
+    isUnavailable: false,
+    isHost: false,
+    current: null,
+    hasAnswered: false,
+    recordings: [],
+    mode: 'audio',
+    isBusy: false,
+    error: null,
+  }));
+  private closing = new AbortController();
+  /** Grows with each action, so that older responses are ignored. */
+  private actions = 0;
+  /** Kept after a failure: the same request starts only one recording. */
+  private requestKey: string | null = null;
+  private token: string | null = null;
+  private knowsHost = false;
+  private listedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(private readonly services: RecordingsServices) {}
+
+  start(): () => void {
+    const closing = new AbortController();
+    this.closing = closing;
+    void poll(() => this.read(closing), INTERVAL_MS, closing.signal);
+    return () => closing.abort();
+  }
+
+  private async read(closing: AbortController): Promise<void> {
+    const { signal } = closing;
+    const isInside = this.services.leaveToken !== null;
+    try {
+      if (!this.state.getState().isEnabled) {
+        const isEnabled = await canRecord(signal);
+        if (signal.aborted) return;
+        this.set({ isEnabled });
+        if (!isEnabled) return closing.abort();
+      }
+      // The user is asked for consent also when their account can't be reached.
+      const [current, own] = await Promise.allSettled([this.readCurrent(signal), this.readOwn(signal)]);
+      if (signal.aborted) return;
+      for (const { reason } of [current, own].filter((result) => result.status === 'rejected')) {
+        if (statusOf(reason) === 404) throw reason;
+      }
+      this.set({ isUnavailable: (isInside ? current : own).status === 'rejected' });
+    } catch (error) {
+      if (signal.aborted) return;
+      const isOff = statusOf(error) === 404;
+      if (isOff) closing.abort();
+      this.set(isOff ? { isEnabled: false, isUnavailable: false } : { isUnavailable: true });
+    }
+  }
+
+  private async readCurrent(signal: AbortSignal): Promise<void> {
+    const { link, leaveToken: token } = this.services;
+    if (!link || !token) return;
+    const { actions } = this;
+    const { recording, accepted } = await meetingRequest<CurrentRecording>(`/${link}/recording`, {
+      token,
+      signal: limitedSignal(signal),
+    });
+    if (signal.aborted || actions !== this.actions) return;
+    this.set({ current: recording, hasAnswered: accepted });
+  }
+
+  private async readOwn(signal: AbortSignal): Promise<void> {
+    const token = this.services.getToken();
+    if (token !== this.token) {
+      this.token = token;
+      this.knowsHost = false;
+      this.listedAt = Number.NEGATIVE_INFINITY;
+      this.set({ isHost: false, recordings: [] });
+    }
+    if (!token) return;
+    const { link } = this.services;
+    const options = { token, signal: limitedSignal(signal) };
+    if (link && !this.knowsHost) {
+      const { isHost } = await meetingRequest<{ isHost: boolean }>(`/${link}/host`, options);
+      if (signal.aborted) return;
+      this.knowsHost = true;
+      this.set({ isHost });
+    }
+    const now = performance.now();
+    if (now - this.listedAt < LIST_INTERVAL_MS) return;
+    const { actions } = this;
+    const recordings = await meetingRequest<readonly MeetingRecording[]>('/recordings', options);
+    if (signal.aborted || actions !== this.actions) return;
+    this.listedAt = now;
+    this.set({ recordings });
+  }
+
+  setMode(mode: RecordingMode): void {
+    this.requestKey = null;
+    this.set({ mode });
+  }
+
+  readonly request = () =>
+    this.run(async () => {
+      this.requestKey ??= crypto.randomUUID();
+      const body = { mode: this.state.getState().mode, requestKey: this.requestKey };
+      const current = await this.organize<MeetingRecording>(`/${this.services.link}/recording`, 'POST', body);
+      this.requestKey = null;
+      this.set({ current, hasAnswered: false });
+    });
+
+  readonly stop = () =>
+    this.run(() => this.organize(`/recordings/${this.state.getState().current?.id}/stop`, 'POST'));
+
+  answer(accepted: boolean): Promise<void> {
+    return this.run(async () => {
+      const { link, leaveToken: token } = this.services;
+      const { current } = this.state.getState();
+      if (!current) return;
+      const options = { method: 'POST', token, body: { accepted }, signal: limitedSignal() };
+      await meetingRequest(`/${link}/recording/${current.id}/consent`, options);
+      const refused = { ...current, state: 'failed', failure: 'Участник отказался от записи' };
+      this.set({ hasAnswered: true, current: accepted ? current : refused });
+    });
+  }
+
+  /** Rejects, for the dialog that asks before it. */
+  async delete({ id }: MeetingRecording): Promise<void> {
+    await this.organize(`/recordings/${id}`, 'DELETE');
+    this.acted();
+  }
+
+  download(recording: MeetingRecording): Promise<void> {
+    return this.run(() => downloadRecording(recording, this.services.getToken()));
+  }
+
+  private organize<Answer>(path: string, method: string, body?: Record<string, unknown>): Promise<Answer> {
+    const token = this.services.getToken();
+    return meetingRequest(path, { method, token, signal: limitedSignal(), ...(body && { body }) });
+  }
+
+  private async run(action: () => Promise<unknown>): Promise<void> {
+    if (this.state.getState().isBusy) return;
+    this.set({ isBusy: true, error: null });
+    try {
+      await action();
+      this.acted();
+    } catch (error) {
+      this.set({ error: userErrorMessage(error) });
+    }
+    this.set({ isBusy: false });
+  }
+
+  /** Shows at once what an action has changed. */
+  private acted(): void {
+    this.actions += 1;
+    this.listedAt = Number.NEGATIVE_INFINITY;
+    const { signal } = this.closing;
+    // The next poll repeats what fails.
+    void Promise.allSettled([this.readCurrent(signal), this.readOwn(signal)]);
+  }
+
+  private set(change: Partial<RecordingsState>): void {
+    this.state.setState(change);
+  }
+}

@@ -1,0 +1,66 @@
+import { saveBlob } from '../../platform/browser/save-blob';
+import { fetchFromMeetings, meetingRequest, refusal } from '../meeting-request';
+
+export type RecordingMode = 'audio' | 'video';
+
+export interface MeetingRecording {
+  readonly id: string;
+  readonly mode: RecordingMode;
+  /** A newer service may have others than `RECORDING_STATES`. */
+  readonly state: string;
+  /** Written for the user. */
+  readonly failure?: string;
+  /** Nobody knows yet whether the recorder has stopped. */
+  readonly captureMayContinue: boolean;
+  readonly createdAt: string;
+  /** When the file is deleted. */
+  readonly expiresAt: string;
+}
+
+interface RecordingStateInfo {
+  readonly label: string;
+  readonly isActive?: true;
+  readonly hasFile?: true;
+}
+
+export const RECORDING_STATES: Readonly<Record<string, RecordingStateInfo>> = {
+  consenting: { label: 'Ожидаем согласие всех участников', isActive: true },
+  starting: { label: 'Сервис записи запускается', isActive: true },
+  active: { label: 'Идёт запись', isActive: true },
+  stopping: { label: 'Запись останавливается', isActive: true },
+  processing: { label: 'Файл сохраняется', isActive: true },
+  ready: { label: 'Запись готова', hasFile: true },
+  partial: { label: 'Запись сохранена не полностью', hasFile: true },
+  failed: { label: 'Запись не удалась' },
+  deleting: { label: 'Запись удаляется' },
+  deleted: { label: 'Запись удалена' },
+};
+
+export const CAPTURE_MAY_CONTINUE = 'Остановка рекордера ещё проверяется. Медиа может записываться.';
+
+export const meetingRecordingModeLabel = (mode: string): string =>
+  mode === 'audio' ? 'Только звук' : 'Звук и видео';
+
+/** Within a sentence. */
+export const modeInText = (mode: string): string =>
+  meetingRecordingModeLabel(mode).toLocaleLowerCase('ru-RU');
+
+const REQUEST_LIMIT_MS = 15_000;
+export const limitedSignal = (signal?: AbortSignal): AbortSignal => {
+  const limit = AbortSignal.timeout(REQUEST_LIMIT_MS);
+  return signal ? AbortSignal.any([signal, limit]) : limit;
+};
+
+/** Whether the service records meetings at all. */
+export async function canRecord(signal: AbortSignal): Promise<boolean> {
+  const { enabled } = await meetingRequest<{ enabled: boolean }>('/recordings/capabilities', {
+    signal: limitedSignal(signal),
+  });
+  return enabled;
+}
+
+export async function downloadRecording({ id, mode }: MeetingRecording, token: string | null): Promise<void> {
+  const response = await fetchFromMeetings(`/recordings/${id}/file`, token);
+  if (!response.ok) throw await refusal(response, 'Файл недоступен');
+  saveBlob(await response.blob(), `meeting-${id}.${mode === 'audio' ? 'ogg' : 'mp4'}`);
+}
