@@ -1,8 +1,8 @@
 import { APP_VERSION } from '@nadri/shared/configuration';
 import { osVersionString, telemetryBuildType, telemetryPlatform } from '../../core/page-environment';
 import { releaseChannelOf } from '../../core/release-channel';
+import { type Metrics, numberOf, rounded, withoutMissing } from '../../core/rtc-stats';
 import type { PlatformAdapter } from '../../platform/platform';
-import { type Metrics, numberOf, rounded, withoutMissing } from './stats';
 
 /** What the uploads of a stream have come to so far. */
 export interface UploadCounters {

@@ -1,6 +1,6 @@
 import type { StreamTelemetryEventName, StreamTelemetryRole } from '@nadri/shared/telemetry/stream-telemetry';
+import { type Metrics, numberOf, textOf } from '../../core/rtc-stats';
 import type { StreamLayer } from '../streaming-telemetry';
-import { type Metrics, numberOf, textOf } from './stats';
 
 const EXPECTED_FPS = 60;
 /** Of the expected frames. */

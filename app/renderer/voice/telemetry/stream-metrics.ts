@@ -1,4 +1,3 @@
-import type { Rates } from './rates';
 import {
   flagOf,
   type Metrics,
@@ -9,7 +8,8 @@ import {
   StatsReport,
   textOf,
   withoutMissing,
-} from './stats';
+} from '../../core/rtc-stats';
+import type { Rates } from './rates';
 
 /** A shared screen, sent or received. */
 export interface MeasuredTrack {

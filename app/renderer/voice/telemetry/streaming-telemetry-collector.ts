@@ -3,10 +3,10 @@ import {
   type StreamTelemetryRole,
   STREAM_TELEMETRY_SCHEMA_VERSION as schemaVersion,
 } from '@nadri/shared/telemetry/stream-telemetry';
+import type { Metrics } from '../../core/rtc-stats';
 import type { StreamLayer } from '../streaming-telemetry';
 import { type ClientFigures, sampleResourceMetrics, type UploadCounters } from './client-metrics';
 import { Rates } from './rates';
-import type { Metrics } from './stats';
 import { StreamChanges } from './stream-changes';
 import { type MeasuredTrack, sampleSenderMetrics, sampleViewerMetrics } from './stream-metrics';
 
