@@ -19,7 +19,7 @@ export function ConsentDialog({ recording }: { recording: MeetingRecordings }) {
   const mode = current?.mode ?? 'audio';
   return (
     <AlertDialog open={isOpen}>
-      <AlertDialogContent>
+      <AlertDialogContent className={styles.dialog ?? ''}>
         <AlertDialogTitle className={styles.title}>Разрешить запись встречи?</AlertDialogTitle>
         <AlertDialogDescription className={styles.description}>
           {`Режим: ${meetingRecordingModeLabel(mode)}. Записываются опубликованные голоса${mode === 'video' ? ' и видео' : ''}. Файл хранится в Nadri 7 дней. Доступ есть только у организатора. Запись начнётся после согласия всех. Отказ отменит запись.`}

@@ -41,7 +41,7 @@ export function MeetingRecordingPanel(props: MeetingRecordingPanelProps) {
   }
   if (!isInside && recordings.length === 0 && !isUnavailable) return null;
   return (
-    <div className={styles.panel}>
+    <div className={styles.panel} data-inside={isInside || undefined}>
       <p role="status" className={styles.status} data-state={current?.state}>
         {isUnavailable ? 'Статус записи недоступен. Проверьте связь.' : current && describe(current)}
       </p>

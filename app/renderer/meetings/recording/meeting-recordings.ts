@@ -111,6 +111,8 @@ export class MeetingRecordings {
       signal: limitedSignal(signal),
     });
     if (signal.aborted || actions !== this.actions) return;
+    // It is in the list as well.
+    if (recording?.state !== this.state.getState().current?.state) this.listedAt = Number.NEGATIVE_INFINITY;
     this.set({ current: recording, hasAnswered: accepted });
   }
 
