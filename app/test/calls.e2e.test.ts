@@ -20,6 +20,7 @@ import {
   waitUntil,
   workspaceMenu,
 } from './support/application';
+import { expectSilence, expectSound, openCaptures, WATCH_MEDIA } from './support/heard';
 import { playRoom } from './support/room-playback';
 
 const F5 = 63;
@@ -58,26 +59,6 @@ async function signIn(page: Page, name: 'anna' | 'boris'): Promise<void> {
   await logIn(page, emailOf(name), DEMONSTRATION_PASSWORD);
 }
 
-/** Lets the tests measure what an application hears, and see which microphones it keeps open. */
-const WATCH_MEDIA = `
-  globalThis.players = new Set();
-  globalThis.captures = [];
-  const play = HTMLMediaElement.prototype.play;
-  HTMLMediaElement.prototype.play = function () {
-    players.add(this);
-    return play.call(this);
-  };
-  const open = navigator.mediaDevices?.getUserMedia.bind(navigator.mediaDevices);
-  if (open) navigator.mediaDevices.getUserMedia = async (constraints) => {
-    const stream = await open(constraints);
-    captures.push(...stream.getTracks());
-    return stream;
-  };
-  localStorage.setItem('nadri.microphone-onboarding.v1', JSON.stringify({ completed: true }));
-  // The engine's beeps are noise.
-  localStorage.setItem('nadri.audio-settings.v1', JSON.stringify({ noiseSuppression: 'off' }));
-`;
-
 async function open(installation: Installation, name: 'anna' | 'boris'): Promise<RunningApplication> {
   const application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   const { page } = application;
@@ -86,51 +67,6 @@ async function open(installation: Installation, name: 'anna' | 'boris'): Promise
   await signIn(page, name);
   await keepRecoverySet(page);
   return application;
-}
-
-/** Waits until whatever the user can hear is louder than silence. */
-async function expectSound(page: Page): Promise<void> {
-  const loudest = await page.evaluate(`(async () => {
-    const context = new AudioContext();
-    const analyser = context.createAnalyser();
-    const samples = new Float32Array(analyser.fftSize);
-    for (const player of players) {
-      if (!player.muted && !player.paused && player.srcObject) {
-        context.createMediaStreamSource(player.srcObject).connect(analyser);
-      }
-    }
-    let loudest = 0;
-    for (const end = Date.now() + 60_000; loudest < 0.01 && Date.now() < end; ) {
-      await new Promise((resolve) => setTimeout(resolve, 20));
-      analyser.getFloatTimeDomainData(samples);
-      loudest = Math.max(loudest, ...samples);
-    }
-    await context.close();
-    return loudest;
-  })()`);
-  expect(loudest).toBeGreaterThan(0.01);
-}
-
-/** Waits until nothing was heard for longer than the engine's microphone pauses between two beeps. */
-async function expectSilence(page: Page): Promise<void> {
-  const isSilent = page.evaluate(`(async () => {
-    const context = new AudioContext();
-    const analyser = context.createAnalyser();
-    const samples = new Float32Array(analyser.fftSize);
-    for (const player of players) {
-      if (player.srcObject) context.createMediaStreamSource(player.srcObject).connect(analyser);
-    }
-    const end = Date.now() + 60_000;
-    let lastHeard = Date.now();
-    while (Date.now() - lastHeard < 1500 && Date.now() < end) {
-      await new Promise((resolve) => setTimeout(resolve, 20));
-      analyser.getFloatTimeDomainData(samples);
-      if (Math.max(...samples) > 0.01) lastHeard = Date.now();
-    }
-    await context.close();
-    return Date.now() < end;
-  })()`);
-  expect(await isSilent).toBe(true);
 }
 
 /** The answer lets that part of what the page sends and receives get lost. Only later calls are concerned. */
@@ -143,16 +79,13 @@ async function mediaLoss(page: Page): Promise<(percent: number) => Promise<unkno
   return lose;
 }
 
-const openMicrophones = (page: Page): Promise<number> =>
-  page.evaluate("captures.filter(({ readyState }) => readyState === 'live').length");
-
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const callWindow = (page: Page) => page.getByRole('dialog');
 
 async function expectEnd(texts: [Page, string][]): Promise<void> {
   await Promise.all(texts.map(([page, text]) => callWindow(page).getByText(text).waitFor()));
   await Promise.all(texts.map(([page]) => callWindow(page).waitFor({ state: 'detached' })));
-  for (const [page] of texts) expect(await openMicrophones(page)).toBe(0);
+  for (const [page] of texts) expect(await openCaptures(page)).toBe(0);
 }
 
 async function talk(): Promise<void> {
@@ -192,7 +125,7 @@ it('lets two people hear each other, also after the service was away, until one 
       "captures.at(-1).readyState === 'live' && captures.at(-1).getSettings().deviceId !== 'default'",
     ),
   );
-  await waitUntil('the other one is closed', async () => (await openMicrophones(anna)) === 1);
+  await waitUntil('the other one is closed', async () => (await openCaptures(anna)) === 1);
   await expectSound(boris);
 
   await fetch(`${service.origin}/faults/cut-connections`, { method: 'POST' });
@@ -265,7 +198,7 @@ it('ends a call that is declined, given up or left by signing out on both sides'
   await button(anna, 'Свернуть окно звонка').click();
   await signOut(anna);
   await expectEnd([[boris, 'Пропущенный аудиозвонок']]);
-  expect(await openMicrophones(anna)).toBe(0);
+  expect(await openCaptures(anna)).toBe(0);
   await signIn(anna, 'anna');
   await workspaceMenu(anna).waitFor();
 });

@@ -66,11 +66,14 @@ export class RemoteVoices {
     void this.playback.applyParticipantSettings(userId, {});
   }
 
-  /** After the user's wishes have changed. */
+  /** After the user's wishes for one person have changed. */
+  applyTo(userId: string): void {
+    void this.playback.applyParticipantSettings(userId, this.optionsFor(userId));
+  }
+
+  /** After the user's wishes for everybody have changed. */
   apply(): void {
-    for (const userId of this.userIds) {
-      void this.playback.applyParticipantSettings(userId, this.optionsFor(userId));
-    }
+    for (const userId of this.userIds) this.applyTo(userId);
     // Failures are reported.
     this.playback.setOutputDevice(outputSinkId()).catch(() => {});
     for (const { element } of this.screens.values()) this.applyToScreen(element);

@@ -464,7 +464,7 @@ export class VoiceChannelSession implements VoiceChannel {
     const participantAudio = { ...known, [userId]: { ...audioOf(known, userId), ...change } };
     saveParticipantAudio(participantAudio);
     this.state.setState({ participantAudio });
-    this.stay?.room?.voices.apply();
+    this.stay?.room?.voices.applyTo(userId);
   }
 
   // Camera and screen

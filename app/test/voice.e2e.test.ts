@@ -1,0 +1,118 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import {
+  DEMONSTRATION_PASSWORD,
+  emailOf,
+  type People,
+  signUp,
+} from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { Installation, keepRecoverySet, logIn } from './support/application';
+import { expectSilence, expectSound, loudestDuring, openCaptures, WATCH_MEDIA } from './support/heard';
+
+const installations = [new Installation(), new Installation()];
+const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+let service: LocalService;
+let people: People<'anna' | 'boris'>;
+const channelIds: Record<string, string> = {};
+let anna: Page;
+let boris: Page;
+
+beforeAll(async () => {
+  service = await startLocalService({ dataFolder, port: 0, faults: true });
+  people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
+  const plain = { cryptoMode: 'legacy_plain' };
+  const { community } = await people.anna('POST', '/communities', { name: 'Мастерская', ...plain });
+  const path = `/communities/${community.id}`;
+  for (const name of ['станки', 'склад']) {
+    const voice = { name, type: 'voice', categoryId: null, ...plain };
+    channelIds[name] = (await people.anna('POST', `${path}/channels`, voice)).channel.id;
+  }
+  const { invite } = await people.anna('POST', `${path}/invites`, {});
+  await people.boris('POST', `/invites/${invite.token}/accept`);
+  [anna, boris] = await Promise.all([open(0, 'anna'), open(1, 'boris')]);
+});
+afterAll(async () => {
+  await Promise.all(installations.map((installation) => installation.remove()));
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+async function open(index: 0 | 1, name: 'anna' | 'boris'): Promise<Page> {
+  const environment = { NADRI_API_ORIGIN: service.origin };
+  const application = await installations[index]!.start({ environment });
+  const { page } = application;
+  await page.addInitScript(WATCH_MEDIA);
+  await application.reload();
+  await logIn(page, emailOf(name), DEMONSTRATION_PASSWORD);
+  await keepRecoverySet(page);
+  await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
+  return page;
+}
+
+const joinButton = (page: Page, channel: string) =>
+  page.getByRole('button', { name: `Подключиться к каналу ${channel}` });
+const leaveButton = (page: Page, channel: string) =>
+  page.getByRole('button', { name: `Отключиться от канала ${channel}` });
+
+async function enter(page: Page, channel: string): Promise<void> {
+  await joinButton(page, channel).click();
+  await leaveButton(page, channel).waitFor();
+}
+
+const moderate = (method: string, action: string, body?: object) =>
+  people.anna(method, `/community-voice/channels/participants/${people.ids.boris}${action}`, body);
+
+it('lets people in a channel hear each other, but never anybody who is muted', async () => {
+  await enter(anna, 'станки');
+  await enter(boris, 'станки');
+  await Promise.all([anna, boris].map(expectSound));
+
+  await moderate('POST', '/server-mute', { muted: true });
+  await expectSilence(anna);
+  await moderate('POST', '/server-mute', { muted: false });
+  await expectSound(anna);
+
+  await boris.getByRole('button', { name: 'Выключить микрофон' }).click();
+  await enter(boris, 'склад');
+  const loudest = await loudestDuring(anna, async () => {
+    await enter(boris, 'станки');
+    await boris.waitForTimeout(1500);
+  });
+  expect(loudest).toBeLessThan(0.001);
+  await boris.getByRole('button', { name: 'Включить микрофон' }).click();
+  await expectSound(anna);
+});
+
+it('brings the voices back after the sockets, the media or the whole service were lost', async () => {
+  for (const what of ['cut-connections', 'cut-media']) {
+    await fetch(`${service.origin}/faults/${what}`, { method: 'POST' });
+    await Promise.all([anna, boris].map((page) => page.getByText('Переподключение').first().waitFor()));
+    await Promise.all([anna, boris].map((page) => page.getByText(/Подключено$/).waitFor()));
+    await Promise.all([anna, boris].map(expectSound));
+  }
+  const port = Number(new URL(service.origin).port);
+  await service.close();
+  service = await startLocalService({ dataFolder, port, faults: true });
+  await Promise.all([anna, boris].map((page) => page.getByText(/Подключено$/).waitFor()));
+  await Promise.all([anna, boris].map(expectSound));
+});
+
+it('follows a moderator who moves somebody or sends them away', async () => {
+  await moderate('POST', '/move', { channelId: channelIds['склад'] });
+  await leaveButton(boris, 'склад').waitFor();
+  await expectSilence(anna);
+  await leaveButton(anna, 'станки').click();
+  await enter(anna, 'склад');
+  await Promise.all([anna, boris].map(expectSound));
+
+  await moderate('DELETE', '');
+  await boris.getByText('Вы были отключены от голосового канала модератором').waitFor();
+  await leaveButton(anna, 'склад').click();
+  await joinButton(anna, 'склад').waitFor();
+  expect(await Promise.all([anna, boris].map(openCaptures))).toEqual([0, 0]);
+});
