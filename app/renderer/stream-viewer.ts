@@ -1,21 +1,43 @@
 import type { StreamViewerApi } from '../src/bridge/viewer-apis';
-import styles from './stream-viewer.module.css';
 
 declare const streamViewer: StreamViewerApi;
 
-const title = new URLSearchParams(location.search).get('title') ?? '';
-const picture = Object.assign(document.createElement('img'), { alt: title, className: styles.picture });
-const ended = Object.assign(document.createElement('output'), { className: styles.ended });
-document.getElementById('root')!.replaceChildren(picture, ended);
+const element = (id: string) => document.getElementById(id) as HTMLElement;
+const picture = element('picture') as HTMLImageElement;
+const state = element('state');
+const button = element('fullscreen');
+
+const names = new URLSearchParams(location.search);
+const title = names.get('title') || 'Участник';
+const channel = names.get('channelName') || 'Голосовой канал';
+element('title').textContent = title;
+element('channel').textContent = channel;
+document.title = `${title} · ${channel}`;
 
 let address = '';
-streamViewer.onFrame((frame) => {
+let isFullscreen = false;
+
+function show(frame: Uint8Array<ArrayBuffer> | null): void {
   const previous = address;
-  address = URL.createObjectURL(new Blob([frame], { type: 'image/jpeg' }));
-  picture.src = address;
+  address = frame ? URL.createObjectURL(new Blob([frame], { type: 'image/jpeg' })) : '';
+  if (frame) picture.src = address;
+  else picture.removeAttribute('src');
+  picture.hidden = !frame;
+  state.hidden = !!frame;
   if (previous) URL.revokeObjectURL(previous);
-});
+}
+
+async function toggleFullscreen(): Promise<void> {
+  isFullscreen = await streamViewer.toggleFullscreen();
+  button.textContent = isFullscreen ? 'Выйти из полноэкранного режима' : 'Во весь экран';
+}
+
+streamViewer.onFrame(show);
 streamViewer.onEnded(() => {
-  ended.textContent = 'Трансляция завершена';
+  state.textContent = 'Трансляция завершена';
+  show(null);
 });
-document.addEventListener('dblclick', () => void streamViewer.toggleFullscreen());
+button.addEventListener('click', () => void toggleFullscreen());
+window.addEventListener('keydown', ({ key }) => {
+  if (key === 'Escape' && isFullscreen) void toggleFullscreen();
+});

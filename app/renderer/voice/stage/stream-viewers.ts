@@ -78,7 +78,8 @@ function pumpFrames(track: VideoStream['track'], send: (frame: Uint8Array) => vo
   video.play().catch(() => {});
   const release = demandFullSize(track);
   const canvas = new OffscreenCanvas(1, 1);
-  const context = canvas.getContext('2d');
+  // Each picture is read back at once: in the page's memory that takes a third of the time.
+  const context = canvas.getContext('2d', { willReadFrequently: true });
   let isBusy = false;
   let isOver = false;
 

@@ -61,7 +61,6 @@ export function VoiceStage({ channel, participants, members }: VoiceStageProps) 
       !streams.some((stream) => stream.source === 'screen' && stream.userId === userId),
   );
   const isLive = isSharing || streams.length > 0 || watchable.length > 0;
-  useEffect(() => () => stage.viewers.keep([]), [stage]);
 
   return (
     <section className={styles.stage} aria-label="Эфир голосового канала">
