@@ -74,7 +74,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
 
   return (
     <DrawingContext value={drawing}>
-      <div className={styles.text}>
+      <div className={styles.text} data-emoji={emoji}>
         <Nodes nodes={document.content} />
       </div>
       {isRefused && (
