@@ -25,7 +25,13 @@ export function Notice({ tone = 'warning', title, action, onClose, children }: N
       </div>
       {action}
       {onClose && (
-        <Button small look="icon" aria-label="Закрыть сообщение" className={styles.close} onClick={onClose}>
+        <Button
+          small
+          look="icon"
+          aria-label={tone === 'error' ? 'Закрыть ошибку' : 'Закрыть сообщение'}
+          className={styles.close}
+          onClick={onClose}
+        >
           <X size={16} aria-hidden="true" />
         </Button>
       )}

@@ -1,4 +1,4 @@
-import { MessageSquare, X } from 'lucide-react';
+import { MessageSquare } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { Button } from '../../ui/button';
@@ -98,16 +98,7 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
           <Notice
             tone="error"
             title="Не удалось изменить список чатов"
-            action={
-              <Button
-                look="icon"
-                small
-                aria-label="Закрыть ошибку"
-                onClick={() => list.dismissMutationError()}
-              >
-                <X aria-hidden="true" />
-              </Button>
-            }
+            onClose={() => list.dismissMutationError()}
           >
             {chatListMutationError}
           </Notice>

@@ -1,6 +1,6 @@
 import type { ChatParticipant, Reaction } from '@nadri/api-client';
 import { deviceUnconfirmed, isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
-import { MessageSquare, X } from 'lucide-react';
+import { MessageSquare } from 'lucide-react';
 import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useUploads } from '../../attachments/uploads/uploads-context';
@@ -360,20 +360,7 @@ function ActionError({ conversation }: { conversation: Conversation }) {
   if (!error) return null;
   return (
     <div className={styles.notice}>
-      <Notice
-        tone="error"
-        title={error.title}
-        action={
-          <Button
-            look="icon"
-            small
-            aria-label="Закрыть ошибку"
-            onClick={() => conversation.clearActionError()}
-          >
-            <X aria-hidden="true" />
-          </Button>
-        }
-      >
+      <Notice tone="error" title={error.title} onClose={() => conversation.clearActionError()}>
         {error.reason}
       </Notice>
     </div>

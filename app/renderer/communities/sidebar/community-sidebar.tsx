@@ -1,4 +1,4 @@
-import { AudioLines, BellOff, FolderPlus, Plus, Settings, Users, X } from 'lucide-react';
+import { AudioLines, BellOff, FolderPlus, Plus, Settings, Users } from 'lucide-react';
 import { type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
@@ -114,17 +114,7 @@ function SidebarErrors() {
           </Button>
         </Notice>
       )}
-      {actionError && (
-        <Notice
-          tone="error"
-          title={actionError}
-          action={
-            <Button look="icon" small aria-label="Закрыть" onClick={communities.dismissError}>
-              <X aria-hidden="true" />
-            </Button>
-          }
-        />
-      )}
+      {actionError && <Notice tone="error" title={actionError} onClose={communities.dismissError} />}
     </div>
   );
 }
@@ -148,16 +138,7 @@ function VoiceNotice() {
         <Notice
           tone={error ? 'error' : 'warning'}
           title={text}
-          action={
-            <Button
-              look="icon"
-              small
-              aria-label="Закрыть"
-              onClick={() => (error ? leave() : voice.showNotice(null))}
-            >
-              <X aria-hidden="true" />
-            </Button>
-          }
+          onClose={() => (error ? leave() : voice.showNotice(null))}
         />
       ) : (
         <Notice

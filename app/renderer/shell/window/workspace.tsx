@@ -1,5 +1,5 @@
 import type { User } from '@nadri/api-client';
-import { Search, X } from 'lucide-react';
+import { Search } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { platformAdapter } from '#platform';
@@ -169,15 +169,7 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
         {view.signingOut && <LoadingText>Выходим из аккаунта…</LoadingText>}
         {view.connectionNotice && <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>}
         {navigationError && (
-          <Notice
-            tone="error"
-            title={navigationError}
-            action={
-              <Button look="icon" small aria-label="Закрыть" onClick={() => navigation.showError(null)}>
-                <X aria-hidden="true" />
-              </Button>
-            }
-          />
+          <Notice tone="error" title={navigationError} onClose={() => navigation.showError(null)} />
         )}
         {!isWide && compactPane === 'list' && <DeviceTrustBar />}
       </div>

@@ -1,6 +1,4 @@
-import { X } from 'lucide-react';
 import { useStore } from 'zustand';
-import { Button } from '../../../ui/button';
 import { Notice } from '../../../ui/notice';
 import type { Composer } from '../composer';
 
@@ -13,11 +11,7 @@ export function AttachmentError({ composer }: { composer: Composer }) {
     <Notice
       tone="error"
       title={isUnsent ? 'Не удалось отправить' : 'Не удалось добавить файл'}
-      action={
-        <Button small look="icon" aria-label="Закрыть ошибку" onClick={() => composer.clearAttachmentError()}>
-          <X aria-hidden="true" />
-        </Button>
-      }
+      onClose={() => composer.clearAttachmentError()}
     >
       {error}
     </Notice>
