@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MeetingRecordings } from './meeting-recordings';
+
+const recording = {
+  id: 'r1',
+  mode: 'audio',
+  state: 'consenting',
+  captureMayContinue: false,
+  createdAt: '2026-05-14T12:00:00Z',
+  expiresAt: '2026-05-21T12:00:00Z',
+};
+
+type Responder = (body: { requestKey?: string }) => Response | Promise<Response>;
+/** By the end of the path. */
+let responses: Record<string, Responder>;
+const requests: string[] = [];
+let stop = () => {};
+
+function open(): MeetingRecordings {
+  const recordings = new MeetingRecordings({
+    link: 'link',
+    leaveToken: 'anna.secret',
+    getToken: () => 'token',
+  });
+  stop = recordings.start();
+  return recordings;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  requests.length = 0;
+  responses = {
+    '/capabilities': () => Response.json({ enabled: true }),
+    '/link/recording': () => Response.json({ recording, accepted: false }),
+    '/host': () => Response.json({ isHost: true }),
+    '/meetings/recordings': () => Response.json([recording]),
+    '/consent': () => Response.json({}),
+  };
+  vi.stubGlobal('fetch', async (url: string, { method, body }: RequestInit) => {
+    requests.push(`${method} ${url}`);
+    const path = Object.keys(responses).find((end) => url.endsWith(end));
+    return responses[path!]!(JSON.parse(String(body ?? '{}')));
+  });
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('asks for consent also when the account is refused', async () => {
+  responses['/host'] = () => new Response(null, { status: 401 });
+  const { state } = open();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state.getState()).toMatchObject({ current: recording, hasAnswered: false, isUnavailable: false });
+});
+
+test('does not ask again because of a response from before the consent', async () => {
+  const recordings = open();
+  await vi.advanceTimersByTimeAsync(0);
+  let finish: (response: Response) => void = () => {};
+  responses['/link/recording'] = () => new Promise((resolve) => (finish = resolve));
+  await vi.advanceTimersByTimeAsync(2000);
+  const finishOld = finish;
+  await recordings.answer(true);
+  finishOld(Response.json({ recording, accepted: false }));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(recordings.state.getState().hasAnswered).toBe(true);
+});
+
+test('repeats a failed request under its key, and forgets it with another mode', async () => {
+  const recordings = open();
+  await vi.advanceTimersByTimeAsync(0);
+  const keys: unknown[] = [];
+  responses['/link/recording'] = ({ requestKey }) => {
+    if (requestKey) keys.push(requestKey);
+    return Promise.reject(new TypeError('offline'));
+  };
+  await recordings.request();
+  await recordings.request();
+  recordings.setMode('video');
+  await recordings.request();
+  expect(keys[1]).toBe(keys[0]);
+  expect(keys[2]).not.toBe(keys[0]);
+  expect(recordings.state.getState()).toMatchObject({ isBusy: false, error: expect.any(String) });
+});
+
+test('asks nothing more where nothing is recorded', async () => {
+  responses['/capabilities'] = () => Response.json({ enabled: false });
+  open();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(requests).toHaveLength(1);
+});
+
+test('reads the list of all recordings every ten seconds', async () => {
+  open();
+  await vi.advanceTimersByTimeAsync(2000);
+  requests.length = 0;
+  await vi.advanceTimersByTimeAsync(20_000);
+  const lists = requests.filter((request) => request.endsWith('/meetings/recordings'));
+  expect(lists).toHaveLength(2);
+});
