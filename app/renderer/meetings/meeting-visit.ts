@@ -69,7 +69,9 @@ export class MeetingVisit {
   private readonly camera: OwnVideo;
   private readonly screen: OwnVideo;
   private readonly voices = new RemoteAudioPlayback(
-    (issue) => issue === 'remote_track_native_play_failed' && this.show({ audioBlocked: true }),
+    // Other failures are attempts that a newer one has replaced.
+    (_, error) =>
+      (error as Error | undefined)?.name === 'NotAllowedError' && this.show({ audioBlocked: true }),
     undefined,
     (target) => this.fallBackTo(target),
   );
@@ -106,8 +108,6 @@ export class MeetingVisit {
     const { serverUrl, participantToken } = this.services.access;
     await this.room.connect(serverUrl, participantToken);
     if (this.isOver) return;
-    // A page that may not play yet reports it as an event.
-    this.room.startAudio().catch(() => {});
     if (microphone) await this.send(microphone);
     if (this.isOver) return;
     this.showPeople();
