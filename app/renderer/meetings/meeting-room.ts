@@ -61,7 +61,12 @@ export class MeetingRoom {
   /** Also while it is still connecting. */
   private visit: MeetingVisit | null = null;
 
-  constructor(private readonly services: MeetingRoomServices) {
+  constructor(
+    private readonly services: MeetingRoomServices,
+    /** The media client is large: it is loaded when somebody joins. */
+    private readonly loadVisit: () => Promise<Pick<typeof import('./meeting-visit'), 'MeetingVisit'>> = () =>
+      import('./meeting-visit'),
+  ) {
     this.set({ displayName: services.displayName ?? '' });
   }
 
@@ -238,7 +243,7 @@ export class MeetingRoom {
     const consent = this.recordingNotice.state.getState();
     if (!link) return;
     if (!hasConsented(consent)) throw new UserError('Подтвердите согласие на запись перед входом.');
-    const loading = import('./meeting-visit');
+    const loading = this.loadVisit();
     // Awaited below; the microphone may fail before.
     loading.catch(() => {});
     if (joinWithMicrophoneOff) this.closeMicrophone();
@@ -308,13 +313,13 @@ export class MeetingRoom {
       visit.toggleMute();
       return;
     }
-    void this.run(async () => {
+    void this.run(async (isWanted) => {
       try {
         await visit.send(await this.openMicrophone());
         if (this.visit === visit) this.set({ statusText: 'Микрофон включён' });
       } catch (cause) {
         visit.dropMicrophone();
-        this.closeMicrophone();
+        if (isWanted()) this.closeMicrophone();
         throw new UserError(
           'Не удалось включить микрофон. Проверьте выбранное устройство и повторите включение. Вы остались во встрече.',
           { cause },

@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PlatformAdapter } from '../platform/platform';
+import { MeetingHttpError } from './meeting-request';
+import { MeetingRoom } from './meeting-room';
+import type { MeetingVisit, MeetingVisitServices } from './meeting-visit';
+import type { MeetingsClient } from './meetings-client';
+
+const LINK = 'a'.repeat(32);
+const never = () => new Promise<never>(() => {});
+
+class FakeVisit {
+  static all: FakeVisit[] = [];
+  isClosed = false;
+  hand = never;
+
+  constructor(readonly services: MeetingVisitServices) {
+    FakeVisit.all.push(this);
+  }
+
+  get leaveToken() {
+    return this.services.access.leaveToken;
+  }
+  async connect() {}
+  toggleHand = () => this.hand();
+  close() {
+    this.isClosed = true;
+  }
+}
+
+class World {
+  readonly left: string[] = [];
+  joins = 0;
+  status = async () => ({ expiresAt: '2026-01-01T16:00:00Z' });
+  join = async () => this.access();
+  readonly room = new MeetingRoom(
+    {
+      client: {
+        getToken: () => null,
+        isHost: async () => false,
+        status: () => this.status(),
+        join: () => this.join(),
+        // The network is gone: nothing may wait for it.
+        leave: (_link: string, token: string) => {
+          this.left.push(token);
+          return never();
+        },
+      } as unknown as MeetingsClient,
+      platform: { capabilities: {} } as PlatformAdapter,
+      displayName: 'Анна',
+      link: LINK,
+    },
+    async () => ({ MeetingVisit: FakeVisit as unknown as typeof MeetingVisit }),
+  );
+
+  access() {
+    this.joins += 1;
+    return { leaveToken: `token ${this.joins}`, serverUrl: '', participantToken: '' };
+  }
+
+  get state() {
+    return this.room.state.getState();
+  }
+}
+
+let world: World;
+let stop: () => void;
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('fetch', never);
+  FakeVisit.all = [];
+  world = new World();
+  stop = world.room.start();
+  world.room.toggleJoinMicrophone();
+});
+afterEach(() => {
+  stop();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+test('leaving waits for no action and no answer, and one can join again at once', async () => {
+  const { room } = world;
+  await room.joinMeeting();
+  void room.toggleHand();
+  expect(world.state.busy).toBe(true);
+  room.leave();
+  expect(world.state).toMatchObject({ visit: null, busy: false, statusText: 'Вы вышли из встречи' });
+  expect(world.left).toEqual(['token 1']);
+
+  await room.joinMeeting();
+  const [first, second] = FakeVisit.all;
+  expect(first?.isClosed).toBe(true);
+  first?.services.lost(false);
+  first?.services.showError('late');
+  expect(world.state).toMatchObject({ visit: second, errorText: '', statusText: 'Вы во встрече' });
+});
+
+test('a participation that begins after the user has gone is ended', async () => {
+  let answer = () => {};
+  world.join = () => new Promise((resolve) => (answer = () => resolve(world.access())));
+  const joining = world.room.joinMeeting();
+  await vi.advanceTimersByTimeAsync(0);
+  stop();
+  answer();
+  await joining;
+  expect(world.left).toEqual(['token 1']);
+  expect(FakeVisit.all).toEqual([]);
+});
+
+test('an ended meeting is left without telling the service', async () => {
+  await world.room.joinMeeting();
+  world.status = () => Promise.reject(new MeetingHttpError('Встреча завершена.', 410));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(world.state).toMatchObject({ ended: true, visit: null, statusText: 'Встреча завершена' });
+  expect(FakeVisit.all[0]?.isClosed).toBe(true);
+  expect(world.left).toEqual([]);
+});
+
+test('who could not join sees why, and was never inside', async () => {
+  world.join = () => Promise.reject(new MeetingHttpError('Встреча переполнена.', 409));
+  await world.room.joinMeeting();
+  expect(world.state).toMatchObject({ errorText: 'Встреча переполнена.', hasLeft: false, busy: false });
+});

@@ -1,0 +1,100 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
+import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { BrowserProfile } from './browser/browser';
+import { hostFolder, Installation, keepRecoverySet, logIn } from './support/application';
+import { expectSilence, expectSound, openCaptures, WATCH_MEDIA } from './support/heard';
+
+const installation = new Installation();
+const profile = new BrowserProfile();
+const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+let service: LocalService;
+let anna: Page;
+let guest: Page;
+let link: string;
+
+beforeAll(async () => {
+  service = await startLocalService({
+    dataFolder,
+    port: 0,
+    faults: true,
+    webFolder: join(hostFolder, 'web'),
+  });
+  await signUp(service, { anna: PEOPLE.anna });
+  const application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  anna = application.page;
+  await anna.addInitScript(WATCH_MEDIA);
+  await application.reload();
+  await logIn(anna, emailOf('anna'), DEMONSTRATION_PASSWORD);
+  await keepRecoverySet(anna);
+  guest = (await profile.start()).pages()[0]!;
+  await guest.addInitScript(WATCH_MEDIA);
+});
+afterAll(async () => {
+  await Promise.all([installation.remove(), profile.remove()]);
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+async function enter(page: Page): Promise<void> {
+  await button(page, 'Войти во встречу').click();
+  await page.getByRole('toolbar', { name: 'Управление встречей' }).waitFor();
+}
+
+it('brings together an account and a guest who only has the link', async () => {
+  await button(anna, 'Создать чат или встречу').click();
+  await anna.getByRole('menuitem', { name: 'Создать встречу' }).click();
+  await button(anna, 'Создать встречу').click();
+  await button(anna, 'Пригласить').click();
+  link = await anna.getByLabel('Ссылка на встречу').inputValue();
+  await anna.keyboard.press('Escape');
+  await enter(anna);
+
+  await guest.goto(link);
+  await guest.getByLabel('Как вас представить').fill('Тимур');
+  await enter(guest);
+  await Promise.all([anna, guest].map(expectSound));
+  await button(guest, 'Камера').click();
+  await anna.getByLabel('Камера участника').waitFor();
+  await button(guest, 'Поднять руку').click();
+  await anna.getByLabel('Поднятая рука: Тимур').waitFor();
+});
+
+it('is not left by a stray key, and comes back after the connection was lost', async () => {
+  await anna.keyboard.press('Escape');
+  await fetch(`${service.origin}/faults/cut-media`, { method: 'POST' });
+  await Promise.all(
+    [anna, guest].map((page) => page.getByText('Восстанавливаем соединение…').first().waitFor()),
+  );
+  await Promise.all([anna, guest].map((page) => page.getByText('2 в разговоре').waitFor()));
+  await Promise.all([anna, guest].map(expectSound));
+  await anna.getByLabel('Камера участника').waitFor();
+});
+
+it('obeys the organizer, who mutes and removes people and ends the meeting', async () => {
+  await button(anna, 'Участники: 2').click();
+  await button(anna, 'Выключить микрофон: Тимур').click();
+  await guest.getByText('Микрофон выключен.').waitFor();
+  await expectSilence(anna);
+  await button(anna, 'Удалить: Тимур').click();
+  await button(anna, 'Удалить участника').click();
+  await guest.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
+  expect(await openCaptures(guest)).toBe(0);
+  await anna.keyboard.press('Escape');
+
+  await enter(guest);
+  await button(anna, 'Сведения о встрече').click();
+  await button(anna, 'Завершить встречу для всех').click();
+  await button(anna, 'Завершить для всех').click();
+  await Promise.all(
+    [anna, guest].map((page) => page.getByRole('heading', { name: 'Встреча завершена' }).waitFor()),
+  );
+  expect(await Promise.all([anna, guest].map(openCaptures))).toEqual([0, 0]);
+});
