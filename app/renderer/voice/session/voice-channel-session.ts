@@ -20,8 +20,10 @@ import type {
   VoiceChannel,
   VoiceChannelState,
 } from '../voice-channel';
+import { ensureAudible } from './audible-window';
 import { isTakenOver, joinErrorText } from './join-error';
 import { audioOf, loadParticipantAudio, saveParticipantAudio } from './participant-audio';
+import { describePlace } from './place-description';
 import type { ScreenSources } from './screen-share';
 import { VoiceLevels } from './voice-levels';
 import { VoiceRecovery } from './voice-recovery';
@@ -108,32 +110,9 @@ export class VoiceChannelSession implements VoiceChannel {
   }
 
   transitionDiagnostics(): unknown {
-    const {
-      status,
-      desired,
-      serverParticipation,
-      mediaSession,
-      connection,
-      muted,
-      serverMuted,
-      transmitting,
-    } = this.state.getState();
     return {
-      timestampUtc: new Date().toISOString(),
-      status,
-      desired,
-      serverParticipation,
-      mediaSession,
-      voiceSessionId: this.voiceSessionId,
-      communityId: connection?.communityId ?? null,
-      currentChannelId: connection?.channelId ?? null,
-      targetChannelId: this.stay?.channelId ?? null,
-      room: !!this.stay?.room,
-      reconnectActive: this.stay?.recovery.active ?? false,
-      reconnectAttemptCounter: this.stay?.trace.snapshot().attempt_number ?? 0,
-      pendingJoin: !!this.stay?.joining,
-      pendingLeave: !!this.leaving,
-      microphone: { userMuted: muted, serverMuted, transmitting },
+      ...describePlace(this.state.getState(), this.stay),
+      pendingLeave: this.leaving !== null,
       activity: this.sessionActivity(),
     };
   }
@@ -169,7 +148,7 @@ export class VoiceChannelSession implements VoiceChannel {
     stay.record({ event_name: 'user_connection_initiated', new_state: 'connecting' });
     realtime.setUrgent(true);
     prepareMicrophone();
-    void this.ensureAudible(stay);
+    void ensureAudible(this.services.platform, stay);
     sounds.preload('self-voice-disconnected').catch(() => {});
     this.state.setState({
       ...withoutChannel,
@@ -189,28 +168,6 @@ export class VoiceChannelSession implements VoiceChannel {
       if (!stay.isOver && !this.recovery.isHealthy(stay)) this.recover(stay);
     });
     return stay.joining;
-  }
-
-  /** The host may have muted the whole window. */
-  private async ensureAudible(stay: VoiceStay): Promise<void> {
-    try {
-      const { wasMuted, isMuted } = await this.services.platform.ensureAudioOutputUnmuted();
-      stay.record({
-        event_name: 'audio_playback_diagnostic',
-        source_error_code: wasMuted ? 'web_contents_audio_unmuted' : 'web_contents_audio_not_muted',
-        deafened: this.state.getState().deafened,
-        playback_sink_id: 'default',
-        outcome: isMuted ? 'failed' : 'success',
-      });
-    } catch (error) {
-      stay.record({
-        event_name: 'audio_graph_error',
-        level: 'error',
-        source_error_code: 'web_contents_audio_mute_check_failed',
-        outcome: 'failed',
-        error,
-      });
-    }
   }
 
   private async join(stay: VoiceStay, otherVoiceSessionIds: readonly string[]): Promise<void> {
