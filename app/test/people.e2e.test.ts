@@ -78,7 +78,8 @@ it('makes one group although the answer was lost, and lets others in until its l
   await anna.getByText('Не удалось создать группу').waitFor();
   await button(anna, 'Создать группу').click();
   await isReadyToWrite(anna);
-  await button(anna, 'Открыть информацию о группе').click();
+  // The second click meets the dialog that the first one has opened.
+  await button(anna, 'Открыть информацию о группе').dblclick();
   expect((await people.anna('GET', '/chats')).chats).toHaveLength(1);
 
   await button(anna, 'Создать ссылку-приглашение').click();

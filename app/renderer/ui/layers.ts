@@ -84,6 +84,9 @@ interface PopupRootActions {
   unmount: () => void;
 }
 
+/** The second click on what has opened a dialog must not close it. */
+const DOUBLE_CLICK_MS = 500;
+
 /**
  * Makes a popup of the headless kit a layer. The kit lets every open popup handle Escape, which
  * closes two at once when neither was opened from the other; here only the top layer gets the key.
@@ -97,13 +100,23 @@ export function usePopupLayer<Details extends OpenChangeDetails>(
 } {
   const [lastOpen, setLastOpen] = useState(defaultOpen);
   const actionsRef = useRef<PopupRootActions>(null);
-  useLayer(open ?? lastOpen, { modal, passing: !modal, close: () => actionsRef.current?.close() });
+  const isOpen = open ?? lastOpen;
+  const openedAt = useRef(0);
+  useEffect(() => {
+    if (isOpen) openedAt.current = performance.now();
+  }, [isOpen]);
+  useLayer(isOpen, { modal, passing: !modal, close: () => actionsRef.current?.close() });
   return {
     actionsRef,
     onOpenChange: (next, details) => {
       if (details.reason === 'escape-key') {
         details.cancel();
         details.allowPropagation();
+        return;
+      }
+      const isDoubleClick = performance.now() - openedAt.current < DOUBLE_CLICK_MS;
+      if (modal && details.reason === 'outside-press' && isDoubleClick) {
+        details.cancel();
         return;
       }
       onOpenChange?.(next, details);

@@ -234,8 +234,12 @@ function useFocusForWriting(navigation: Navigation, pane: React.RefObject<HTMLEl
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(tryToFocus);
     });
+    // A user who clicks meanwhile has chosen another place.
+    const giveUp = () => cancelAnimationFrame(frame);
+    window.addEventListener('pointerdown', giveUp);
     return () => {
-      cancelAnimationFrame(frame);
+      giveUp();
+      window.removeEventListener('pointerdown', giveUp);
       unsubscribe();
     };
   }, [navigation, pane]);
