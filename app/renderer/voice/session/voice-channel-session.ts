@@ -141,8 +141,13 @@ export class VoiceChannelSession implements VoiceChannel {
 
   private enter(channelId: string, otherVoiceSessionIds: readonly string[]): Promise<void> {
     const { telemetry, realtime, sounds } = this.services;
-    if (this.stay) this.end();
-    else this.forgetWishes();
+    const { stay: former } = this;
+    if (former) {
+      this.end();
+      former.finish();
+    } else {
+      this.forgetWishes();
+    }
     const stay = new VoiceStay(channelId, telemetry);
     this.stay = stay;
     stay.record({ event_name: 'user_connection_initiated', new_state: 'connecting' });
