@@ -32,7 +32,7 @@ export class StreamChanges {
     if (this.role === 'viewer') {
       this.noticeFirst('FIRST_FRAME_RECEIVED', sample['frames_received']);
       this.noticeFirst('FIRST_FRAME_DECODED', sample['frames_decoded']);
-      this.noticeFirst('FIRST_FRAME_RENDERED', sample['frames_rendered']);
+      this.noticeFirst('FIRST_FRAME_RENDERED', sample['frames_rendered'] ?? sample['presented_frames']);
     }
     const codec_mime_type = textOf(sample, 'codec_mime_type');
     const codec = codec_mime_type ?? textOf(sample, 'codec');
