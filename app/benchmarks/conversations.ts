@@ -1,5 +1,5 @@
 // Prints what reading chats costs: opening them, and taking in what is new. Times are the chats' own, without drawing.
-//   NODE_ENV=test npx tsx app/benchmarks/conversations.ts [MESSAGES] [MISSED]
+//   npx tsx app/benchmarks/conversations.ts [MESSAGES] [MISSED]
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

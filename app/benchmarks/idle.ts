@@ -13,7 +13,6 @@ const MINUTE = 60_000;
 const TICKS = 100;
 const SETTLING_MS = 90_000;
 
-process.env['NODE_ENV'] = 'test';
 const counts = process.argv.slice(2).map(Number);
 
 /** Processor time of each of the application's processes, in seconds. The service runs in this one. */

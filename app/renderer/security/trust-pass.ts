@@ -87,7 +87,14 @@ export class TrustPass {
   }
 
   change(change: Partial<DeviceTrustState>): void {
-    if (this.isCurrent) this.state.setState(change);
+    if (this.isCurrent) this.set(change);
+  }
+
+  /** Most passes find everything as it was: then nobody who follows the state is called. */
+  private set(change: Partial<DeviceTrustState>): void {
+    const state = this.state.getState();
+    const names = Object.keys(change) as (keyof DeviceTrustState)[];
+    if (names.some((name) => state[name] !== change[name])) this.state.setState(change);
   }
 
   private quiet = () => this.services.quiet(() => this.isOver);
@@ -332,7 +339,7 @@ export class TrustPass {
       () => true,
     );
     if (this.isOver) return false;
-    this.state.setState({ backupWarning });
+    this.set({ backupWarning });
     if (this.transport.historyRevision !== historyRevision) this.services.historyChanged();
     return !backupWarning;
   }

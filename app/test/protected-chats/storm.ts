@@ -1,7 +1,7 @@
 // For engineers: several accounts do random things under random faults. After each storm every device must show the same
 // history, with everything that was sent, once. Prints the seed and the last steps when something is wrong. The seed
 // repeats what is done, not the exact order in which devices get their turns.
-//   NODE_ENV=test npx tsx app/test/protected-chats/storm.ts [SEED] [MINUTES]
+//   npx tsx app/test/protected-chats/storm.ts [SEED] [MINUTES]
 // STORM_GO_ON=1 goes on with the next seed after a failure, STORM_TRACE=1 prints everything at once, and STORM_STEPS=1
 // adds every step of the devices.
 import { isDeepStrictEqual } from 'node:util';
