@@ -3,10 +3,10 @@
  * Run it after `npm run build` with `npx tsx app/benchmarks/idle.ts [CHATS…]`.
  */
 import { readdirSync, readFileSync } from 'node:fs';
-import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
-import type { Device } from '../test/protected-chats/device';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { World } from '../test/protected-chats/world';
-import { Installation, keepRecoverySet, logIn } from '../test/support/application';
+import { RunningDevice } from '../test/running-devices/running-device';
+import { keepRecoverySet } from '../test/support/application';
 
 const MINUTE = 60_000;
 /** Every second of processor time has a hundred of these. */
@@ -46,29 +46,22 @@ function nameOf(id: number): string {
 async function measure(chatCount: number): Promise<void> {
   const world = await World.start();
   const boris = await world.register('Борис');
-  const anna = await TestClient.register(world.service.origin, 'Анна');
-  const installation = new Installation();
+  const { email } = await TestClient.register(world.service.origin, 'Анна');
   // Users have a process for each request to the core.
-  const environment = { NADRI_API_ORIGIN: world.service.origin, NADRI_TEST_CORE_MODULE: '' };
-  const { page } = await installation.start({ environment });
-  await logIn(page, anna.email, PASSWORD);
-  await keepRecoverySet(page);
-
-  const waiting = new Set<string>();
+  const anna = await RunningDevice.start(world.service.origin, { NADRI_TEST_CORE_MODULE: '' });
+  await anna.signIn(email);
+  await anna.transport.registerFirstDevice();
   for (let chat = 0; chat < chatCount; chat++) {
-    const chatId = await world.createGroup([boris, { userId: anna.id } as Device]);
+    await anna.transport.publishKeyPackage();
+    const chatId = await world.createGroup([boris, anna]);
     await boris.transport.send(chatId, 'привет');
-    waiting.add(chatId);
+    await anna.transport.history(chatId);
   }
-  // The application publishes keys little by little.
-  while (waiting.size > 0) {
-    for (const chatId of waiting) {
-      await boris.transport.resumeEnrollment(chatId);
-      const state = await boris.transport.chatState(chatId);
-      if (Object.keys(state?.members ?? {}).length > 1) waiting.delete(chatId);
-      else break;
-    }
-  }
+  // From now on it works for its account by itself.
+  anna.isPageQuiet = false;
+  await anna.restart();
+  const { page } = anna.application;
+  await keepRecoverySet(page);
   await page.waitForTimeout(SETTLING_MS);
 
   const devTools = await page.context().newCDPSession(page);
@@ -97,7 +90,7 @@ async function measure(chatCount: number): Promise<void> {
   for (const [name, count] of [...requests].sort(([, one], [, other]) => other - one)) {
     console.log(`${String(count).padStart(6)} ${name}`);
   }
-  await installation.remove();
+  await anna.close();
   await world.close();
 }
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ReadableMessage } from '../../renderer/e2ee/history';
 import { surviveDeaths } from '../protected-chats/many-deaths';
-import { compose } from '../protected-chats/patience';
+import { compose } from '../protected-chats/retry-until-ready';
 import type { RunningDevice } from '../running-devices/running-device';
 import { RunningWorld } from '../running-devices/running-world';
 import type { BrowserDevice } from './browser-device';

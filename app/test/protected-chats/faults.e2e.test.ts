@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
-import { compose } from './patience';
+import { compose } from './retry-until-ready';
 import { trustOf } from './trusted-devices';
 import { World } from './world';
 

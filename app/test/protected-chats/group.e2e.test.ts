@@ -1,7 +1,7 @@
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
-import { compose } from './patience';
+import { compose } from './retry-until-ready';
 import { World } from './world';
 
 let world: World;

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Desk } from './desk';
 import type { Installation } from './installation';
-import { patiently } from './patience';
+import { retryUntilReady } from './retry-until-ready';
 import { World } from './world';
 
 // What a killed application had begun never ends in this process, so its successor would wait for it.
@@ -251,8 +251,8 @@ test.each(['plain', 'protected'])(
   async (kind) => {
     const chatId = chatOf(kind);
     const laptop = await world.addDevice(anna);
-    await patiently(() => anna.selfGroup.syncSelf());
-    await patiently(() => laptop.selfGroup.syncSelf());
+    await retryUntilReady(() => anna.selfGroup.syncSelf());
+    await retryUntilReady(() => laptop.selfGroup.syncSelf());
     const there = new Desk(laptop);
     const leave = [desk, there].map((one) => one.composer(chatId).show());
     const isOnBoth = async (text: string) => {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildTestPages } from '../browser/test-pages';
 import { surviveDeaths } from '../protected-chats/many-deaths';
-import { compose, patiently } from '../protected-chats/patience';
+import { compose, retryUntilReady } from '../protected-chats/retry-until-ready';
 import type { PageDevice } from './page-device';
 import { RunningWorld } from './running-world';
 
@@ -66,8 +66,8 @@ async function attend({ client, transport }: PageDevice, until: Promise<unknown>
   });
   while (!isOver) {
     client.received.length = 0;
-    await patiently(() => transport.resumeEnrollment(chatId));
-    await patiently(() => transport.history(chatId));
+    await retryUntilReady(() => transport.resumeEnrollment(chatId));
+    await retryUntilReady(() => transport.history(chatId));
     const news = vi.waitUntil(() => client.received.length, { timeout: MAINTENANCE_MS });
     await Promise.race([end, news.catch(() => {})]);
   }
@@ -105,9 +105,9 @@ test('members come and go while messages flow, answers get lost and applications
   const ends = new Map<PageDevice, number>();
   const flow = Promise.all([
     chatter(anna[0], sending, said.anna),
-    surviveDeaths(anna[1], committing, () => patiently(() => anna[1].transport.updateLeaf(chatId))).then(
-      ({ deaths }) => expect(deaths).toHaveLength(3),
-    ),
+    surviveDeaths(anna[1], committing, () =>
+      retryUntilReady(() => anna[1].transport.updateLeaf(chatId)),
+    ).then(({ deaths }) => expect(deaths).toHaveLength(3)),
     chatter(clara[1], /^core\.(?:receive|apply_commit)$/, said.clara),
     (async () => {
       await compose(boris[1], chatId, said.boris[0]!)();

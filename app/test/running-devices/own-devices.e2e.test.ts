@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
 import { buildTestPages } from '../browser/test-pages';
 import { surviveDeaths } from '../protected-chats/many-deaths';
-import { patiently } from '../protected-chats/patience';
+import { retryUntilReady } from '../protected-chats/retry-until-ready';
 import { maintain, protect, trustOf } from '../protected-chats/trusted-devices';
 import { waitUntil } from '../support/application';
 import { ComputerScreen } from './computer-screen';
@@ -52,7 +52,7 @@ test('a second device gets the history by two codes, though both are killed and 
     waitUntil(
       'the phone has given the history',
       () =>
-        patiently(async () => {
+        retryUntilReady(async () => {
           const [request] = await trustOf(phone).pending();
           if (!request || !connectionCode) return false;
           if (request.status === 'pending') await trustOf(phone).decide(request, true, connectionCode);
@@ -74,13 +74,13 @@ test('a second device gets the history by two codes, though both are killed and 
     const { pending, restored } = await laptop.run('transfer_pending');
     if (!pending && !restored && confirmationCode) return;
     if (!restored) {
-      const request = await patiently(() => trustOf(laptop).createTransfer());
+      const request = await retryUntilReady(() => trustOf(laptop).createTransfer());
       connectionCode = await trustOf(laptop).fingerprint(request);
     }
     await waitUntil(
       'the laptop has the history',
       () =>
-        patiently(async () => {
+        retryUntilReady(async () => {
           await trustOf(laptop).initialize();
           return 'completed' in (await trustOf(laptop).consumeTransfer(confirmationCode || undefined));
         }),
@@ -105,7 +105,7 @@ test('a computer where nobody was signed in gets session and history by the code
   const qrText = await screen.showCode();
   const scanned = await qrOf(phone).inspectLogin(qrText);
   const approval = await surviveDeaths(phone, /decision$/, () =>
-    patiently(() => qrOf(phone).approveLogin(scanned)),
+    retryUntilReady(() => qrOf(phone).approveLogin(scanned)),
   );
   expect(approval.deaths).toHaveLength(1);
   const transferId = await screen.enter();
@@ -115,13 +115,13 @@ test('a computer where nobody was signed in gets session and history by the code
   const serve = () =>
     waitUntil(
       'the phone has served the computer',
-      () => patiently(() => qrOf(phone).advanceLogin()),
+      () => retryUntilReady(() => qrOf(phone).advanceLogin()),
       OTHER_SIDE_MS,
     );
   const enter = () =>
     waitUntil(
       'the computer has the history',
-      () => patiently(() => qrOf(computer).loginHistoryReady(transferId)),
+      () => retryUntilReady(() => qrOf(computer).loginHistoryReady(transferId)),
       OTHER_SIDE_MS,
     );
   const [served, entered] = await Promise.all([
@@ -143,7 +143,7 @@ test('a computer where nobody was signed in gets session and history by the code
 test('a lost device reads nothing more', async () => {
   const { id } = await laptop.transport.identity();
   loseAnswers('/revoke$');
-  await patiently(async () => {
+  await retryUntilReady(async () => {
     const { devices } = await trustOf(phone).devices();
     if (devices.some((device) => device.id === id && device.status === 'active')) {
       await trustOf(phone).revokeDevice(id);

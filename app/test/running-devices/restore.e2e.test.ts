@@ -1,7 +1,7 @@
 import { PASSWORD } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { surviveDeaths } from '../protected-chats/many-deaths';
-import { patiently } from '../protected-chats/patience';
+import { retryUntilReady } from '../protected-chats/retry-until-ready';
 import { maintain, protect, trustOf } from '../protected-chats/trusted-devices';
 import type { RunningDevice } from './running-device';
 import { RunningWorld } from './running-world';
@@ -42,7 +42,7 @@ test.concurrent('an account comes back by its recovery code, and again by an eme
   const first = await install(anna);
   loseAnswers('^/crypto/recovery$', '/recovery/challenge$', '/recovery-reset$');
   const restored = await surviveDeaths(first, /^core\.restore_(?:set_pending|finish)$|^POST .*restore$/, () =>
-    patiently(() => trustOf(first).restore(code)),
+    retryUntilReady(() => trustOf(first).restore(code)),
   );
   expect(restored.deaths).toHaveLength(3);
   expect(await trustOf(first).initialize()).toEqual({ created: false });
@@ -51,13 +51,15 @@ test.concurrent('an account comes back by its recovery code, and again by an eme
   await expect(anna.read(chatId)).rejects.toThrow();
 
   loseAnswers('/emergency-set$', '/emergency-set$');
-  const { codes } = await patiently(() => trustOf(first).generateEmergencyCodes(code));
+  const { codes } = await retryUntilReady(() => trustOf(first).generateEmergencyCodes(code));
   await trustOf(first).flush();
   const second = await install(first);
-  await surviveDeaths(second, /^POST .*restore$/, () => patiently(() => trustOf(second).restore(codes![6]!)));
+  await surviveDeaths(second, /^POST .*restore$/, () =>
+    retryUntilReady(() => trustOf(second).restore(codes![6]!)),
+  );
   // Whoever is in the chat lets the new device in.
   await boris.read(chatId);
-  await patiently(() => second.transport.send(chatId, 'снова я'));
+  await retryUntilReady(() => second.transport.send(chatId, 'снова я'));
   const texts = ['привет', 'с возвращением', 'снова я'];
   expect(await boris.read(chatId)).toEqual(texts);
   expect(await second.read(chatId)).toEqual(texts);
@@ -69,13 +71,13 @@ test.concurrent('contacts notice an account reset, accept it, and the chat goes 
   expect(await boris.read(chatId)).toEqual(['привет']);
   const device = await install(vera);
   loseAnswers('/account-reset/challenge$');
-  await patiently(() => trustOf(device).prepareAccountReset(PASSWORD));
+  await retryUntilReady(() => trustOf(device).prepareAccountReset(PASSWORD));
   const reset = await surviveDeaths(device, /reset\/complete$/, () =>
-    patiently(() => trustOf(device).completeAccountReset()),
+    retryUntilReady(() => trustOf(device).completeAccountReset()),
   );
   expect(reset.deaths).toHaveLength(1);
   const begun = await surviveDeaths(device, /^core\.recovery_ack$/, () =>
-    patiently(() => trustOf(device).initialize()),
+    retryUntilReady(() => trustOf(device).initialize()),
   );
   expect(begun.result).toMatchObject({ created: true, code: expect.any(String) });
   await trustOf(device).confirmSaved();

@@ -3,7 +3,7 @@ import type { LocalService } from '@nadri/local-service';
 import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import { BrowserDevice } from '../browser/browser-device';
 import { approveDevice, createGroup } from '../protected-chats/device';
-import { patiently } from '../protected-chats/patience';
+import { retryUntilReady } from '../protected-chats/retry-until-ready';
 import type { PageDevice } from './page-device';
 import { RunningDevice } from './running-device';
 
@@ -62,8 +62,8 @@ export class RunningWorld {
   ): Promise<Installed> {
     const { email } = await TestClient.register(this.service.origin, name);
     const device = await this.signIn(email, install);
-    await patiently(() => device.transport.registerFirstDevice());
-    await patiently(() => device.transport.ensureKeyPackage());
+    await retryUntilReady(() => device.transport.registerFirstDevice());
+    await retryUntilReady(() => device.transport.ensureKeyPackage());
     return device;
   }
 

@@ -6,7 +6,7 @@ import type { Device } from './device';
 const PAUSE_MS = 1000;
 
 /** Tries again what waits for keys or for the network, as the outbox and the work in the background do. */
-export async function patiently<T>(work: () => Promise<T>): Promise<T> {
+export async function retryUntilReady<T>(work: () => Promise<T>): Promise<T> {
   for (;;) {
     try {
       return await work();
@@ -21,7 +21,7 @@ export async function patiently<T>(work: () => Promise<T>): Promise<T> {
 export function compose(device: Device, chatId: string, text: string): () => Promise<string> {
   const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
   return () =>
-    patiently(() =>
+    retryUntilReady(() =>
       device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, clientEventId),
     );
 }
