@@ -1,4 +1,5 @@
 import type { Chat, ChatParticipant } from '@nadri/api-client';
+import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { ArrowLeft, Images, MessageSquare, Search } from 'lucide-react';
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
@@ -146,7 +147,7 @@ export function RefreshNotice({ chatId }: { chatId: string }) {
         aria-label={`${error} Повторить обновление сообщений`}
         onClick={() => void conversation.refresh()}
       >
-        Сообщения не обновлены. Повторить
+        {error === groupChangeRefused ? error : 'Сообщения не обновлены. Повторить'}
       </Button>
     </output>
   );
