@@ -277,6 +277,17 @@ export function ConversationView({
   );
 }
 
+/** Trying again can't help a new computer. */
+function UnconfirmedDevice() {
+  const { confirmDevice } = usePageActions();
+  const action = (
+    <Button look="primary" small onClick={confirmDevice}>
+      Подтвердить
+    </Button>
+  );
+  return <Notice title={deviceUnconfirmed} action={action} />;
+}
+
 /** The messages, or why there are none. */
 function MessageArea({ conversation }: { conversation: Conversation }) {
   const { state } = conversation;
@@ -290,40 +301,27 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   const afterMessages = use(AfterMessagesContext);
   const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
 
-  const { confirmDevice } = usePageActions();
-  if (isEmpty && error === deviceUnconfirmed) {
-    return (
-      <div className={styles.area}>
-        <div className={styles.notice}>
-          <Notice
-            title={deviceUnconfirmed}
-            action={
-              <Button look="primary" small onClick={confirmDevice}>
-                Подтвердить
-              </Button>
-            }
-          />
-        </div>
-      </div>
-    );
-  }
-
   // Nothing has failed, and the composer says what the chat is waiting for.
   const isWaiting =
     isEnrolling && !!error && (error === PREPARING_TEXT || isEnrollmentKeyWaiting(new Error(error)));
-  const failure = error && !isWaiting && (
-    <div className={styles.notice}>
-      <Notice
-        tone="error"
-        title={isEnrolling ? 'Подготовка защищённого чата' : 'Не удалось загрузить сообщения'}
-      >
-        {error}{' '}
-        <Button look="link" onClick={() => void conversation.load()}>
-          Повторить
-        </Button>
-      </Notice>
-    </div>
-  );
+  const notice =
+    error === deviceUnconfirmed ? (
+      <UnconfirmedDevice />
+    ) : (
+      error &&
+      !isWaiting && (
+        <Notice
+          tone="error"
+          title={isEnrolling ? 'Подготовка защищённого чата' : 'Не удалось загрузить сообщения'}
+        >
+          {error}{' '}
+          <Button look="link" onClick={() => void conversation.load()}>
+            Повторить
+          </Button>
+        </Notice>
+      )
+    );
+  const failure = notice && <div className={styles.notice}>{notice}</div>;
   if (!isEmpty) {
     return (
       <>

@@ -30,6 +30,9 @@ export interface ContactState extends ContactView, Partial<SafetyNumber> {
   resetPending: boolean;
 }
 
+/** Screens recognise this text. */
+const approvalRequired = 'Trusted device approval required';
+
 const ROSTER_READS = 3;
 
 /** Registers this device and judges the devices and identities of a chat's participants. */
@@ -58,7 +61,7 @@ export class Rosters {
       roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
     }
     const own = activeDevices(roster).find(({ id }) => id === identity.id);
-    if (!own) throw new Error('Trusted device approval required');
+    if (!own) throw new Error(approvalRequired);
 
     const { pending: bootstrap } = await this.link.store.bootstrap_status();
     if (bootstrap) {
@@ -135,6 +138,12 @@ export class Rosters {
   async ownRoster(): Promise<DeviceRoster> {
     const roster = await this.link.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
     return { ...roster, userId: this.link.userId };
+  }
+
+  /** Only the account's own devices can do something for one that is not confirmed. */
+  async assertTrusted({ id }: DeviceIdentity): Promise<void> {
+    const isTrusted = activeDevices(await this.ownRoster()).some((device) => device.id === id);
+    if (!isTrusted) throw new Error(approvalRequired);
   }
 
   checkedOwnRoster(): Promise<DeviceRoster> {

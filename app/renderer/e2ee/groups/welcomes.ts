@@ -226,7 +226,10 @@ export class Welcomes {
       : await this.groups.chatState(chatId);
     if (!state || !hasMembershipPolicy(state)) return false;
     const me = await this.link.identity();
-    if (!memberDevices(state).has(me.id)) throw new Error(existingChatPeerWaiting);
+    if (!memberDevices(state).has(me.id)) {
+      await this.rosters.assertTrusted(me);
+      throw new Error(existingChatPeerWaiting);
+    }
     const admission = state.admissionSequences?.[me.id];
     if (!Number.isSafeInteger(admission) || admission! < 0) {
       throw new Error('SECURITY_GROUP_ADMISSION_CHECKPOINT');
