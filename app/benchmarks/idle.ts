@@ -45,18 +45,25 @@ function nameOf(id: number): string {
 
 async function measure(chatCount: number): Promise<void> {
   const world = await World.start();
-  const boris = await world.register('Борис');
+  const others = await Promise.all(['Борис', 'Вера', 'Глеб', 'Дина'].map((name) => world.register(name)));
   const { email } = await TestClient.register(world.service.origin, 'Анна');
   // Users have a process for each request to the core.
   const anna = await RunningDevice.start(world.service.origin, { NADRI_TEST_CORE_MODULE: '' });
   await anna.signIn(email);
   await anna.transport.registerFirstDevice();
-  for (let chat = 0; chat < chatCount; chat++) {
-    await anna.transport.publishKeyPackage();
-    const chatId = await world.createGroup([boris, anna]);
-    await boris.transport.send(chatId, 'привет');
-    await anna.transport.history(chatId);
-  }
+  let missing = chatCount;
+  await Promise.all(
+    others.map(async (owner) => {
+      while (missing-- > 0) {
+        await anna.transport.publishKeyPackage();
+        // A token lasts for some hundred chats only.
+        await owner.client.login();
+        const chatId = await world.createGroup([owner, anna]);
+        await owner.transport.send(chatId, 'привет');
+        await anna.transport.history(chatId);
+      }
+    }),
+  );
   // From now on it works for its account by itself.
   anna.isPageQuiet = false;
   await anna.restart();
