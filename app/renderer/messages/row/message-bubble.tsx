@@ -3,6 +3,7 @@ import { EllipsisVertical, Forward } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { attachmentKindOf, hasInlineMedia } from '../../attachments/attachment-view';
 import { MessageAttachments } from '../../attachments/message-attachments';
+import { isEmojiOnlyText } from '../../content/emoji/emoji-text';
 import type { Message } from '../../content/message';
 import { formatMessageTimeLabel } from '../../content/moment-texts';
 import { containsProfileLink } from '../../content/profile-links';
@@ -46,7 +47,7 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
     <MessageAttachments attachments={attachments} messageId={message.id} own={own} />
   );
   const text = message.text && (
-    <div className={styles.text}>
+    <div className={styles.text} data-inline={isPlainLine(message) || undefined}>
       <MessageText message={message} text={message.text} />
     </div>
   );
@@ -137,6 +138,10 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
     </div>
   );
 }
+
+/** Whether the text consists of nothing but words. */
+const isPlainLine = ({ text, contentFormat }: Message) =>
+  contentFormat !== 'markdown' && !!text && !containsProfileLink(text) && !isEmojiOnlyText(text);
 
 function MessageText({ message, text }: { message: Message; text: string }): ReactNode {
   const { displayNames, profiles, actions } = useMessageView();
