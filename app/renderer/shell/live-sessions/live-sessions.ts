@@ -182,8 +182,13 @@ export class LiveSessions implements AccountPart {
       },
       async (signal) => {
         await call.endForVoiceChannelTransition();
-        if (!signal.aborted) await voice.connect(channelId, otherVoiceSessionIds);
-        if (!signal.aborted) await afterwards?.();
+        if (signal.aborted) return;
+        // A failure stays in the session's state, where the window shows it.
+        const isIn = await voice.connect(channelId, otherVoiceSessionIds).then(
+          () => true,
+          () => false,
+        );
+        if (isIn && !signal.aborted) await afterwards?.();
       },
     );
   }

@@ -10,7 +10,12 @@ import { ChatPane } from '../../chats/pane/chat-pane';
 import { CommunitiesContext } from '../../communities/communities-context';
 import { channelRowId } from '../../communities/sidebar/channel-row';
 import { CommunitySidebar } from '../../communities/sidebar/community-sidebar';
-import { type VoiceControls, VoiceControlsContext } from '../../communities/voice-controls';
+import {
+  useVoiceControls,
+  useVoicePlace,
+  type VoiceControls,
+  VoiceControlsContext,
+} from '../../communities/voice-controls';
 import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
@@ -171,6 +176,7 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
         {navigationError && (
           <Notice tone="error" title={navigationError} onClose={() => navigation.showError(null)} />
         )}
+        {!(workspace === 'community' && (isWide || compactPane === 'list')) && <VoiceErrorNotice />}
         {!isWide && compactPane === 'list' && <DeviceTrustBar />}
       </div>
       <WorkspaceHeader onLogout={onLogout} />
@@ -193,6 +199,13 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
       <WindowDialogs />
     </div>
   );
+}
+
+/** Where the list of channels isn't on the screen, which shows it itself. */
+function VoiceErrorNotice() {
+  const { leave } = useVoiceControls();
+  const error = useVoicePlace((state) => state.error);
+  return error && <Notice tone="error" title={error} onClose={leave} />;
 }
 
 /** Where there is room for one pane, the focus goes along instead of getting lost with the hidden one. */

@@ -295,7 +295,7 @@ export class VoiceChannelSession implements VoiceChannel {
   disconnect(): Promise<void> {
     const { stay } = this;
     if (!stay) {
-      if (this.status === 'failed') this.reset();
+      if (this.state.getState().error) this.reset();
       return this.leaving ?? Promise.resolve();
     }
     this.playLost(stay);

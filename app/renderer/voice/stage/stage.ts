@@ -186,11 +186,14 @@ export class Stage implements AccountPart {
   private async enter(channelId: string, afterwards: () => Promise<void>): Promise<void> {
     if (this.isIn(channelId)) return afterwards();
     let failure: unknown = null;
-    await this.services.join(channelId, () =>
-      afterwards().catch((error) => {
-        failure = error;
-      }),
-    );
+    await this.services.join(channelId, async () => {
+      // The user may have left again in the meantime.
+      if (this.isIn(channelId)) {
+        await afterwards().catch((error) => {
+          failure = error;
+        });
+      }
+    });
     if (failure) throw failure;
   }
 
