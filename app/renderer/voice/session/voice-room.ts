@@ -13,18 +13,14 @@ import {
   Track,
   type TrackPublication,
 } from 'livekit-client';
-import { getAudioSettings } from '../../audio/audio-settings';
 import type { Publisher } from '../../audio/live/published-capture';
-import type { TelemetryFields } from '../../core/connection-telemetry';
 import { reconnectPolicy } from '../../core/reconnect-loop';
-import type { StreamingTelemetry } from '../streaming-telemetry';
 import type { VideoStream, VoiceChannelState } from '../voice-channel';
 import { Camera } from './camera';
 import { ChosenDevices } from './chosen-devices';
-import { audioOf } from './participant-audio';
 import { participantUserId } from './participant-id';
-import { followReceivedSound, publicationFields } from './received-sound';
 import { RemoteVoices } from './remote-voices';
+import { type ReportedRoom, RoomReports } from './room-reports';
 import { ScreenShare, type ScreenSources, type SharedScreen } from './screen-share';
 import { VoiceMicrophone } from './voice-microphone';
 
@@ -33,15 +29,10 @@ setLogLevel('error');
 
 const LONGEST_PAUSE_MS = 1_000;
 
-export interface VoiceRoomSurroundings {
-  readonly channelId: string;
-  readonly voiceSessionId: string;
+export interface VoiceRoomSurroundings extends ReportedRoom {
   readonly sources: ScreenSources;
-  readonly streaming: StreamingTelemetry | undefined;
-  state(): VoiceChannelState;
   /** Nothing is reported after `close`. */
   show(change: Partial<VoiceChannelState>): void;
-  record(fields: TelemetryFields): void;
   setSpeakers(levels: ReadonlyMap<string, number>): void;
   microphoneChanged(): void;
   /** Sound and pictures are interrupted; the room tries to restore them. */
@@ -79,9 +70,10 @@ export class VoiceRoom {
   /** Screens that were shared already when the user came, or that were announced. */
   private readonly knownScreens = new Set<string>();
   private announcesScreens = false;
-  private ownScreenSid: string | undefined;
+  private readonly reports: RoomReports;
 
   constructor(private readonly around: VoiceRoomSurroundings) {
+    this.reports = new RoomReports(around);
     this.microphone = new VoiceMicrophone(this.room.localParticipant, {
       changed: () => this.isClosed || around.microphoneChanged(),
     });
@@ -100,15 +92,10 @@ export class VoiceRoom {
   }
 
   private showOwnScreen(screen: SharedScreen | null): void {
-    const { streaming, channelId, voiceSessionId } = this.around;
-    if (this.ownScreenSid) streaming?.stopSender(this.ownScreenSid);
-    this.ownScreenSid = screen?.trackSid;
+    this.reports.ownScreenChanged(screen);
     if (this.isClosed) return;
     if (screen) {
-      const { track, trackSid, requested } = screen;
-      this.addStream({ ...this.ownStream, id: 'local:screen', source: 'screen', track });
-      const senderParameters = track.sender?.getParameters();
-      streaming?.startSender({ channelId, voiceSessionId, trackSid, track, requested, senderParameters });
+      this.addStream({ ...this.ownStream, id: 'local:screen', source: 'screen', track: screen.track });
     } else {
       this.hideStream('local:screen');
     }
@@ -199,11 +186,7 @@ export class VoiceRoom {
     this.camera.close();
     this.screenShare.stop();
     this.voices.close();
-    for (const participant of this.room.remoteParticipants.values()) {
-      for (const { trackSid } of participant.videoTrackPublications.values()) {
-        this.around.streaming?.stopViewer(trackSid);
-      }
-    }
+    this.reports.close();
     this.room.removeAllListeners();
     // Without a network it takes seconds, and nothing depends on it.
     this.room.disconnect().catch(() => {});
@@ -233,17 +216,17 @@ export class VoiceRoom {
       .on(RoomEvent.ActiveSpeakersChanged, (speakers) => this.hear(speakers))
       .on(RoomEvent.Reconnecting, () => {
         this.announcesScreens = false;
-        around.streaming?.recordReconnect('started');
+        this.reports.reconnect('started');
         around.interrupted();
       })
       .on(RoomEvent.Reconnected, () => {
         this.awaitScreens();
-        around.streaming?.recordReconnect('succeeded');
+        this.reports.reconnect('succeeded');
         around.restored();
       })
       .on(RoomEvent.Disconnected, (reason) => {
         if (reason === DisconnectReason.CLIENT_INITIATED) return;
-        around.streaming?.recordReconnect('disconnected');
+        this.reports.reconnect('disconnected');
         around.lost(
           reason === DisconnectReason.PARTICIPANT_REMOVED || reason === DisconnectReason.ROOM_DELETED,
         );
@@ -254,70 +237,20 @@ export class VoiceRoom {
     const userId = participantUserId(participant);
     if (track.kind === Track.Kind.Video) {
       this.showVideo(publication, participant);
-      if (track.source === Track.Source.ScreenShare) this.measure(track, publication, userId);
+      if (track.source === Track.Source.ScreenShare) this.reports.screenReceived(track, publication, userId);
     } else if (track.source === Track.Source.ScreenShareAudio) {
       this.voices.playScreen(track as RemoteAudioTrack);
     } else {
       this.voices.play(userId, track as RemoteAudioTrack);
       this.showMute(publication, participant);
-      void this.followSound(track, publication, participant);
+      this.reports.soundReceived(track, publication, participant);
     }
-  }
-
-  private followSound(
-    track: RemoteTrack,
-    publication: RemoteTrackPublication,
-    participant: RemoteParticipant,
-  ): Promise<void> {
-    const { record, state } = this.around;
-    return followReceivedSound({
-      track,
-      publication,
-      identity: participant.identity,
-      isOver: () => this.isClosed,
-      wishes: () => {
-        const { participantAudio, deafened } = state();
-        const { muted, volume } = audioOf(participantAudio, participantUserId(participant));
-        const { outputVolume } = getAudioSettings();
-        return {
-          participant_muted: muted,
-          participant_volume: volume,
-          deafened,
-          output_volume: outputVolume,
-        };
-      },
-      record,
-    });
-  }
-
-  private reportPublication(publication: RemoteTrackPublication, { identity }: RemoteParticipant): void {
-    const report = (source_error_code: string) => {
-      if (this.isClosed) return;
-      const fields = publicationFields(publication, identity);
-      const event_name = 'audio_playback_diagnostic';
-      this.around.record({ event_name, source_error_code, ...fields, outcome: 'success' });
-    };
-    report('remote_audio_publication_observed');
-    setTimeout(report, 2_000, 'remote_audio_publication_after_2s');
-  }
-
-  private measure(track: RemoteTrack, { trackSid, videoQuality }: RemoteTrackPublication, userId: string) {
-    const { streaming, channelId, voiceSessionId } = this.around;
-    streaming?.startViewer({
-      channelId,
-      senderUserId: userId,
-      voiceSessionId,
-      trackSid,
-      track,
-      requestedLayer: 'auto',
-      selectedLayer: videoQuality === undefined ? 'auto' : String(videoQuality),
-    });
   }
 
   private release(track: RemoteTrack, participant: RemoteParticipant): void {
     if (track.kind === Track.Kind.Video) {
       track.detach();
-      this.around.streaming?.stopViewer(track.sid);
+      this.reports.screenReleased(track.sid);
       this.hideStream(track.sid);
     } else if (track.source === Track.Source.ScreenShareAudio) {
       this.voices.stopScreen(track as RemoteAudioTrack);
@@ -365,7 +298,7 @@ export class VoiceRoom {
 
   private announce(publication: RemoteTrackPublication, participant: RemoteParticipant): void {
     const { source, trackSid } = publication;
-    if (source === Track.Source.Microphone) this.reportPublication(publication, participant);
+    if (source === Track.Source.Microphone) this.reports.microphonePublished(publication, participant);
     if (source !== Track.Source.ScreenShare || this.knownScreens.has(trackSid)) return;
     this.knownScreens.add(trackSid);
     if (this.announcesScreens) this.around.screenShareStarted(participantUserId(participant), trackSid);
