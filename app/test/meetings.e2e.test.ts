@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
+import { storedMedia } from '@nadri/local-service/core/stored-media';
 import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
@@ -23,6 +24,7 @@ beforeAll(async () => {
     dataFolder,
     port: 0,
     faults: true,
+    recordings: 'sample',
     webFolder: join(hostFolder, 'web'),
   });
   await signUp(service, { anna: PEOPLE.anna });
@@ -76,6 +78,36 @@ it('is not left by a stray key, and comes back after the connection was lost', a
   await Promise.all([anna, guest].map((page) => page.getByText('2 в разговоре').waitFor()));
   await Promise.all([anna, guest].map(expectSound));
   await anna.getByLabel('Камера участника').waitFor();
+});
+
+it('has a chat with pictures', async () => {
+  await button(guest, 'Чат').click();
+  await guest.getByLabel('Изображение для встречи').setInputFiles(storedMedia('lake.jpg'));
+  await guest.getByLabel('Сообщение', { exact: true }).fill('Вот макет');
+  await guest.keyboard.press('Enter');
+  await button(anna, 'Чат: 1 новых').click();
+  await anna.getByText('Вот макет', { exact: true }).waitFor();
+  await button(anna, 'Открыть изображение крупнее').click();
+  await button(anna, 'Закрыть просмотр изображения').click();
+  await button(anna, 'Закрыть чат').click();
+});
+
+it('is recorded only when everybody agrees', async () => {
+  const answer = (page: Page, name: string) =>
+    page.getByRole('alertdialog').getByRole('button', { name }).click();
+  await button(anna, 'Запросить запись').click();
+  await answer(anna, 'Разрешить запись');
+  await answer(guest, 'Не разрешать');
+  await anna.getByText('Участник отказался от записи').first().waitFor();
+
+  await button(anna, 'Запросить запись').click();
+  await Promise.all([anna, guest].map((page) => answer(page, 'Разрешить запись')));
+  await guest.getByText('Идёт запись: только звук').waitFor();
+  await button(anna, 'Остановить запись').click();
+  await anna.getByText(/^Мои записи встреч/).click();
+  const [download] = await Promise.all([anna.waitForEvent('download'), button(anna, 'Скачать').click()]);
+  expect(download.suggestedFilename()).toMatch(/^meeting-.+\.ogg$/);
+  await anna.getByText(/^Мои записи встреч/).click();
 });
 
 it('obeys the organizer, who mutes and removes people and ends the meeting', async () => {
