@@ -25,6 +25,10 @@ import { type Clock, MINUTE, SECOND } from './core/time';
 import { families } from './families';
 import type { MediaRooms } from './media/media-rooms';
 import { MediaServer } from './media/media-server';
+import { InstallationActivities } from './push/installation-activities';
+import { PushRegistrations, pushSchema } from './push/push-registrations';
+import { pushSender, readPushKeys } from './push/push-sender';
+import { Pushes } from './push/pushes';
 import type { Service, ServiceSettings } from './service';
 
 export type { Fault } from './core/faults';
@@ -62,6 +66,7 @@ const FOUNDATION = {
   timeline: timelineSchema,
   drafts: draftsSchema,
   retirement: retirementSchema,
+  push: pushSchema,
 };
 
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
@@ -75,6 +80,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     accessTokenSeconds: options.accessTokenSeconds ?? (15 * MINUTE) / SECOND,
     iceServers: options.iceServers ?? [],
     previewFetcher: options.previewFetcher,
+    pushSender: options.pushSender,
     videoPreparationMs: options.videoPreparationMs ?? 0,
     recordings: options.recordings ?? 'off',
     webFolder: options.webFolder,
@@ -112,6 +118,18 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   );
   retirement.install(http);
   const media = new MediaServer(http, sessions.sign('media rooms'), clock);
+  const timeline = new Timeline(database, clock, chats);
+  const pushRegistrations = new PushRegistrations(database, clock);
+  const pushKeys = readPushKeys(join(dataFolder, 'push-keys.json'));
+  const pushes = new Pushes(pushKeys.publicKey, {
+    database,
+    clock,
+    chats,
+    timeline,
+    registrations: pushRegistrations,
+    activities: new InstallationActivities(realtime, clock),
+    send: settings.pushSender ?? pushSender(pushKeys),
+  });
   const service: Service = {
     settings,
     clock,
@@ -125,17 +143,19 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     mailbox: new Mailbox(join(dataFolder, 'mail'), clock),
     people,
     chats,
-    timeline: new Timeline(database, clock, chats),
+    timeline,
     drafts: new Drafts(database, realtime),
     invites: new Invites(),
     retirement,
     voice: new VoiceSeats(),
     media: options.media ?? media,
+    pushes,
+    pushRegistrations,
   };
 
   const closers: (() => void)[] = [];
   for (const family of families) {
-    database.migrate(family.name, family.schema ?? []);
+    if (family.schema) database.migrate(family.name, family.schema);
     const close = family.start(service);
     if (close) closers.push(close);
   }

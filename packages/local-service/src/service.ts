@@ -16,6 +16,9 @@ import type { Realtime } from './core/realtime';
 import type { Sessions } from './core/sessions';
 import type { Clock } from './core/time';
 import type { MediaRooms } from './media/media-rooms';
+import type { PushRegistrations } from './push/push-registrations';
+import type { PushSender } from './push/push-sender';
+import type { Pushes } from './push/pushes';
 
 export interface ServiceSettings {
   /** Origins of pages besides those of this machine. */
@@ -27,6 +30,8 @@ export interface ServiceSettings {
   iceServers: readonly object[];
   /** Fetches pages for link previews; the network when absent. */
   previewFetcher?: PreviewFetcher;
+  /** Hands messages to the browsers' push services; the network when absent. */
+  pushSender?: PushSender | undefined;
   /** How long a new video can't be played yet, as where it is converted first. */
   videoPreparationMs: number;
   /** "sample": meetings can be recorded, but each file is the same short sample instead of what was said. */
@@ -55,6 +60,8 @@ export interface Service {
   readonly retirement: Retirement;
   readonly voice: VoiceSeats;
   readonly media: MediaRooms;
+  readonly pushes: Pushes;
+  readonly pushRegistrations: PushRegistrations;
 }
 
 /** A folder of routes, their tables and their socket events. */

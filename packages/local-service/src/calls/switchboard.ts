@@ -96,7 +96,10 @@ export class Switchboard {
   /** Rings on all devices of the callee. */
   ring(callId: string): void {
     const call = this.#calls.get(callId);
-    if (call) this.service.realtime.toUser(call.calleeId, 'call:incoming', this.#incoming(call));
+    if (!call) return;
+    const incoming = this.#incoming(call);
+    this.service.realtime.toUser(call.calleeId, 'call:incoming', incoming);
+    this.service.pushes.incomingCall(call, incoming.peerDisplayName);
   }
 
   accept(connection: Connection, callId: string): void {
@@ -297,7 +300,7 @@ export class Switchboard {
    * Closes the call in the history and notifies both users once. If its chat has been deleted, there is nothing to do.
    */
   #record(callId: string, reason: string, result: CallResult): object | null {
-    const { database, clock, timeline, realtime } = this.service;
+    const { database, clock, timeline, realtime, people, pushes } = this.service;
     return database.write(() => {
       database.run(
         'UPDATE calls SET status = ?, reason = ?, endedAt = ? WHERE id = ? AND endedAt IS NULL',
@@ -309,14 +312,16 @@ export class Switchboard {
       const call = findCall(database, callId);
       if (!call) return null;
       const record = presentCall(call);
+      const isMissed = isMissedIncomingCall(record, call.calleeId);
       timeline.append(call.chatId, {
         id: callId,
         kind: 'call',
         authorId: call.callerId,
-        counts: isMissedIncomingCall(record, call.calleeId),
+        counts: isMissed,
         at: call.startedAt,
       });
       realtime.toUsers([call.callerId, call.calleeId], 'call:history_updated', record);
+      if (isMissed) pushes.missedCall(call, people.nameFor(call.calleeId, people.require(call.callerId)));
       return endOf(call);
     });
   }

@@ -1,5 +1,4 @@
 import { isPlainRecord } from '@nadri/shared/values';
-import type { Realtime } from '../core/realtime';
 import type { ChannelMention, ChatDirectory, ChatRow } from './chat-directory';
 import type { Mention } from './message-store';
 
@@ -56,12 +55,12 @@ export function readMentions(
   return mentions;
 }
 
-/** All mentioned users who want a notification, without duplicates. */
+/** All mentioned users who want a notification and can be reached, without duplicates. */
 export function mentionedUsers(
   mentions: readonly Mention[],
   chat: ChatRow,
   chats: ChatDirectory,
-  realtime: Realtime,
+  isReachable: (userId: string) => boolean,
 ): Set<string> {
   const { channels } = chats;
   const called = ({ type, userId, roleId }: Mention): string[] => {
@@ -72,8 +71,7 @@ export function mentionedUsers(
   };
   // Only users who can read the chat can be notified.
   const isNotified = (userId: string, { type }: Mention) =>
-    realtime.isUserConnected(userId) &&
-    (chat.type !== 'channel' || channels.announcesMention(userId, chat.id, type));
+    isReachable(userId) && (chat.type !== 'channel' || channels.announcesMention(userId, chat.id, type));
   return new Set(
     mentions.flatMap((mention) => called(mention).filter((userId) => isNotified(userId, mention))),
   );

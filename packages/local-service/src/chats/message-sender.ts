@@ -150,9 +150,10 @@ export class MessageSender {
 
   /** Returns the message in its new state: it may have been delivered already. */
   #announce(chat: ChatRow, message: MessageRow): MessageRow {
-    const { chats, realtime } = this.service;
+    const { chats, realtime, pushes } = this.service;
+    const isConnected = (userId: string) => realtime.isUserConnected(userId);
     const { id: messageId, senderId } = message;
-    const connected = chats.readers(chat.id).filter((userId) => realtime.isUserConnected(userId));
+    const connected = chats.readers(chat.id).filter(isConnected);
     const channel = chats.channels.describe(chat.id);
     const eventFor = (userId: string) => {
       const { id, ...content } = this.views.present(userId, message);
@@ -166,7 +167,7 @@ export class MessageSender {
     for (const userId of connected) realtime.toUser(userId, 'message:new', eventFor(userId));
 
     const mentions = JSON.parse(message.mentions) as Mention[];
-    for (const userId of mentionedUsers(mentions, chat, chats, realtime)) {
+    for (const userId of mentionedUsers(mentions, chat, chats, isConnected)) {
       if (userId === senderId) continue;
       realtime.toUser(userId, 'mention:new', {
         messageId,
@@ -177,6 +178,8 @@ export class MessageSender {
         text: message.text,
       });
     }
+
+    pushes.message(chat, message, this.views);
 
     if (connected.some((userId) => userId !== senderId) && this.messages.markDelivered(messageId)) {
       realtime.toUser(senderId, 'message:delivered', { chatId: chat.id, messageIds: [messageId] });

@@ -151,6 +151,17 @@ export class Timeline {
     });
   }
 
+  isMuted(chatId: string, userId: string): boolean {
+    const muted = this.database.get(
+      `SELECT 1 FROM chatStates WHERE chatId = ? AND userId = ?
+       AND (muteIndefinitely = 1 OR coalesce(mutedUntil, 0) > ?)`,
+      chatId,
+      userId,
+      this.clock(),
+    );
+    return muted !== undefined;
+  }
+
   readMark(chatId: string, userId: string): number {
     const state = this.database.get<{ readAt: number }>(
       'SELECT readAt FROM chatStates WHERE chatId = ? AND userId = ?',

@@ -48,7 +48,7 @@ export const crypto: Family = {
     ...qrLoginSchema,
   ],
   start(service) {
-    const { http, database, clock, chats, drafts, realtime, sessions, objects } = service;
+    const { http, database, clock, chats, timeline, drafts, sessions, objects } = service;
     const rosters = new Rosters(database, clock);
     const proofs = new DeviceProofs(database, clock, rosters);
     const groups = new Groups(database, clock, chats, rosters);
@@ -81,7 +81,7 @@ export const crypto: Family = {
     registerDeviceRoutes(http, database, rosters, proofs, groups);
     registerAdmissionRoutes(http, access, proofs, rosters, groups, keyPackages, welcomes);
     registerEnrollmentRoutes(http, database, chats, access, groups, states);
-    registerNotificationPolicy(http, database, clock, chats, access);
+    registerNotificationPolicy(http, timeline, chats, access);
     registerEventRoutes(http, database, access, proofs, groups, log, events, encrypted);
     registerEncryptedObjectRoutes(http, objects, access, encrypted);
     registerDeferredHistoryRoutes(http, access, deferred);
@@ -90,7 +90,7 @@ export const crypto: Family = {
     registerBackupRoutes(http, database, proofs, rosters, groups, backups, archives, transfers, upkeepMarks);
     registerRestoreRoutes(http, database, clock, proofs, rosters, backups, renewal);
     registerGroupRecovery(http, database, access, groups, welcomes);
-    registerTransferRoutes(http, database, clock, realtime, proofs, rosters, archives, transfers, qrLogins);
+    registerTransferRoutes(service, proofs, rosters, archives, transfers, qrLogins);
     registerAccountResetRoutes(service, rosters, renewal);
     registerQrLoginRoutes(http, database, sessions, proofs, qrLogins);
     encrypted.removeOrphans();

@@ -182,6 +182,12 @@ export class GroupEvents {
       service.drafts.clearSent(sender.userId, chat.id, routing.draftVersion);
       // Others learn about their unread messages only from the chat list.
       service.chats.announce(chat.id, 'chat:updated', { chatId: chat.id }, sender.userId);
+      service.pushes.protectedMessage(chat, {
+        senderId: sender.userId,
+        eventId: clientEventId,
+        sequence,
+        createdAt,
+      });
     }
   }
 

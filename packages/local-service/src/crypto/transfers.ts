@@ -4,13 +4,13 @@ import {
   transferDownloadText,
 } from '@nadri/shared/e2ee/device-trust-texts';
 import { type TransferRequestFields, transferText } from '@nadri/shared/e2ee/transfer-package';
-import type { FastifyInstance, FastifyRequest } from 'fastify';
+import type { FastifyRequest } from 'fastify';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
-import type { Realtime } from '../core/realtime';
 import { type Clock, DAY, MINUTE } from '../core/time';
+import type { Service } from '../service';
 import { type Archives, readManifest } from './archives';
 import { RECORD_BODY_LIMIT } from './backups';
 import type { DeviceProofs } from './device-proofs';
@@ -159,10 +159,7 @@ export class Transfers {
 const requestOf = ({ request }: TransferRow): StoredRequest => JSON.parse(request);
 
 export function registerTransferRoutes(
-  http: FastifyInstance,
-  database: Database,
-  clock: Clock,
-  realtime: Realtime,
+  { http, database, clock, realtime, pushes }: Service,
   proofs: DeviceProofs,
   rosters: Rosters,
   archives: Archives,
@@ -209,6 +206,7 @@ export function registerTransferRoutes(
   /** Each of the account's other sessions then shows that a new device asks for access. */
   const announceRequest = (userId: string, askingSessionId: string) =>
     database.afterCommit(() => {
+      pushes.deviceRequest(userId, askingSessionId);
       for (const connection of realtime.connections()) {
         if (connection.userId !== userId || connection.sessionId === askingSessionId) continue;
         connection.emit('crypto:device-transfer', {});

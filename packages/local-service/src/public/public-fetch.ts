@@ -38,7 +38,7 @@ export function isPublicAddress(address: string): boolean {
 }
 
 /** Connects only when every address behind the name is public, and then to one of those that were checked. */
-const publicLookup: LookupFunction = (name, options, done) => {
+export const publicLookup: LookupFunction = (name, options, done) => {
   lookup(name, { all: true }, (error, addresses: LookupAddress[]) => {
     const [first] = addresses ?? [];
     if (error || !first || !addresses.every(({ address }) => isPublicAddress(address))) {

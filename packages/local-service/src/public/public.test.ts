@@ -100,17 +100,3 @@ it('keeps valid connection reports and skips the rest of a batch', async () => {
   const stored = service.service.database.all<{ event: string }>('SELECT event FROM connectionEvents');
   expect(stored.map((row) => JSON.parse(row.event))).toMatchObject([{ event_name: 'call_ended' }]);
 });
-
-it('remembers a push registration for one account at a time', async () => {
-  const boris = await TestClient.register(service.origin);
-  const path = '/web-push/subscriptions/installation-1';
-  const endpoint = 'https://push.example/1';
-  const keys = { p256dh: 'p', auth: 'a' };
-  expect((await anna.put(path, { endpoint, keys })).body.subscription).toMatchObject({ callsEnabled: true });
-  expect((await anna.put(path, { endpoint: 'https://127.0.0.1/', keys })).status).toBe(400);
-  const changed = await anna.patch(`${path}/preferences`, { callsEnabled: false });
-  expect(changed.body.subscription).toMatchObject({ callsEnabled: false, messagePreviewEnabled: false });
-  await boris.put(path, { endpoint, keys });
-  expect((await anna.get(path)).body).toEqual({ subscription: null });
-  expect((await anna.patch(`${path}/preferences`, { callsEnabled: true })).status).toBe(404);
-});

@@ -1,53 +1,31 @@
-import { randomUUID } from 'node:crypto';
 import { isIP } from 'node:net';
 import type { FastifyRequest } from 'fastify';
 import { Fields } from '../core/fields';
-import { badRequest, conflict, notFound } from '../core/http-error';
+import { badRequest, conflict, HttpError, notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
-import { isoTime } from '../core/time';
 import type { Family } from '../service';
+import { PREFERENCES } from './push-registrations';
 
 const INSTALLATION_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/;
-const PREFERENCES = [
-  'messagesEnabled',
-  'callsEnabled',
-  'systemEventsEnabled',
-  'messagePreviewEnabled',
-] as const;
+const MOST_EVENTS = 32;
+const LONGEST_EVENT = 4 * 1024;
+/** Older events are deleted. */
+const KEPT_EVENTS = 20_000;
 
-type PushRow = { id: string; invalidatedAt: number | null } & Record<(typeof PREFERENCES)[number], number>;
-
-/** Push registrations of browsers. This service sends none: its configuration says so. */
+/** What browsers ask about their notifications. */
 export const push: Family = {
   name: 'push',
-  schema: [
-    `CREATE TABLE pushSubscriptions (
-      installationId TEXT PRIMARY KEY, id TEXT NOT NULL, userId TEXT NOT NULL, endpoint TEXT NOT NULL,
-      keys TEXT NOT NULL, invalidatedAt INTEGER, messagesEnabled INTEGER NOT NULL DEFAULT 1,
-      callsEnabled INTEGER NOT NULL DEFAULT 1, systemEventsEnabled INTEGER NOT NULL DEFAULT 1,
-      messagePreviewEnabled INTEGER NOT NULL DEFAULT 0
-    ) WITHOUT ROWID`,
-  ],
-  start({ http, database, chats, clock }) {
+  start({ http, database, chats, clock, pushes, pushRegistrations: registrations }) {
     const path = '/web-push/subscriptions/:installationId';
-    const installation = (request: FastifyRequest) => {
+    const installationOf = (request: FastifyRequest) => {
       const installationId = pathPart(request, 'installationId');
       if (!INSTALLATION_ID.test(installationId)) throw badRequest('The installation id has a wrong form');
-      return { userId: callerOf(request).userId, installationId };
+      return installationId;
     };
-    const find = ({ userId, installationId }: ReturnType<typeof installation>) => {
-      const row = database.get<PushRow>(
-        'SELECT * FROM pushSubscriptions WHERE installationId = ? AND userId = ?',
-        installationId,
-        userId,
-      );
-      if (!row) return null;
-      const preferences = Object.fromEntries(PREFERENCES.map((name) => [name, row[name] === 1]));
-      const isValid = row.invalidatedAt === null;
-      return { id: row.id, enabled: isValid, invalidatedAt: isoTime(row.invalidatedAt), ...preferences };
-    };
+    const find = (request: FastifyRequest) =>
+      registrations.present(callerOf(request), installationOf(request));
 
-    http.get('/web-push/config', async () => ({ enabled: false, publicKey: '' }));
+    http.get('/web-push/config', async () => ({ enabled: true, publicKey: pushes.publicKey }));
     http.get('/web-push/unread-count', async (request) => {
       const { userId } = callerOf(request);
       const unread = database.all<{ chatId: string; unread: number }>(
@@ -64,53 +42,61 @@ export const push: Family = {
       return { unreadCount: readable.reduce((sum, chat) => sum + chat.unread, 0) };
     });
 
-    http.get(path, async (request) => ({ subscription: find(installation(request)) }));
+    http.get(path, async (request) => ({ subscription: find(request) }));
     http.put(path, async (request) => {
-      const owner = installation(request);
+      const installationId = installationOf(request);
       const body = new Fields(request.body);
       const keys = new Fields(body.value('keys'));
       const endpoint = body.text('endpoint');
       if (!isPublicEndpoint(endpoint)) throw badRequest('endpoint must be a public https address');
-      database.run(
-        `INSERT INTO pushSubscriptions (installationId, id, userId, endpoint, keys) VALUES (?, ?, ?, ?, ?)
-         ON CONFLICT (installationId) DO UPDATE SET
-           userId = excluded.userId, endpoint = excluded.endpoint, keys = excluded.keys, invalidatedAt = NULL`,
-        owner.installationId,
-        randomUUID(),
-        owner.userId,
+      registrations.put(callerOf(request), installationId, {
         endpoint,
-        JSON.stringify({ p256dh: keys.text('p256dh'), auth: keys.text('auth') }),
-      );
-      return { subscription: find(owner) };
+        keys: { p256dh: keys.text('p256dh'), auth: keys.text('auth') },
+      });
+      return { subscription: find(request) };
     });
     http.patch(`${path}/preferences`, async (request) => {
-      const owner = installation(request);
+      const installationId = installationOf(request);
       const body = new Fields(request.body);
-      if (!find(owner)) throw notFound('Subscription not found');
+      if (!find(request)) throw notFound('Subscription not found');
       for (const name of PREFERENCES) {
-        const value = body.optionalBoolean(name);
-        if (value === undefined) continue;
-        database.run(
-          `UPDATE pushSubscriptions SET ${name} = ? WHERE installationId = ?`,
-          value ? 1 : 0,
-          owner.installationId,
-        );
+        const isOn = body.optionalBoolean(name);
+        if (isOn !== undefined) registrations.setPreference(installationId, name, isOn);
       }
-      return { subscription: find(owner) };
+      return { subscription: find(request) };
     });
     http.delete(path, async (request) => {
-      const { userId, installationId } = installation(request);
-      database.run(
-        'DELETE FROM pushSubscriptions WHERE installationId = ? AND userId = ?',
-        installationId,
-        userId,
-      );
+      registrations.remove(callerOf(request), installationOf(request));
       return {};
     });
-    http.post(`${path}/test`, async () => {
-      throw conflict('Push messages are switched off');
+    http.post(`${path}/test`, async (request) => {
+      const isAccepted = await pushes.test(callerOf(request).userId, installationOf(request));
+      if (isAccepted === null) throw conflict('This installation has no working push registration');
+      if (!isAccepted) throw new HttpError(502, 'The push service did not accept the message');
+      return {};
     });
-    http.post(`${path}/trace`, async () => ({}));
+    http.post(`${path}/trace`, async (request) => {
+      const { userId } = callerOf(request);
+      const installationId = installationOf(request);
+      database.write(() => {
+        for (const event of new Fields(request.body).list('events', MOST_EVENTS)) {
+          const text = JSON.stringify(event);
+          // A refused batch would be sent again and again.
+          if (text.length > LONGEST_EVENT) continue;
+          database.run(
+            'INSERT INTO pushTraces (userId, installationId, event) VALUES (?, ?, ?)',
+            userId,
+            installationId,
+            text,
+          );
+        }
+        database.run(
+          'DELETE FROM pushTraces WHERE number <= (SELECT max(number) FROM pushTraces) - ?',
+          KEPT_EVENTS,
+        );
+      });
+      return {};
+    });
     return undefined;
   },
 };

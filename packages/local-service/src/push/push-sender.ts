@@ -1,0 +1,46 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { Agent } from 'node:https';
+import { PRIVACY_CONTACT_EMAIL } from '@nadri/shared/configuration';
+import { generateVAPIDKeys, type PushSubscription, sendNotification, type VapidKeys } from 'web-push';
+import { SECOND } from '../core/time';
+import { publicLookup } from '../public/public-fetch';
+
+export interface PushDelivery {
+  /** How long the push service keeps it for a browser that is not running. */
+  readonly lifetimeSeconds: number;
+  readonly urgency: 'normal' | 'high';
+}
+
+/** Fails with the status code of the push service. */
+export type PushSender = (
+  subscription: PushSubscription,
+  payload: string,
+  delivery: PushDelivery,
+) => Promise<unknown>;
+
+const SEND_TIME = 20 * SECOND;
+
+/** Hands messages to the push services of the browsers' makers, encrypted for the one browser. */
+export function pushSender(vapidKeys: VapidKeys): PushSender {
+  const vapidDetails = { subject: `mailto:${PRIVACY_CONTACT_EMAIL}`, ...vapidKeys };
+  // The address of a push service comes from the client.
+  const agent = new Agent({ lookup: publicLookup });
+  return (subscription, payload, { lifetimeSeconds, urgency }) =>
+    sendNotification(subscription, payload, {
+      vapidDetails,
+      agent,
+      timeout: SEND_TIME,
+      TTL: lifetimeSeconds,
+      urgency,
+    });
+}
+
+/** Created at the first start. Browsers accept pushes only from the holder of the pair that they subscribed to. */
+export function readPushKeys(file: string): VapidKeys {
+  try {
+    writeFileSync(file, JSON.stringify(generateVAPIDKeys()), { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+  return JSON.parse(readFileSync(file, 'utf8'));
+}
