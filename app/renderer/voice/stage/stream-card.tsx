@@ -9,8 +9,7 @@ import {
   PinOff,
   RefreshCw,
 } from 'lucide-react';
-import { type ReactNode, useEffect, useRef } from 'react';
-import { useStore } from 'zustand';
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { Tag } from '../../ui/tag';
@@ -46,8 +45,7 @@ export function StreamCard({ stream, owner, channelName, isFullScreen }: StreamC
   const isPinned = useStageState(({ pinnedId }) => pinnedId === id);
   const isActive = useStageState(({ pinnedId, activeId }) => !pinnedId && activeId === id);
   const isPreviewShown = useStageState((state) => state.isPreviewShown);
-  const isGrid = useStageState(({ pinnedId }) => !pinnedId);
-  const isSpeaking = useStore(stage.voice.levels, ({ speakingUserIds }) => speakingUserIds.includes(userId));
+  useSpeakingMark(card, userId);
   const isScreen = source === 'screen';
   const isOwnScreen = isScreen && local;
   const isHidden = isOwnScreen && !isPreviewShown;
@@ -65,7 +63,6 @@ export function StreamCard({ stream, owner, channelName, isFullScreen }: StreamC
       data-screen={isScreen || undefined}
       data-pinned={isPinned || undefined}
       data-active={isActive || undefined}
-      data-speaking={(isSpeaking && isGrid) || undefined}
       data-hidden={isHidden || undefined}
       onClick={({ target }) => {
         if (!(target as Element).closest('button')) stage.activate(isActive ? null : id);
@@ -121,6 +118,20 @@ export function StreamCard({ stream, owner, channelName, isFullScreen }: StreamC
       </div>
     </article>
   );
+}
+
+/** Marks the card itself, so that nothing is drawn again while people speak. */
+function useSpeakingMark(card: RefObject<HTMLElement | null>, userId: string): void {
+  const { levels } = useStage().voice;
+  const isPinned = useStageState(({ pinnedId }) => pinnedId !== null);
+  useEffect(() => {
+    const mark = () => {
+      const isSpeaking = levels.getState().speakingUserIds.includes(userId);
+      card.current?.toggleAttribute('data-speaking', isSpeaking && !isPinned);
+    };
+    mark();
+    return levels.subscribe(mark);
+  }, [card, levels, userId, isPinned]);
 }
 
 interface CardButtonProps {

@@ -97,7 +97,7 @@ export function VoiceStage({ channel, participants, members }: VoiceStageProps) 
         </EmptyState>
       )}
       {ordered.length > 0 && (
-        <div className={styles.grid} data-pinned={pinnedId !== null || undefined} data-count={ordered.length}>
+        <div className={styles.grid} data-pinned={pinnedId !== null || undefined}>
           {ordered.map((stream) => (
             <StreamCard
               key={stream.id}
