@@ -1,4 +1,4 @@
-// Draws the application's icons from the brand mark: node app/resources/make-icons.mjs
+// Draws the icons and the picture of invitations to meetings: node app/resources/make-icons.mjs
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Resvg } from '@resvg/resvg-js';
@@ -37,3 +37,6 @@ const web = join(folder, '../renderer/web/public');
 writeFileSync(join(web, 'icon-192.png'), draw(192));
 writeFileSync(join(web, 'icon-512.png'), draw(512));
 writeFileSync(join(web, 'icon-full-512.png'), draw(512, square));
+
+const card = readFileSync(join(folder, 'meeting-card.svg'));
+writeFileSync(join(web, 'meeting-card.png'), new Resvg(card).render().asPng());
