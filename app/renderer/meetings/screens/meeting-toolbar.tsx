@@ -12,7 +12,7 @@ import {
   Video,
   VideoOff,
 } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { Tooltip } from '../../ui/tooltip';
 import type { MeetingVisit } from '../meeting-visit';
 import styles from './meeting-toolbar.module.css';
@@ -49,7 +49,7 @@ export function MeetingToolbar({
   const chat = unreadCount > 0 ? `Чат: ${unreadCount} новых` : 'Чат';
 
   return (
-    <Toolbar.Root className={styles.toolbar} aria-label="Управление встречей">
+    <Toolbar.Root className={styles.toolbar} aria-label="Управление встречей" onKeyDown={goToEnd}>
       <Tool
         icon={isHeard ? <Mic /> : <MicOff />}
         label="Микрофон"
@@ -138,6 +138,14 @@ export function MeetingToolbar({
       />
     </Toolbar.Root>
   );
+}
+
+/** The arrow keys are the kit's. */
+function goToEnd(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Home' && event.key !== 'End') return;
+  event.preventDefault();
+  const tools = [...event.currentTarget.querySelectorAll<HTMLElement>('button:not(:disabled)')];
+  tools.at(event.key === 'Home' ? 0 : -1)?.focus();
 }
 
 interface ToolProps extends Omit<ComponentProps<typeof Toolbar.Button>, 'className'> {

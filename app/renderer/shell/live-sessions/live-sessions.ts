@@ -103,9 +103,12 @@ export class LiveSessions implements AccountPart {
     };
   }
 
-  /** A call or a voice channel uses the microphone. */
-  readonly isTalking = (): boolean =>
-    this.call.sessionActivity() !== 'none' || (this.services.voice?.sessionActivity() ?? 'none') !== 'none';
+  /** A call or a voice channel uses the microphone. A call that only rings doesn't. */
+  readonly isTalking = (): boolean => {
+    const { call } = this;
+    const isInCall = call.state.getState().status !== 'incoming' && call.sessionActivity() !== 'none';
+    return isInCall || (this.services.voice?.sessionActivity() ?? 'none') !== 'none';
+  };
 
   /** Calls the listener whenever `isTalking` may have changed. Returns a function that unsubscribes it. */
   readonly subscribeToTalking = (listener: () => void): (() => void) => {
