@@ -18,6 +18,7 @@ interface CallDialogProps {
   controller: DirectCallController;
   isSwitching: boolean;
   onAccept: () => void;
+  obstacle: string | null;
   question: ReactNode;
   open: boolean;
   onMinimize: () => void;
@@ -70,6 +71,7 @@ export function CallDialog({ controller, question, open, onMinimize, ...answerin
           <Peer controller={controller} />
           {isTalking({ status }) && <CallAudioSettings controller={controller} />}
           {isTerminal({ status }) && <p className={styles.hint}>Окно закроется автоматически</p>}
+          {status === 'incoming' && answering.obstacle && <p className={styles.hint}>{answering.obstacle}</p>}
           <Actions controller={controller} {...answering} />
         </div>
         {question}
@@ -154,7 +156,8 @@ function Actions({
   controller,
   isSwitching,
   onAccept,
-}: Pick<CallDialogProps, 'controller' | 'isSwitching' | 'onAccept'>) {
+  obstacle,
+}: Pick<CallDialogProps, 'controller' | 'isSwitching' | 'onAccept' | 'obstacle'>) {
   const status = useCall(controller, (state) => state.status);
   if (status === 'incoming') {
     return (
@@ -164,7 +167,7 @@ function Actions({
           look="icon"
           className={`${styles.round} ${styles.accept}`}
           aria-label="Принять звонок"
-          disabled={isSwitching}
+          disabled={isSwitching || obstacle !== null}
           onClick={onAccept}
         >
           <Phone aria-hidden="true" />

@@ -10,6 +10,8 @@ export interface CallSurfacesProps {
   /** Nothing can be accepted while one session replaces another. */
   isSwitching: boolean;
   onAccept: () => void;
+  /** What the user has to do before they can accept. */
+  obstacle: string | null;
   /** A dialog that may stand over the call's window. */
   question: ReactNode;
 }

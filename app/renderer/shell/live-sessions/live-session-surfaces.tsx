@@ -1,7 +1,8 @@
 import { useStore } from 'zustand';
 import { CallSurfaces } from '../../calls/call-surfaces';
 import type { DirectCallController } from '../../calls/direct-call-controller';
-import type { LiveSessions } from './live-sessions';
+import { useNavigationState } from '../window/navigation-context';
+import { CLOSE_MEETING_TO_ACCEPT, type LiveSessions } from './live-sessions';
 import { SessionTransitionDialog } from './session-transition-dialog';
 
 interface LiveSessionSurfacesProps {
@@ -12,10 +13,14 @@ interface LiveSessionSurfacesProps {
 /** The call, and the question before one session replaces another. */
 export function LiveSessionSurfaces({ call, sessions }: LiveSessionSurfacesProps) {
   const isSwitching = useStore(sessions.coordinator.state, ({ phase }) => phase !== 'idle');
+  const isInMeeting = useNavigationState(({ openDialogs }) =>
+    openDialogs.some(({ kind }) => kind === 'meeting'),
+  );
   return (
     <CallSurfaces
       controller={call}
       isSwitching={isSwitching}
+      obstacle={isInMeeting ? CLOSE_MEETING_TO_ACCEPT : null}
       onAccept={() => void sessions.acceptIncomingCall()}
       question={<SessionTransitionDialog coordinator={sessions.coordinator} />}
     />

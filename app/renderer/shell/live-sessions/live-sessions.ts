@@ -18,6 +18,8 @@ import {
 } from './session-transition';
 import { SessionTransitionCoordinator } from './session-transition-coordinator';
 
+export const CLOSE_MEETING_TO_ACCEPT = 'Сначала закройте встречу, чтобы принять звонок';
+
 const LEAVING_LIMIT_MS = 5_000;
 
 /** The voice channel that the user may be in. */
@@ -119,7 +121,7 @@ export class LiveSessions implements AccountPart {
   };
 
   async acceptIncomingCall(): Promise<void> {
-    if (this.isInMeeting('Сначала закройте встречу, чтобы принять звонок')) return;
+    if (this.isInMeeting(CLOSE_MEETING_TO_ACCEPT)) return;
     const { callId } = this.call.state.getState();
     const isStillRinging = () => {
       const state = this.call.state.getState();
