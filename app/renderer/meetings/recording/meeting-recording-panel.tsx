@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover';
 import { ToggleGroup, ToggleGroupItem } from '../../ui/toggle-group';
 import { ConsentDialog } from './consent-dialog';
 import styles from './meeting-recording-panel.module.css';
@@ -41,7 +42,7 @@ export function MeetingRecordingPanel(props: MeetingRecordingPanelProps) {
   }
   if (!isInside && recordings.length === 0 && !isUnavailable) return null;
   return (
-    <div className={styles.panel} data-inside={isInside || undefined}>
+    <div className={styles.panel}>
       <p role="status" className={styles.status} data-state={current?.state}>
         {isUnavailable ? 'Статус записи недоступен. Проверьте связь.' : current && describe(current)}
       </p>
@@ -91,35 +92,43 @@ function Controls({ recording }: { recording: MeetingRecordings }) {
 
 function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
   const { recordings, isBusy } = useStore(recording.state);
+  const [isOpen, setOpen] = useState(false);
   const [deleted, setDeleted] = useState<MeetingRecording | null>(null);
   return (
-    <details className={styles.own}>
-      <summary>
-        <ChevronDown size={16} aria-hidden="true" />
-        {`Мои записи встреч (${recordings.length})`}
-      </summary>
-      <ul>
-        {recordings.map((one) => (
-          <li key={one.id}>
-            <Description recording={one} />
-            <div className={styles.actions}>
-              {RECORDING_STATES[one.state]?.hasFile && (
-                <Button small disabled={isBusy} onClick={() => recording.download(one)}>
-                  Скачать
-                </Button>
-              )}
-              <Button
-                small
-                look="danger"
-                disabled={isBusy || one.state === 'deleting'}
-                onClick={() => setDeleted(one)}
-              >
-                Удалить
-              </Button>
-            </div>
-          </li>
-        ))}
-      </ul>
+    <>
+      <Popover open={isOpen} onOpenChange={setOpen}>
+        <PopoverTrigger render={<Button small look="quiet" />}>
+          {`Мои записи встреч (${recordings.length})`}
+          <ChevronDown size={16} aria-hidden="true" />
+        </PopoverTrigger>
+        <PopoverContent label="Мои записи встреч" className={styles.own ?? ''}>
+          <ul>
+            {recordings.map((one) => (
+              <li key={one.id}>
+                <Description recording={one} />
+                <div className={styles.actions}>
+                  {RECORDING_STATES[one.state]?.hasFile && (
+                    <Button small disabled={isBusy} onClick={() => recording.download(one)}>
+                      Скачать
+                    </Button>
+                  )}
+                  <Button
+                    small
+                    look="danger"
+                    disabled={isBusy || one.state === 'deleting'}
+                    onClick={() => {
+                      setOpen(false);
+                      setDeleted(one);
+                    }}
+                  >
+                    Удалить
+                  </Button>
+                </div>
+              </li>
+            ))}
+          </ul>
+        </PopoverContent>
+      </Popover>
       <ConfirmDialog
         open={deleted !== null}
         title="Удалить запись?"
@@ -130,7 +139,7 @@ function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
       >
         Доступ закроется сразу. Если запись идёт, сервер остановит её и удалит файл.
       </ConfirmDialog>
-    </details>
+    </>
   );
 }
 
