@@ -160,7 +160,8 @@ function PhoneSettings({ sections, page, onOpen, onBack, onClose, children }: Ph
     lastPage.current = pageId;
     detail.current?.querySelector('button')?.focus();
   }, [pageId]);
-  useLayer(true, { modal: true, close: page ? onBack : onClose });
+  useLayer(true, { modal: true, close: onClose });
+  useLayer(page !== null, { modal: true, close: onBack });
   const edgeBack = useEdgeBackGesture({
     enabled: page !== null,
     onBack,

@@ -20,6 +20,7 @@ import { openSecurity, type Security } from '../security/security';
 import { AccountVoice } from '../voice/account-voice';
 import { Stage } from '../voice/stage/stage';
 import { AccountStreamingTelemetry } from '../voice/telemetry/account-streaming-telemetry';
+import { BrowserHistory } from './browser/browser-history';
 import { BusyState } from './browser/busy-state';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
@@ -175,6 +176,7 @@ export function openAccount(
   ];
   if (platform.webApp) {
     parts.push(
+      new BrowserHistory(navigation, communities),
       new BusyState(platform.webApp, {
         call: calls.direct,
         voice: voice.session,

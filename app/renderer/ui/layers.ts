@@ -48,6 +48,8 @@ export function isUnderModalLayer(): boolean {
   return openLayers.some((layer) => layer.modal);
 }
 
+export const countLayers = (): number => openLayers.length;
+
 /** Calls the listener whenever a layer opens or closes. Returns a function that unsubscribes it. */
 export function subscribeToLayers(listener: () => void): () => void {
   listeners.add(listener);

@@ -121,7 +121,9 @@ export class Navigation implements AccountPart {
     if (list.chats === before.chats) return;
     const { selectedChatId, directDraftUser } = this.state.getState();
     const has = ({ chats }: ChatListState) => chats.some(({ id }) => id === selectedChatId);
-    if (selectedChatId && has(before) && !has(list)) {
+    // The page's address may have named any chat.
+    const wasExpected = has(before) || (list.loaded && !before.loaded);
+    if (selectedChatId && wasExpected && !has(list)) {
       const openDialogs = this.state.getState().openDialogs.filter(({ kind }) => kind !== 'group');
       this.change({ selectedChatId: null, compactPane: 'list', openDialogs });
       return;

@@ -151,9 +151,10 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
   const pane = useRef<HTMLElement>(null);
   useFocusBetweenPanes(navigation, pane);
   useFocusForWriting(navigation, pane);
+  useLayer(layout !== 'wide' && hasInvitation, { modal: false, close: invitation.close });
   const edgeBack = useEdgeBackGesture({
     enabled: layout === 'phone' && compactPane === 'chat',
-    onBack: hasInvitation ? invitation.close : navigation.back,
+    onBack: navigation.back,
     surface: () => pane.current,
   });
   const isWide = layout === 'wide';

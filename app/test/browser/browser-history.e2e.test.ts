@@ -1,0 +1,101 @@
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { keepRecoverySet, logIn } from '../support/application';
+import { BrowserProfile } from './browser';
+
+const PHONE = { width: 390, height: 800 };
+const WIDE = { width: 1280, height: 800 };
+
+let service: LocalService;
+let profile: BrowserProfile;
+let page: Page;
+let anna: TestClient;
+
+beforeEach(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  profile = new BrowserProfile();
+  anna = await TestClient.register(service.origin, 'Анна');
+  for (const title of ['Дача', 'Работа']) await anna.post('/chats/group', { title, participantIds: [] });
+  page = (await profile.start()).pages()[0]!;
+});
+afterEach(async () => {
+  await profile.remove();
+  await service.close();
+});
+
+const entry = (name: string) =>
+  page.getByRole('navigation', { name: 'Чаты' }).getByText(name, { exact: true });
+const openChat = (name: string) =>
+  page.locator('main').getByRole('button', { name: 'Открыть информацию о группе' }).filter({ hasText: name });
+/** How many steps "back" has before it leaves the application. */
+const steps = () => page.evaluate(() => history.state?.nadriNavigation?.index);
+
+it('leads on a phone from the newest layer to the list, however the user goes back', async () => {
+  await page.setViewportSize(PHONE);
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await expect.poll(steps).toBe(0);
+
+  await entry('Дача').click();
+  await expect.poll(steps).toBe(1);
+  const address = page.url();
+  await page.reload();
+  await openChat('Дача').click();
+  await expect.poll(steps).toBe(2);
+  await page.goBack();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await openChat('Дача').waitFor();
+  await page.goBack();
+  await entry('Работа').waitFor();
+
+  await page.getByRole('button', { name: 'Открыть настройки' }).click();
+  await page.getByRole('button', { name: 'Звук' }).click();
+  await expect.poll(steps).toBe(2);
+  await page.goBack();
+  await page.getByRole('button', { name: 'Приватность' }).waitFor();
+  await page.getByRole('button', { name: 'Открыть чаты' }).click();
+  await expect.poll(steps).toBe(0);
+
+  // The application's own way back leaves nothing behind that the browser's would have to pass.
+  await entry('Работа').click();
+  await expect.poll(steps).toBe(1);
+  await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
+  await expect.poll(steps).toBe(0);
+
+  await page.goForward();
+  await expect.poll(steps).toBe(0);
+  await entry('Работа').waitFor();
+  const link = await page.context().newPage();
+  await link.setViewportSize(PHONE);
+  await link.goto(address);
+  await link.getByRole('button', { name: 'Открыть информацию о группе' }).waitFor();
+  await link.goBack();
+  await link.getByRole('button', { name: 'Открыть настройки' }).waitFor();
+});
+
+it('leads in a wide window from chat to chat, and past chats that are not the user’s', async () => {
+  const boris = await TestClient.register(service.origin, 'Борис');
+  const { body } = await boris.post('/chats/group', { title: 'Чужой', participantIds: [] });
+  await page.setViewportSize(WIDE);
+  await page.goto(`${service.origin}?chat=${body.chat?.id ?? body.id}`);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  // In its place is the first of the user's own.
+  await openChat('Работа').waitFor();
+  await entry('Дача').click();
+  await openChat('Дача').waitFor();
+  await entry('Работа').click();
+  await openChat('Работа').waitFor();
+  const address = page.url();
+  await page.goBack();
+  await openChat('Дача').waitFor();
+  await page.goForward();
+  await openChat('Работа').waitFor();
+  expect(page.url()).toBe(address);
+  await page.reload();
+  await openChat('Работа').waitFor();
+});
