@@ -8,6 +8,7 @@ import type { VoiceParticipant } from '../../core/realtime-events';
 import { absoluteApiUrl } from '../../core/service-url';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
+import { useLayer } from '../../ui/layers';
 import { Notice } from '../../ui/notice';
 import { Tag } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
@@ -127,6 +128,7 @@ function useFullScreenCard(): string | null {
     document.addEventListener('fullscreenchange', follow);
     return () => document.removeEventListener('fullscreenchange', follow);
   }, []);
+  useLayer(id !== null, { modal: false, close: () => void document.exitFullscreen().catch(() => {}) });
   return id;
 }
 
