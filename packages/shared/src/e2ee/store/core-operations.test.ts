@@ -96,7 +96,7 @@ test('several messages take one write, and one that is refused refuses them all'
 test.each([
   { chatId },
   { chatId, events: [] },
-  { chatId, events: Array(5).fill({ chatId }) },
+  { chatId, events: Array(17).fill({ chatId }) },
   { chatId, events: [{ chatId: sender }] },
   { chatId: `self:${userId}`, events: [{ chatId: `self:${userId}` }] },
 ])('%o is no batch of messages', async (input) => {
