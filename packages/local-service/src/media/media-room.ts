@@ -63,6 +63,9 @@ export class MediaRoom {
     member.isActive = true;
     this.announce(member);
     this.events.emit('joined', member);
+    // A listener may have refused the member.
+    if (this.#members.get(member.identity) !== member) return;
+    for (const track of member.tracks.values()) this.#offer(track, member);
     const speakers = [...this.#speakers].map(([speaker, { level }]) => speakerInfo(speaker, level));
     if (speakers.length > 0)
       member.send({ case: 'speakersChanged', value: new SpeakersChanged({ speakers }) });
@@ -92,13 +95,24 @@ export class MediaRoom {
     track.isSilenced = this.events.isSilenced(member.identity, track.source);
     member.tracks.set(track.info.sid, track);
     this.announceTracks(member);
-    for (const other of this.others(member)) other.receiveTrack(track, member);
+    if (member.isActive) this.#offer(track, member);
+  }
+
+  /** What the member can receive: nothing from others who are still connecting, since they may be refused. */
+  tracksFor(member: Member): { track: PublishedTrack; publisher: Member }[] {
+    return this.others(member)
+      .filter(({ isActive }) => isActive)
+      .flatMap((publisher) => [...publisher.tracks.values()].map((track) => ({ track, publisher })));
   }
 
   unpublish(member: Member, track: PublishedTrack): void {
     member.tracks.delete(track.info.sid);
     for (const other of this.others(member)) other.withdrawTrack(track);
     this.announceTracks(member);
+  }
+
+  #offer(track: PublishedTrack, publisher: Member): void {
+    for (const other of this.others(publisher)) other.receiveTrack(track, publisher);
   }
 
   #end(member: Member, reason?: DisconnectReason): void {

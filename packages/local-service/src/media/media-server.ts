@@ -138,23 +138,23 @@ export class MediaServer implements MediaRooms {
       return;
     }
     this.#library ??= useNativeConnections();
-    this.#library.then(
-      () => {
+    this.#library
+      .then(() => {
         if (this.#isClosed) return socket.destroy();
         this.#sockets.handleUpgrade(request, socket, head, (client) => {
+          client.on('error', () => client.terminate());
           if (reason === undefined) this.#enter(client, admission, searchParams);
           else {
-            // Only a client that believes to be back takes the reason as the end.
+            // Clients only accept the reason after a successful reconnection.
             sendTo(client, { case: 'reconnect', value: new ReconnectResponse() });
             dismiss(client, LeaveRequest_Action.DISCONNECT, reason);
           }
         });
-      },
-      (error) => {
-        console.error('Media connections are not possible here:', error);
+      })
+      .catch((error) => {
+        console.error('A media connection could not be opened:', error);
         refuse(socket, '503 Service Unavailable');
-      },
-    );
+      });
   }
 
   #enter(socket: WebSocket, admission: Admission, query: URLSearchParams): void {

@@ -12,6 +12,7 @@ import {
   SessionDescription,
   SignalTarget,
   TrackPublishedResponse,
+  TrackType,
   type TrickleRequest,
   type UpdateSubscription,
   type UpdateTrackSettings,
@@ -81,7 +82,7 @@ export class Participant extends Member {
     this.#signalling.use(socket, { case: 'join', value });
     // Its connecting waits for this offer, also where nobody publishes.
     this.#subscriber.offer();
-    for (const other of others) for (const track of other.tracks.values()) this.receiveTrack(track, other);
+    for (const { track, publisher } of this.room.tracksFor(this)) this.receiveTrack(track, publisher);
   }
 
   /** Takes the client back after its socket was lost. Fails when its media connections are gone as well. */
@@ -186,13 +187,20 @@ export class Participant extends Member {
   }
 
   #publish(request: AddTrackRequest): void {
-    // The client knows its rights and does not ask for more.
-    if (!this.admission.sources.includes(sourceNamed(request.source))) return;
+    if (!this.#mayPublish(request)) return;
     const track = new PublishedTrack(this, request);
     this.#publisher.expect(track);
     const value = new TrackPublishedResponse({ cid: request.cid, track: track.info });
     this.send({ case: 'trackPublished', value });
     this.room.publish(this, track);
+  }
+
+  /** Otherwise a client without the right to speak could send sound under the name of its camera. */
+  #mayPublish({ source, type }: AddTrackRequest): boolean {
+    const name = sourceNamed(source);
+    const expected =
+      name === 'microphone' || name === 'screen_share_audio' ? TrackType.AUDIO : TrackType.VIDEO;
+    return type === expected && this.admission.sources.includes(name);
   }
 
   #mute({ sid, muted }: MuteTrackRequest): void {
@@ -210,12 +218,10 @@ export class Participant extends Member {
 
   #chooseTracks({ trackSids, participantTracks, subscribe }: UpdateSubscription): void {
     const wanted = new Set([...trackSids, ...participantTracks.flatMap((one) => one.trackSids)]);
-    for (const other of this.room.others(this)) {
-      for (const [sid, track] of other.tracks) {
-        if (!wanted.has(sid)) continue;
-        if (subscribe) this.#subscriber.add(track, other.sid);
-        else this.#subscriber.remove(track);
-      }
+    for (const { track, publisher } of this.room.tracksFor(this)) {
+      if (!wanted.has(track.info.sid)) continue;
+      if (subscribe) this.#subscriber.add(track, publisher.sid);
+      else this.#subscriber.remove(track);
     }
   }
 

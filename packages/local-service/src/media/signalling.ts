@@ -34,7 +34,6 @@ export class Signalling {
     clearTimeout(this.#absence);
     this.#socket?.terminate();
     this.#socket = socket;
-    socket.on('error', () => socket.terminate());
     socket.on('close', () => {
       if (this.#socket !== socket) return;
       this.#socket = null;
