@@ -156,10 +156,10 @@ export class VoiceChannels {
   /** Handles the client's report on a requested move. */
   finishMove({ userId, sessionId }: Connection, requestId: unknown, error: string | null): void {
     const move = this.#moves.get(userId);
-    if (move?.requestId !== requestId) return;
+    if (!move || move.requestId !== requestId) return;
     this.#moves.delete(userId);
     if (error === null) return;
-    this.service.realtime.toUser(move?.moderatorId ?? '', 'voice:moderation:error', { error });
+    this.service.realtime.toUser(move.moderatorId, 'voice:moderation:error', { error });
     const seat = this.service.voice.of(userId);
     if (seat?.session?.sessionId === sessionId) this.#dismiss(seat, 'move_failed');
   }

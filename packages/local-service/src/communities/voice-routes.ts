@@ -93,7 +93,8 @@ function answer(connection: Connection, event: string, subject: object, work: ()
     const result = work();
     connection.emit(event, { ...subject, ok: true, ...result });
   } catch (error) {
-    connection.emit(event, { ...subject, ok: false, error: error instanceof Error ? error.message : '' });
-    if (!(error instanceof HttpError)) throw error;
+    const isRefusal = error instanceof HttpError;
+    connection.emit(event, { ...subject, ok: false, error: isRefusal ? error.message : 'Internal error' });
+    if (!isRefusal) throw error;
   }
 }
