@@ -53,6 +53,7 @@ export function registerMeetingRoutes(
     const { link } = directory.requireOpen(linkOf(request));
     const body = new Fields(request.body);
     const name = body.text('name').trim();
+    if (!name) throw badRequest('Представьтесь, чтобы остальные узнали вас.');
     if (name.length > LONGEST_NAME) throw badRequest(`Имя не длиннее ${LONGEST_NAME} символов.`);
     const notice = recordings.notice(link);
     if (notice && notice.id !== body.optionalText('recordingConsent')) {
