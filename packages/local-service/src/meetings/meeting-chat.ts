@@ -84,7 +84,8 @@ async function readDraft(request: FastifyRequest): Promise<Draft> {
     image = { bytes, type };
   }
   const id = new Fields(texts).uuid('id');
-  const text = texts['text'] ?? '';
+  // Forms are sent with line breaks of two characters.
+  const text = (texts['text'] ?? '').replaceAll('\r\n', '\n');
   if (text.length > LONGEST_TEXT) throw badRequest(`Сообщение не длиннее ${LONGEST_TEXT} символов.`);
   if (!text.trim() && !image) throw badRequest('Напишите сообщение или выберите изображение.');
   return { id, text, image };

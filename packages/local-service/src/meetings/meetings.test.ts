@@ -65,13 +65,13 @@ it('lets guests meet, write and raise their hands', async () => {
 
   const id = randomUUID();
   for (let attempt = 0; attempt < 2; attempt++) {
-    expect((await guest.post(`${path}/chat`, message('Вид из окна', PICTURE, id))).status).toBe(200);
+    expect((await guest.post(`${path}/chat`, message('Вид\nиз окна', PICTURE, id))).status).toBe(200);
   }
   expect((await other.post(`${path}/chat`, message('Чужой номер', undefined, id))).status).toBe(409);
   await other.post(`${path}/chat`, message('Красиво'));
   const { body: messages } = await other.get(`${path}/chat?after=0`);
   expect(messages).toMatchObject([
-    { id, sequence: 1, senderName: 'Глеб', text: 'Вид из окна', imageSize: PICTURE.size },
+    { id, sequence: 1, senderName: 'Глеб', text: 'Вид\nиз окна', imageSize: PICTURE.size },
     { sequence: 2, senderId: other.accessToken.split('.')[0], text: 'Красиво', imageSize: 0 },
   ]);
   expect((await other.get(`${path}/chat?after=1`)).body).toHaveLength(1);
