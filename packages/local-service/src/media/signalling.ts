@@ -13,6 +13,8 @@ export type Request = SignalRequest['message'];
 
 /** Clients come back within this time. */
 export const LONGEST_ABSENCE = 20 * SECOND;
+/** Clients send a ping every 5 seconds. Without a network neither side hears of the socket's end. */
+const LONGEST_SILENCE = 20 * SECOND;
 /** A client forgets the last message when the socket closes right behind it. */
 const FAREWELL_TIME = 50;
 
@@ -34,12 +36,15 @@ export class Signalling {
     clearTimeout(this.#absence);
     this.#socket?.terminate();
     this.#socket = socket;
+    const silence = setTimeout(() => socket.terminate(), LONGEST_SILENCE);
     socket.on('close', () => {
+      clearTimeout(silence);
       if (this.#socket !== socket) return;
       this.#socket = null;
       this.#absence = setTimeout(this.onGone, LONGEST_ABSENCE);
     });
     socket.on('message', (data) => {
+      silence.refresh();
       if (this.#socket === socket) void this.#receive(data);
     });
     for (const message of [first, ...this.#missed.splice(0)]) this.send(message);
