@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, it } from 'vitest';
 
-/** Closes the service while a client is in a room, and has nothing else to do. */
+/** Closes the service while a client is in a room. Nothing else keeps the process running. */
 const PROGRAM = `
 import { WebSocket } from 'ws';
 import { startTestService } from './testing/client.ts';
@@ -12,7 +12,7 @@ const token = service.media.token({ room: 'room', identity: 'anna', name: 'Anna'
 const socket = new WebSocket(origin.replace('http', 'ws') + '/rtc?access_token=' + token);
 socket.on('error', () => {});
 let messages = 0;
-// The first says who is there, the second offers a connection.
+// The first message lists the participants, the second offers a connection.
 await new Promise((resolve) => socket.on('message', () => ++messages === 2 && resolve()));
 globalThis.gc();
 await close();

@@ -1,8 +1,8 @@
 import { keyFrameRequest, type MediaPacket, type ReceptionReport, sequenceDistance } from './packets';
 
-/** Encoders that are asked more often produce nothing but key frames. */
+/** When asked more often, encoders produce only key frames. */
 const KEY_FRAME_PAUSE = 300;
-/** A stream without packets for so long was switched off, by its sender or on our wish. */
+/** After this time without packets, a stream counts as switched off. */
 const LONGEST_SILENCE = 1500;
 
 export interface ClockReport {
@@ -11,20 +11,20 @@ export interface ClockReport {
   timestamp: number;
 }
 
-/** One encoding of a published track, and what its sender has to know of its arrival. */
+/** One encoding of a published track, with the reception statistics that are reported to its sender. */
 export class IncomingStream {
   #lastArrival = 0;
   #lastKeyFrameRequest = Number.NEGATIVE_INFINITY;
   #clock: (ClockReport & { arrival: number }) | null = null;
   #firstSequence = -1;
-  /** Goes on after 65535. */
+  /** Keeps counting after 65535. */
   #highestSequence = -1;
   #received = 0;
   #reported = { expected: 0, received: 0 };
 
   constructor(
     readonly ssrc: number,
-    /** 0 to 2, where 2 is the best; the only one of a track has the best. */
+    /** 0 to 2, where 2 is the best. A track with a single encoding uses 2. */
     readonly quality: number,
     private readonly sendToPublisher: (control: Buffer) => void,
   ) {}

@@ -12,20 +12,20 @@ import type { Message } from './signalling';
 
 const TICK = 300;
 const TICKS_BETWEEN_REPORTS = 3;
-/** In decibels below the loudest possible. */
+/** In decibels relative to the loudest possible sound. */
 const QUIETEST_SPEECH = -35;
-/** So many ticks without speech are a pause between words. */
+/** After this many ticks without speech, somebody counts as silent. */
 const LONGEST_PAUSE = 2;
 
 export interface RoomEvents {
   emit(name: keyof MediaEvents, member: Member): void;
   isSilenced(identity: string, source: MediaSource): boolean;
-  /** The service has ended the member's stay. */
+  /** The service has removed the member. */
   dismissed(member: Member, reason: DisconnectReason): void;
   emptied(): void;
 }
 
-/** Who is together, and what they send each other. */
+/** The members of a room and the tracks that they send each other. */
 export class MediaRoom {
   readonly sid = newId('RM');
   readonly #members = new Map<string, Member>();
@@ -51,7 +51,7 @@ export class MediaRoom {
     return this.#members.get(identity);
   }
 
-  /** Whoever has the same identity is replaced. */
+  /** Replaces a member with the same identity. */
   add(member: Member): void {
     const former = this.#members.get(member.identity);
     this.#members.delete(member.identity);
@@ -80,7 +80,7 @@ export class MediaRoom {
     this.events.emptied();
   }
 
-  /** The member's present state, for everybody. */
+  /** Sends the member's current state to everyone in the room. */
   announce(member: Member): void {
     const value = new ParticipantUpdate({ participants: [member.info()] });
     this.#broadcast({ case: 'update', value });
@@ -140,7 +140,7 @@ export class MediaRoom {
     }
   }
 
-  /** Clients are told only what has changed. */
+  /** Sends clients only the changes. */
   #followSpeakers(): void {
     const changes: SpeakerInfo[] = [];
     for (const member of this.#members.values()) {

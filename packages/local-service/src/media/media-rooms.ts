@@ -1,4 +1,4 @@
-/** What somebody may publish; the names are those of the media protocol. */
+/** What participants can publish. The media protocol uses the same names. */
 export type MediaSource = 'microphone' | 'camera' | 'screen_share' | 'screen_share_audio';
 
 export interface MediaGrant {
@@ -25,9 +25,9 @@ export interface MediaParticipant {
 }
 
 export interface MediaEvents {
-  /** The media connection stands. */
+  /** The media connection is established. */
   joined: (participant: MediaParticipant) => void;
-  /** Left, removed, replaced, or silent for so long that nobody expects a return. */
+  /** Left, was removed or replaced, or didn't reconnect in time. */
   left: (participant: MediaParticipant) => void;
   /** A track was published, muted, unmuted or withdrawn. */
   tracks: (participant: MediaParticipant) => void;
@@ -35,19 +35,19 @@ export interface MediaEvents {
 
 /** The rooms in which voice channels and meetings exchange sound and pictures. */
 export interface MediaRooms {
-  /** Lets its holder in for as long as a session may last, also again after an outage. */
+  /** Valid for as long as a session may last, so that clients can reconnect with it. */
   token(grant: MediaGrant): string;
   participants(room: string): MediaParticipant[];
   /**
-   * Asks the participant's client to mute a source, and forwards nothing of it while it is muted here. The end of it
-   * opens nothing by itself: that is up to the client.
+   * Asks the participant's client to mute a source, and stops forwarding it. After unmuting, the source is forwarded
+   * again once the client unmutes it.
    */
   mute(room: string, identity: string, source: MediaSource, muted: boolean): void;
   setMetadata(room: string, identity: string, metadata: string): void;
   remove(room: string, identity: string): void;
   /** Removes everybody. */
   close(room: string): void;
-  /** Lets somebody without a client share a screen: VP8 pictures of an IVF file, again and again until the removal. */
+  /** Adds a participant without a client who shares a screen: the VP8 video of an IVF file in a loop, until removed. */
   shareRecording(grant: Omit<MediaGrant, 'sources'>, file: Buffer): void;
   /** Returns a function that removes the listener. */
   on<Name extends keyof MediaEvents>(name: Name, listener: MediaEvents[Name]): () => void;

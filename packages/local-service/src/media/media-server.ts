@@ -18,24 +18,24 @@ const LONGEST_MESSAGE = 1024 * 1024;
 
 type Listeners = { [Name in keyof MediaEvents]: Set<MediaEvents[Name]> };
 
-/** The rooms, and the way into them: a socket on the service's own port, for whoever has a token. */
+/** The media rooms. Clients with a token connect through a websocket on the service's own port. */
 export class MediaServer implements MediaRooms {
   readonly #tokens: MediaTokens;
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
   readonly #rooms = new Map<string, MediaRoom>();
   readonly #listeners: Listeners = { joined: new Set(), left: new Set(), tracks: new Set() };
-  /** Sources that are muted here, also while their owners are away. */
+  /** Sources muted by the service. They stay muted when their participants reconnect. */
   readonly #silenced = new Set<string>();
-  /** Tokens up to these numbers were meant for a stay that was ended. */
+  /** The last token numbers that are no longer valid, by room or participant. */
   readonly #ended = new Map<string, number>();
-  /** Why stays were ended, by participant, for clients that had no socket then. */
+  /** Why participants were removed, for clients that were disconnected at that time. */
   readonly #reasons = new Map<string, DisconnectReason>();
   #library: Promise<void> | null = null;
   #isClosed = false;
 
   constructor(http: FastifyInstance, secret: string, clock: Clock) {
     this.#tokens = new MediaTokens(secret, clock);
-    // A client that was refused a socket asks here for the reason.
+    // When a websocket is refused, clients request the reason here.
     http.get('/rtc/validate', { config: { public: true } }, async (request) => {
       const { access_token: token } = request.query as Record<string, unknown>;
       if (typeof token !== 'string' || !this.#isWelcome(this.#tokens.read(token)))
@@ -43,7 +43,7 @@ export class MediaServer implements MediaRooms {
       return 'success';
     });
     http.server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head));
-    // The server waits for open sockets before it closes.
+    // Closing the server waits for open sockets.
     http.addHook('preClose', async () => this.#closeAll());
   }
 
@@ -100,12 +100,12 @@ export class MediaServer implements MediaRooms {
     return () => this.#listeners[name].delete(listener);
   }
 
-  /** Breaks the clients' sockets as a lost network does. Sound and pictures go on. */
+  /** Simulates a lost network for the clients' sockets. Sound and video continue. */
   cutSockets(): void {
     for (const participant of this.#clients()) participant.cutSocket();
   }
 
-  /** Breaks what sound and pictures travel on. */
+  /** Ends the connections that carry sound and video. */
   cutMedia(): void {
     for (const participant of this.#clients()) participant.cutMedia();
   }
@@ -126,7 +126,7 @@ export class MediaServer implements MediaRooms {
     const searchParams = new URLSearchParams(query);
     if (pathname !== '/rtc' && !pathname.startsWith('/rtc/')) return;
     socket.on('error', () => socket.destroy());
-    // Clients try a newer protocol first, and come back with this one when there is none.
+    // Clients try a newer protocol first and use this one if that fails.
     if (pathname !== '/rtc') {
       refuse(socket, '404 Not Found');
       return;

@@ -11,13 +11,13 @@ import { newId, type PublishedTrack, SOURCES, type TrackOwner } from './publishe
 import type { Message } from './signalling';
 import type { Admission } from './tokens';
 
-/** Somebody in a room, as everybody there sees him. What he is sent has no effect unless a client stands behind him. */
+/** A member of a room. The empty methods are for members without a client. */
 export class Member implements TrackOwner {
   readonly sid = newId('PA');
   readonly identity: string;
   readonly tracks = new Map<string, PublishedTrack>();
   metadata: string;
-  /** The media connection stands. */
+  /** The media connection is established. */
   isActive = false;
   readonly #joinedAt = Date.now();
   #version = 0;
@@ -66,14 +66,14 @@ export class Member implements TrackOwner {
 
   sendData(_channel: DataChannelName, _message: Uint8Array): void {}
 
-  /** Lets him hear or see what somebody else has published. */
+  /** Another member has published a track. */
   receiveTrack(_track: PublishedTrack, _publisher: Member): void {}
 
   withdrawTrack(_track: PublishedTrack): void {}
 
-  /** Tells how the packets arrive that he sends. */
+  /** Reports to the client how its packets arrive. */
   reportReception(): void {}
 
-  /** Without a reason when the client knows already. */
+  /** The reason is left out when the client ended the connection itself. */
   end(_reason?: DisconnectReason): void {}
 }

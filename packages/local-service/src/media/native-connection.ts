@@ -12,27 +12,27 @@ type Native = typeof import('node-datachannel');
 
 let native: Native | null = null;
 let users = 0;
-/** Ending the library fails after any of its objects was collected. */
+/** The library's cleanup fails if any of its objects has been garbage collected. */
 const kept: unknown[] = [];
 
-/** Loads the library at the first need: most runs of the service have no use for it. */
+/** Loads the library when it is first needed. */
 export async function useNativeConnections(): Promise<void> {
   users++;
   native ??= await import('node-datachannel');
 }
 
-/** Its threads would keep the process alive. All connections have to be closed before. */
+/** The library's threads would keep the process alive. All connections have to be closed first. */
 export function releaseNativeConnections(): void {
   if (--users > 0) return;
   native?.cleanup();
   kept.length = 0;
 }
 
-/** The client makes the channels when it offers the connection, and we when we do. */
+/** Created by the side that offers the connection. */
 export const DATA_CHANNELS = ['_reliable', '_lossy'] as const;
 export type DataChannelName = (typeof DATA_CHANNELS)[number];
 
-/** Lossy messages are left out for a client that takes them too slowly. */
+/** Lossy messages are dropped while more than this is waiting for a slow client. */
 const MOST_WAITING_BYTES = 1024 * 1024;
 
 export interface ConnectionEvents {
@@ -40,25 +40,25 @@ export interface ConnectionEvents {
   control(packet: Buffer): void;
   data?(channel: DataChannelName, message: Buffer): void;
   connected?(): void;
-  /** The connection is beyond repair. */
+  /** The connection has failed for good. */
   lost(): void;
 }
 
 /**
- * One encrypted connection with a client. Whatever the client and we agree on later, the library only ever knows one
- * sound track, which takes and gives the packets of all.
+ * One encrypted connection with a client. The library only knows a single sound track, which carries the packets of
+ * all tracks.
  */
 export class NativeConnection {
-  /** Our side, once it is complete. */
+  /** The service's own description, once it is complete. */
   readonly local: Promise<TransportDescription>;
   readonly #connection: PeerConnection;
   readonly #channels = new Map<string, DataChannel>();
   #track: Track | null = null;
   #isDescribed = false;
-  /** None once it is closed: the library's objects stay, but nothing behind them should. */
+  /** Null after closing, so that the library's objects, which are kept, don't keep anything else in memory. */
   #events: ConnectionEvents | null;
   #isConnected = false;
-  /** Candidates may come before the client's description. */
+  /** Candidates that arrived before the client's description. */
   #waiting: string[] = [];
 
   constructor(
@@ -104,7 +104,7 @@ export class NativeConnection {
     return this.#isConnected && this.#events !== null;
   }
 
-  /** Only the first description counts: nothing that the library knows of changes afterwards. */
+  /** Only the first description matters, since later ones change nothing that the library knows about. */
   describeClient(sdp: string): void {
     if (this.#isDescribed || !this.#events) return;
     this.#isDescribed = true;
@@ -158,7 +158,7 @@ export class NativeConnection {
   }
 }
 
-/** The client may end a connection at any moment; its end is reported a little later. */
+/** Sending fails on a connection that the client has just closed, before the library reports the end. */
 function ignoringEnd(work: () => void): void {
   try {
     work();

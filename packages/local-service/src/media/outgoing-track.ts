@@ -5,7 +5,7 @@ import type { PublishedTrack } from './published-track';
 import { PAYLOAD_TYPES } from './sdp';
 import { Vp8Numbers } from './video-payload';
 
-/** How many video packets can be sent again. */
+/** How many video packets are kept for retransmission. */
 const REMEMBERED_PACKETS = 600;
 
 /** What the viewer's page shows. */
@@ -17,8 +17,7 @@ export interface ViewerWish {
 }
 
 /**
- * A published track on its way to one viewer. Whichever encoding its packets come from, the viewer sees a single,
- * continuous stream.
+ * Forwards a published track to one viewer, who receives a single continuous stream even when the encoding changes.
  */
 export class OutgoingTrack {
   readonly ssrc = randomInt(2, 2 ** 32 - 1);
@@ -31,7 +30,7 @@ export class OutgoingTrack {
   /** What is added to the source's numbers. */
   #sequenceShift = 0;
   #timestampShift = 0;
-  /** The source's packets before this one belong to the time before the switch. */
+  /** Earlier packets of the source are from before the switch. */
   #firstSequence = 0;
   #last = { sequence: randomInt(0x10000), timestamp: randomInt(2 ** 32 - 1), time: performance.now() };
   #packets = 0;
@@ -45,7 +44,7 @@ export class OutgoingTrack {
     this.#vp8Numbers = track.codec === 'VP8' ? new Vp8Numbers() : null;
   }
 
-  /** The viewer has agreed to the track: anything sent before would be lost. */
+  /** Starts sending, once the viewer has accepted the track. */
   open(): void {
     if (this.#isOpen) return;
     this.#isOpen = true;
@@ -72,7 +71,7 @@ export class OutgoingTrack {
     if (this.#isOpen) this.track.reviewQuality();
   }
 
-  /** Whatever comes next begins with a key frame, and leaves no gap behind it. */
+  /** The stream resumes with a key frame and without a gap in its numbers. */
   pause(): void {
     this.#source = null;
   }
@@ -117,7 +116,7 @@ export class OutgoingTrack {
     (this.#source ?? this.track.streamFor(this.wantedQuality))?.requestKeyFrame();
   }
 
-  /** Sends packets again, or asks the publisher for those that never came. */
+  /** Retransmits packets, and requests those that never arrived from the publisher. */
   resend(sequences: readonly number[]): void {
     const unknown: number[] = [];
     for (const sequence of sequences) {

@@ -76,12 +76,12 @@ export function writePacket(
   return packet;
 }
 
-/** How far the first number is ahead of the second, where numbers begin again after 65535. */
+/** How far the first sequence number is ahead of the second. The numbers restart after 65535. */
 export function sequenceDistance(one: number, other: number): number {
   return ((one - other) << 16) >> 16;
 }
 
-/** What one side reports of the packets that flow: each part is one of these. */
+/** The parts of control packets that matter here. */
 export type ControlPart =
   | { type: 'clock'; ssrc: number; ntpSeconds: number; ntpFraction: number; timestamp: number }
   | { type: 'key frame'; ssrc: number }
@@ -91,7 +91,7 @@ const SENDER_REPORT = 200;
 const RECEIVER_REPORT = 201;
 const TRANSPORT_FEEDBACK = 205;
 const PAYLOAD_FEEDBACK = 206;
-/** Nobody looks at who reports. */
+/** Receivers ignore the reporter's number. */
 const OUR_SSRC = 1;
 
 export function readControl(data: Buffer): ControlPart[] {
@@ -123,7 +123,7 @@ export function readControl(data: Buffer): ControlPart[] {
   return parts;
 }
 
-/** Each entry names one packet and, by a bit each, which of the following 16 are missing too. */
+/** Each entry names one missing packet, and has one bit for each of the 16 packets after it. */
 function readMissing(entries: Buffer): number[] {
   const sequences: number[] = [];
   for (let at = 0; at + 4 <= entries.length; at += 4) {
@@ -162,12 +162,12 @@ export function senderReport(report: SenderReport): Buffer {
 
 export interface ReceptionReport {
   ssrc: number;
-  /** Since the last report, of 256. */
+  /** Since the last report, in 1/256. */
   fractionLost: number;
   lost: number;
-  /** With the number of times that sequence numbers began again in its upper half. */
+  /** The upper half counts how often the sequence numbers have restarted. */
   highestSequence: number;
-  /** The middle of the time in the last sender report, and how long ago that came, in 1/65536 s. */
+  /** The middle 32 bits of the last sender report's time, and the time since its arrival in 1/65536 s. */
   lastSenderReport: number;
   delaySinceThen: number;
 }
@@ -184,7 +184,7 @@ export function receiverReport(reports: readonly ReceptionReport[]): Buffer {
   return controlPart(reports.length, RECEIVER_REPORT, [OUR_SSRC, ...words]);
 }
 
-/** How much the sender may send altogether. */
+/** The total bitrate that the sender may use. */
 export function bitrateLimit(bitsPerSecond: number, ssrcs: readonly number[]): Buffer {
   const exponent = Math.max(0, Math.ceil(Math.log2(bitsPerSecond / 0x3ffff)));
   const mantissa = Math.floor(bitsPerSecond / 2 ** exponent);

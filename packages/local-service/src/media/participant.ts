@@ -29,7 +29,7 @@ import { type Message, type Request, Signalling } from './signalling';
 import { Subscriber } from './subscriber';
 import type { Admission } from './tokens';
 
-/** From protocol 19 on clients use the sections of their offers in another way. */
+/** Since protocol 19, clients use the sections of their offers differently. */
 const SERVER_INFO = { version: '1.0.0', protocol: 16 };
 const CODECS = ['audio/opus', 'video/VP8', 'video/H264'].map((mime) => ({ mime }));
 
@@ -73,19 +73,19 @@ export class Participant extends Member {
       serverInfo: SERVER_INFO,
       serverVersion: SERVER_INFO.version,
       subscriberPrimary: true,
-      // A client that publishes before it sends data would have no connection for it otherwise.
+      // Otherwise a client that publishes before it sends data has no connection for it.
       fastPublish: this.admission.sources.length > 0,
       pingInterval: 5,
       pingTimeout: 15,
       enabledPublishCodecs: CODECS,
     });
     this.#signalling.use(socket, { case: 'join', value });
-    // Its connecting waits for this offer, also where nobody publishes.
+    // The client waits for this offer, even if nobody publishes.
     this.#subscriber.offer();
     for (const { track, publisher } of this.room.tracksFor(this)) this.receiveTrack(track, publisher);
   }
 
-  /** Takes the client back after its socket was lost. Fails when its media connections are gone as well. */
+  /** Continues with a new socket. Returns false if the media connections have failed too. */
   resume(socket: WebSocket): boolean {
     if (this.#isBroken) return false;
     const value = new ReconnectResponse({ serverInfo: SERVER_INFO, lastMessageSeq: this.#lastSequence });
@@ -139,7 +139,7 @@ export class Participant extends Member {
     this.#signalling.cut();
   }
 
-  /** Ends the media connections as a change of network does. */
+  /** Simulates media connections that fail after a change of network. */
   cutMedia(): void {
     this.#publisher.close();
     this.#subscriber.close();
@@ -166,7 +166,7 @@ export class Participant extends Member {
       const pong = new Pong({ lastPingTimestamp: value.timestamp, timestamp: BigInt(Date.now()) });
       this.send({ case: 'pongResp', value: pong });
     } else if (type === 'updateMetadata') {
-      // Only the service says who somebody is.
+      // Only the service may change names and metadata.
       const { requestId } = value;
       const refusal = new RequestResponse({ requestId, reason: RequestResponse_Reason.NOT_ALLOWED });
       this.send({ case: 'requestResponse', value: refusal });
@@ -233,7 +233,7 @@ export class Participant extends Member {
       return;
     }
     if (channel === '_reliable' && packet.sequence > 0) {
-      // After an outage clients repeat what may have been lost.
+      // After an outage, clients repeat messages that may have been lost.
       if (packet.sequence <= this.#lastSequence) return;
       this.#lastSequence = packet.sequence;
     }

@@ -25,19 +25,19 @@ export const SOURCES: Record<MediaSource, TrackSource> = {
 };
 const MIME_TYPES = { opus: 'audio/opus', VP8: 'video/VP8', H264: 'video/H264' };
 
-/** Qualities as the protocol counts them; all three are spoken of even where a track has fewer. */
+/** The protocol's qualities. Updates name all three, even for tracks with fewer encodings. */
 const QUALITIES = [0, 1, 2] as const;
 const BEST = 2;
-/** Encodings are switched off late, since people look away and back. */
+/** Unused encodings are switched off after a delay, since viewers often return. */
 const PATIENCE = 3 * SECOND;
 
-/** Whoever publishes: a client, or the service itself. */
+/** The publisher: a client, or the service itself. */
 export interface TrackOwner {
   sendControl(control: Buffer): void;
   send(message: Message): void;
 }
 
-/** Something that a participant lets others hear or see. */
+/** A sound or video track that a participant publishes. */
 export class PublishedTrack {
   readonly info: TrackInfo;
   readonly source: MediaSource;
@@ -50,7 +50,7 @@ export class PublishedTrack {
   #isSilenced = false;
   readonly #streams: (IncomingStream | undefined)[] = [];
   readonly #viewers = new Set<OutgoingTrack>();
-  /** What the publisher knows; it begins with all encodings. */
+  /** The last quality requested from the publisher, who starts with all encodings. */
   #announcedQuality: number = BEST;
   #lowerSince: number | null = null;
   #loudest = Number.NEGATIVE_INFINITY;
@@ -60,7 +60,7 @@ export class PublishedTrack {
     request: AddTrackRequest,
   ) {
     const { name, type, width, height, muted, source, layers, disableDtx, stereo } = request;
-    // It becomes a part of what other clients are offered.
+    // It is copied into the offers to other clients.
     const stream = /^[\w-]+$/.test(request.stream) ? request.stream : '';
     this.clientId = request.cid;
     this.kind = type === TrackType.AUDIO ? 'audio' : 'video';
@@ -79,7 +79,7 @@ export class PublishedTrack {
     return this.info.muted || this.#isSilenced;
   }
 
-  /** Muted by the service: nothing of it goes on, whatever its client sends. */
+  /** Muted by the service: nothing is forwarded, even if the client keeps sending. */
   set isSilenced(isSilenced: boolean) {
     this.#isSilenced = isSilenced;
     for (const viewer of this.#viewers) viewer.pause();
@@ -97,7 +97,7 @@ export class PublishedTrack {
     return this.#streams.filter((stream) => stream !== undefined);
   }
 
-  /** A new encoding, or one that begins again with another number. */
+  /** Adds an encoding, or replaces one that has restarted under another number. */
   addStream(ssrc: number, rid: string): IncomingStream {
     const quality = rid === '' ? BEST : Math.max(0, ['q', 'h', 'f'].indexOf(rid));
     const stream = new IncomingStream(ssrc, quality, (control) => this.owner.sendControl(control));
@@ -119,7 +119,7 @@ export class PublishedTrack {
     for (const viewer of this.#viewers) viewer.forwardClock(stream, clock);
   }
 
-  /** The loudest moment since the last time, in decibels; single packets tell, since people speak in syllables. */
+  /** The loudest packet since the last call, in decibels. An average would miss short words. */
   takeLoudest(): number {
     const loudest = this.#loudest;
     this.#loudest = Number.NEGATIVE_INFINITY;
@@ -136,7 +136,7 @@ export class PublishedTrack {
     this.reviewQuality();
   }
 
-  /** The smallest encoding that fills the size, or the best. */
+  /** The smallest encoding that is large enough, or the best. */
   qualityFor(width: number, height: number): number {
     const fitting = this.info.layers
       .filter((layer) => layer.width >= 0.9 * width && layer.height >= 0.9 * height)
@@ -144,13 +144,13 @@ export class PublishedTrack {
     return Math.min(BEST, ...fitting);
   }
 
-  /** The best encoding up to the wish that has packets, or else the next better one. */
+  /** The best active encoding up to the requested quality, or else the next better one. */
   streamFor(quality: number): IncomingStream | undefined {
     const alive = this.streams().filter((stream) => stream.isAlive);
     return alive.findLast((stream) => stream.quality <= quality) ?? alive[0];
   }
 
-  /** Tells the publisher which encodings somebody looks at. Called now and then, and when a wish changes. */
+  /** Tells the publisher which encodings are being watched. Called regularly and when a viewer's request changes. */
   reviewQuality(): void {
     if (this.kind === 'audio') return;
     const wanted = Math.max(-1, ...[...this.#viewers].map((viewer) => viewer.wantedQuality));
@@ -177,7 +177,7 @@ export function sourceNamed(source: TrackSource): MediaSource {
   return (found as MediaSource | undefined) ?? 'camera';
 }
 
-/** Clients tell participants, tracks and rooms apart by the beginning. */
+/** Clients distinguish participants, tracks and rooms by the prefix. */
 export function newId(prefix: 'PA' | 'TR' | 'RM'): string {
   return `${prefix}_${randomBytes(9).toString('base64url').replaceAll(/[-_]/g, 'x')}`;
 }

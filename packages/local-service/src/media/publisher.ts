@@ -23,7 +23,7 @@ import {
 } from './sdp';
 
 const MOST_BITS_PER_SECOND = 8_000_000;
-/** As many as fit into one report. */
+/** The most that fit into one report. */
 const MOST_REPORTED_STREAMS = 31;
 
 export interface PublisherEvents {
@@ -33,7 +33,7 @@ export interface PublisherEvents {
   lost(): void;
 }
 
-/** The connection on which a client sends, and what arrives there. */
+/** The connection on which a client sends its tracks. */
 export class Publisher {
   readonly #connection: NativeConnection;
   readonly #tracks = new Set<PublishedTrack>();
@@ -70,7 +70,7 @@ export class Publisher {
     this.#connection.send(control);
   }
 
-  /** Tells the client how its packets arrive, from which it takes its bitrate. */
+  /** Reports how the client's packets arrive. The client adapts its bitrate to this. */
   report(): void {
     const streams = [...this.#streams.values()].map(({ stream }) => stream).filter(({ isAlive }) => isAlive);
     if (streams.length === 0) return;
@@ -83,7 +83,7 @@ export class Publisher {
     this.#connection.close();
   }
 
-  /** Finds out which section carries which track, and which of them have ended. */
+  /** Matches the offer's sections with the tracks, and removes tracks that have ended. */
   #follow(sections: readonly Section[]): void {
     const closed = new Set(sections.filter((section) => !isSending(section)).map(midOf));
     for (const track of this.#tracks) {
@@ -101,7 +101,7 @@ export class Publisher {
       }
     };
     assign((track, section) => valuesOf(section, 'msid')[0]?.split(' ')[1] === track.clientId);
-    // A browser gives a track another name when it is published for the second time.
+    // When a track is published a second time, browsers give it another name.
     assign((track, section) => track.kind === section.kind);
   }
 
@@ -113,7 +113,7 @@ export class Publisher {
     entry.track.receive(entry.stream, packet, level === undefined ? undefined : level & 0x7f);
   }
 
-  /** Offers name streams too, but not always the ones that come. */
+  /** The streams named in offers are not always those that are sent. */
   #identify(packet: MediaPacket) {
     const text = (name: string) => extensionOf(packet, this.#extensions.get(name))?.toString() ?? '';
     const mid = text(MID_EXTENSION);

@@ -6,12 +6,12 @@ import { PublishedTrack } from './published-track';
 import type { Admission } from './tokens';
 
 const LARGEST_PAYLOAD = 1100;
-/** Of the timestamps of pictures. */
+/** The clock rate of video timestamps. */
 const TICKS_PER_SECOND = 90_000;
 const FILE_HEADER = 32;
 const FRAME_HEADER = 12;
 
-/** VP8 pictures in an IVF file. Viewers can join at its key frames. */
+/** The VP8 frames of an IVF file. */
 export class Recording {
   readonly width: number;
   readonly height: number;
@@ -30,7 +30,7 @@ export class Recording {
   }
 }
 
-/** Somebody without a client, who shares a recorded screen again and again. */
+/** A member without a client who shares a recorded screen in a loop. */
 export class RecordedScreen extends Member {
   readonly track: PublishedTrack;
   readonly #stream: IncomingStream;

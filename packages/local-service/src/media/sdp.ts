@@ -1,10 +1,10 @@
-/** What one side of a connection says of its transport. */
+/** The transport part of one side's description. */
 export interface TransportDescription {
   ufrag: string;
   password: string;
   fingerprint: string;
   setup: string;
-  /** Complete when the description comes from us. */
+  /** Only complete in the service's own descriptions. */
   candidates: readonly string[];
 }
 
@@ -24,7 +24,7 @@ const PARAMETERS = {
   VP8: null,
   H264: 'level-asymmetry-allowed=1;packetization-mode=1;profile-level-id=42e01f',
 };
-/** Payload numbers in our own offers. */
+/** Payload numbers in the service's offers. */
 export const PAYLOAD_TYPES = { opus: 111, VP8: 96, H264: 102 };
 const VIDEO_FEEDBACK = ['nack', 'nack pli', 'ccm fir', 'goog-remb'];
 
@@ -80,8 +80,8 @@ export function readTransport(sdp: string): TransportDescription {
 }
 
 /**
- * What the native connection is told of a client, whatever that sends or receives: one sound section, through which
- * packets of all tracks pass, and one for data.
+ * The description of a client for the native connection. It always has one sound section, which carries the packets of
+ * all tracks, and one for data.
  */
 export function simplifiedDescription(client: TransportDescription): string {
   return text([
@@ -101,7 +101,7 @@ export function simplifiedDescription(client: TransportDescription): string {
   ]);
 }
 
-/** Accepts what a client offers to send, each track in the one codec that `codecOf` names for its section. */
+/** Accepts the tracks that a client offers to send, each in the codec that `codecOf` returns for its section. */
 export function answerFor(
   offer: readonly Section[],
   server: TransportDescription,
@@ -141,7 +141,7 @@ export interface OfferedTrack {
   trackId: string;
 }
 
-/** One section of our offers; one without a track stays closed until it is used again. */
+/** A section of the service's offers. Without a track it stays closed until it is reused. */
 export interface OfferedSection {
   mid: string;
   kind: 'audio' | 'video';
@@ -172,7 +172,7 @@ export function offerOf(
   ]);
 }
 
-/** For H.264 the plainest profile, which every browser decodes. */
+/** For H.264 this is the baseline profile, which every browser can decode. */
 function offeredPayloadType(section: Section, codec: Codec): number | undefined {
   const parameters = valuesOf(section, 'fmtp');
   return valuesOf(section, 'rtpmap')

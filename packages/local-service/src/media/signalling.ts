@@ -11,27 +11,27 @@ import { SECOND } from '../core/time';
 export type Message = SignalResponse['message'];
 export type Request = SignalRequest['message'];
 
-/** Clients come back within this time. */
+/** How long a disconnected client may take to reconnect. */
 export const LONGEST_ABSENCE = 20 * SECOND;
-/** Clients send a ping every 5 seconds. Without a network neither side hears of the socket's end. */
+/** Clients send a ping every 5 seconds. When the network is lost, the socket stays open for much longer. */
 const LONGEST_SILENCE = 20 * SECOND;
-/** A client forgets the last message when the socket closes right behind it. */
+/** Clients lose the last message if the socket is closed immediately. */
 const FAREWELL_TIME = 50;
 
-/** The socket on which a client and the service agree on everything; it may break and be replaced. */
+/** The control messages between a client and the service. The socket may be lost and replaced. */
 export class Signalling {
   #socket: WebSocket | null = null;
-  /** What was sent while there was no socket. */
+  /** Messages sent while there was no socket. */
   #missed: Message[] = [];
   #absence: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly onRequest: (request: Request) => Promise<void> | void,
-    /** The client has not come back. */
+    /** The client didn't reconnect in time. */
     private readonly onGone: () => void,
   ) {}
 
-  /** Clients take nothing before the first message. */
+  /** `first` has to be the first message that the client receives. */
   use(socket: WebSocket, first: Message): void {
     clearTimeout(this.#absence);
     this.#socket?.terminate();
@@ -52,21 +52,21 @@ export class Signalling {
 
   send(message: Message): void {
     if (this.#socket) sendTo(this.#socket, message);
-    // A client that comes back gets an offer of its own.
+    // Reconnected clients receive a new offer anyway.
     else if (message.case !== 'offer') this.#missed.push(message);
   }
 
-  /** Asks the client to join again from the beginning. */
+  /** Asks the client to join again. */
   restart(reason: DisconnectReason): void {
     if (this.#socket) dismiss(this.#socket, LeaveRequest_Action.RECONNECT, reason);
   }
 
-  /** Breaks the socket as a lost network does. */
+  /** Simulates a lost network. */
   cut(): void {
     this.#socket?.terminate();
   }
 
-  /** Without a reason when the client knows already. */
+  /** The reason is left out when the client ended the connection itself. */
   end(reason?: DisconnectReason): void {
     clearTimeout(this.#absence);
     const socket = this.#socket;
@@ -80,13 +80,13 @@ export class Signalling {
     try {
       await this.onRequest(SignalRequest.fromBinary(data as Buffer).message);
     } catch (error) {
-      // One client's odd message must not end the process for everybody.
+      // One client's malformed message must not end the process for everyone.
       console.error('A media client sent something that failed:', error);
     }
   }
 }
 
-/** The last message to a client, and the end of its socket. */
+/** Sends the last message to a client and closes its socket. */
 export function dismiss(socket: WebSocket, action: LeaveRequest_Action, reason: DisconnectReason): void {
   const canReconnect = action !== LeaveRequest_Action.DISCONNECT;
   sendTo(socket, { case: 'leave', value: new LeaveRequest({ action, reason, canReconnect }) });

@@ -8,10 +8,10 @@ import { type OfferedSection, offerOf } from './sdp';
 interface SentSection {
   mid: string;
   kind: 'audio' | 'video';
-  /** Null while it is free for another track. */
+  /** Null while the section can be reused. */
   outgoing: OutgoingTrack | null;
   streamId: string;
-  /** The client has agreed to it as it is now. */
+  /** The client has accepted the section in its current form. */
   isSettled: boolean;
 }
 
@@ -21,7 +21,7 @@ export interface SubscriberEvents {
   lost(): void;
 }
 
-/** The connection on which a client receives, and the tracks on it. */
+/** The connection on which a client receives the tracks of others. */
 export class Subscriber {
   readonly #connection: NativeConnection;
   readonly #sections: SentSection[] = [];
@@ -29,7 +29,7 @@ export class Subscriber {
   #lastOffer = 0;
   #isOfferOpen = false;
   #hasChanged = false;
-  /** The sections of the last offer, with what they carried then. */
+  /** The sections of the last offer with their tracks at that time. */
   #offered: { section: SentSection; outgoing: OutgoingTrack | null }[] = [];
 
   constructor(private readonly events: SubscriberEvents) {
@@ -43,7 +43,7 @@ export class Subscriber {
   add(track: PublishedTrack, publisherId: string): void {
     if (this.#sections.some(({ outgoing }) => outgoing?.track === track)) return;
     const section: SentSection = {
-      // A browser would keep the former track's id under a mid that it knows.
+      // For a known mid, browsers keep the id of the earlier track.
       mid: String(++this.#lastMid),
       kind: track.kind,
       outgoing: new OutgoingTrack(track, (packet) => this.#connection.send(packet)),
@@ -74,7 +74,7 @@ export class Subscriber {
     this.#connection.addCandidate(candidate);
   }
 
-  /** Offers what has changed, as soon as the client has answered the offer before. */
+  /** Sends the current tracks, after the client has answered the previous offer. */
   offer(): void {
     this.#hasChanged = true;
     if (!this.#isOfferOpen) void this.#sendOffer();

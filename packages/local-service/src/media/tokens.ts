@@ -3,7 +3,7 @@ import { isPlainRecord } from '@nadri/shared/values';
 import { type Clock, HOUR, SECOND } from '../core/time';
 import type { MediaGrant, MediaSource } from './media-rooms';
 
-/** Clients come back with the same token after an outage, so it has to outlive the longest session. */
+/** Clients reconnect with the same token, so it has to outlive the longest session. */
 const LIFETIME = 24 * HOUR;
 const HEADER = encode({ alg: 'HS256', typ: 'JWT' });
 
@@ -12,7 +12,7 @@ export interface Admission extends Required<MediaGrant> {
   issue: number;
 }
 
-/** Tokens in the form that media clients can read. */
+/** Access tokens in the format of the media protocol. */
 export class MediaTokens {
   #lastIssue = 0;
 
@@ -21,7 +21,7 @@ export class MediaTokens {
     private readonly clock: Clock,
   ) {}
 
-  /** A number above those of all tokens so far. */
+  /** Returns a number above those of all earlier tokens. */
   nextIssue(): number {
     this.#lastIssue = Math.max(this.clock(), this.#lastIssue + 1);
     return this.#lastIssue;
@@ -42,7 +42,7 @@ export class MediaTokens {
     return `${content}.${this.#signature(content).toString('base64url')}`;
   }
 
-  /** What a valid token admits to. */
+  /** Returns the content of a valid token. */
   read(token: string): Admission | null {
     const end = token.lastIndexOf('.');
     const content = token.slice(0, end);

@@ -29,7 +29,7 @@ function beginsH264KeyFrame(payload: Buffer): boolean {
   return false;
 }
 
-/** The numbers that VP8 packets carry in front of the picture's data, by which decoders see what is missing. */
+/** The header in front of the data in VP8 packets. Decoders detect missing frames by its numbers. */
 export interface Vp8Descriptor {
   length: number;
   beginsFrame: boolean;
