@@ -8,6 +8,7 @@ import { Notice } from '../ui/notice';
 import { LoadingText } from '../ui/skeleton';
 import { DeviceRecoveryActions, type DeviceRecoveryActionsProps } from './device-recovery-actions';
 import { ActionError, useLastShown } from './dialog-parts';
+import { LoginApprovalDialog } from './login-approval/login-approval-dialog';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './security-settings.module.css';
 
@@ -31,7 +32,7 @@ interface SecuritySettingsProps {
 
 /** The settings' section about devices and recovery. */
 export function SecuritySettings({ onRecover, onLogoutAll }: SecuritySettingsProps) {
-  const { createTransport } = useSecurity();
+  const { createTransport, platform } = useSecurity();
   const [transport] = useState(createTransport);
   const [list, setList] = useState<DeviceList | null>(null);
   const [error, setError] = useState('');
@@ -83,6 +84,7 @@ export function SecuritySettings({ onRecover, onLogoutAll }: SecuritySettingsPro
       </header>
       <section className={styles.card}>
         <h3>Доверенные устройства</h3>
+        {platform.capabilities.kind === 'web' && <LoginApprovalDialog onConnected={load} />}
         {!list && !error && <LoadingText>Загружаем устройства</LoadingText>}
         {active.length > 0 && (
           <ul className={styles.devices}>

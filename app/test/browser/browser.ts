@@ -12,6 +12,8 @@ export class BrowserProfile {
   readonly #folder = mkdtempSync(join(tmpdir(), 'nadri-browser-'));
   #context: BrowserContext | undefined;
 
+  constructor(private readonly switches: readonly string[] = []) {}
+
   /** The running browser, or a new one. */
   async open(): Promise<BrowserContext> {
     return this.#context ?? (await this.start());
@@ -22,7 +24,12 @@ export class BrowserProfile {
     const isLighter = !setting && existsSync(HEADLESS_ENGINE);
     this.#context = await chromium.launchPersistentContext(this.#folder, {
       executablePath: isLighter ? HEADLESS_ENGINE : findBrowser({ setting, path }),
-      args: ['--no-sandbox', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+      args: [
+        '--no-sandbox',
+        '--use-fake-device-for-media-stream',
+        '--use-fake-ui-for-media-stream',
+        ...this.switches,
+      ],
       viewport: { width: 1280, height: 800 },
     });
     return this.#context;

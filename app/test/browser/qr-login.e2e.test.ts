@@ -1,0 +1,80 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { Installation, keepRecoverySet, logIn } from '../support/application';
+import { BrowserProfile } from './browser';
+
+const CAMERA = { width: 640, height: 480 };
+
+let service: LocalService;
+let folder: string;
+let phone: BrowserProfile;
+let computer: Installation;
+
+beforeEach(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  folder = mkdtempSync(join(tmpdir(), 'nadri-camera-'));
+  phone = new BrowserProfile([`--use-file-for-fake-video-capture=${join(folder, 'camera.y4m')}`]);
+  computer = new Installation();
+});
+afterEach(async () => {
+  await Promise.all([phone.remove(), computer.remove()]);
+  await service.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Lets the phone's camera see what the computer shows. */
+async function holdCameraTo(page: Page): Promise<void> {
+  const code = page.getByRole('img', { name: 'QR для входа на этом компьютере' });
+  const [size] = (await code.getAttribute('viewBox'))!.split(' ').slice(-1).map(Number);
+  const path = (await code.locator('path').getAttribute('d'))!;
+  const dark = new Set(Array.from(path.matchAll(/M(\d+ \d+)/g), ([, cell]) => cell));
+  const scale = Math.floor(CAMERA.height / size!);
+  const pixels = Buffer.alloc(CAMERA.width * CAMERA.height, 235);
+  for (let y = 0; y < CAMERA.height; y++) {
+    for (let x = 0; x < CAMERA.width; x++) {
+      if (dark.has(`${Math.floor(x / scale)} ${Math.floor(y / scale)}`)) pixels[y * CAMERA.width + x] = 16;
+    }
+  }
+  const colours = Buffer.alloc(pixels.length / 2, 128);
+  const head = `YUV4MPEG2 W${CAMERA.width} H${CAMERA.height} F10:1 Ip A1:1 C420jpeg\nFRAME\n`;
+  writeFileSync(join(folder, 'camera.y4m'), Buffer.concat([Buffer.from(head), pixels, colours]));
+}
+
+it('lets a computer in by the code on its screen, together with the history', async () => {
+  const anna = await TestClient.register(service.origin, 'Анна');
+  await anna.post('/chats/group', { title: 'Заметки', participantIds: [] });
+  const page = (await phone.start()).pages()[0]!;
+  await page.setViewportSize({ width: 390, height: 800 });
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await page.getByText('Заметки').click();
+  await page.getByPlaceholder('Введите сообщение').fill('Ключ под ковриком');
+  await page.getByRole('button', { name: 'Отправить' }).click();
+  await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
+
+  const application = await computer.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  await application.page.getByRole('button', { name: /QR/ }).click();
+  await holdCameraTo(application.page);
+
+  await page.getByRole('button', { name: 'Открыть настройки' }).click();
+  await page.getByRole('button', { name: 'Безопасность' }).click();
+  await page.getByRole('button', { name: 'Сканировать QR для входа' }).click();
+  await page.getByRole('button', { name: 'Включить камеру' }).click();
+  const code = await page
+    .getByText(/Код на компьютере/)
+    .locator('strong')
+    .innerText();
+  await application.page.getByText(code).waitFor();
+  // The camera has done its work.
+  expect(await page.locator('video').count()).toBe(0);
+  await page.getByLabel('Это мой компьютер, код совпадает').check();
+  await page.getByRole('button', { name: 'Войти на этом компьютере' }).click();
+  await page.getByText('Компьютер подключён').waitFor({ timeout: 120_000 });
+  await application.page.getByText('Ключ под ковриком').last().waitFor({ timeout: 60_000 });
+});
