@@ -59,6 +59,7 @@ export const ChannelRow = memo(function ChannelRow({
         >
           <Icon aria-hidden="true" />
           <bdi>{name}</bdi>
+          {type === 'voice' && <ConnectedMark channel={channel} />}
           {isMuted && <BellOff className={styles.muted} role="img" aria-label="Уведомления отключены" />}
           <UnreadCountBadge count={unreadCount} muted={isMuted} />
         </button>
@@ -78,6 +79,11 @@ export const ChannelRow = memo(function ChannelRow({
     </li>
   );
 });
+
+/** For screen readers; others see it by the buttons. */
+function ConnectedMark({ channel }: { channel: CommunityChannel }) {
+  return useJoinButton(channel).isConnected && <span role="img" aria-label="Подключено" />;
+}
 
 function VoiceParticipants({ channel }: { channel: CommunityChannel }) {
   const { id, name } = channel;
