@@ -114,7 +114,12 @@ it('lets the organizer mute, remove and end for all', async () => {
   media.publish(guest.grant, 'microphone');
   const person = `${path}/participants/${guest.grant.identity}`;
   expect((await boris.get(`${path}/host`)).body).toEqual({ isHost: true });
+  const mutes: unknown[] = [];
+  const unsubscribe = media.on('tracks', ({ tracks }) => mutes.push(tracks[0]?.muted));
   expect((await boris.post(`${person}/mute`)).status).toBe(200);
+  unsubscribe();
+  // The guest may unmute the microphone again.
+  expect(mutes).toEqual([true, false]);
 
   expect((await boris.post(`${person}/remove`)).status).toBe(200);
   expect(media.participants(guest.grant.room)).toEqual([]);
