@@ -6,12 +6,14 @@ import type { SqlValue } from '../core/database';
 import { Fields } from '../core/fields';
 import { notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
-import { isoTime } from '../core/time';
+import { DAY, isoTime } from '../core/time';
 import type { Family } from '../service';
 
 const MOST_EVENTS = 40;
 /** Older events are deleted. */
 const KEPT_CONNECTION_EVENTS = 50_000;
+/** Each stream adds two records a second. */
+const KEPT_STREAM_TIME = 7 * DAY;
 const LONGEST_RECORD = 64 * 1024;
 const MOST_RECORDS = 5000;
 
@@ -58,7 +60,19 @@ export const reports: Family = {
       return reply.code(202).send({});
     });
 
+    const deleteOldStreams = () => {
+      const old = 'SELECT id FROM streamSessions WHERE createdAt < ?';
+      for (const statement of [
+        `DELETE FROM streamRecords
+         WHERE participantId IN (SELECT id FROM streamParticipants WHERE sessionId IN (${old}))`,
+        `DELETE FROM streamParticipants WHERE sessionId IN (${old})`,
+        `DELETE FROM streamSessions WHERE id IN (${old})`,
+      ]) {
+        database.run(statement, clock() - KEPT_STREAM_TIME);
+      }
+    };
     const openSession = (channelId: string, senderId: string) => {
+      deleteOldStreams();
       const id = randomUUID();
       database.run(
         'INSERT INTO streamSessions (id, channelId, senderId, createdAt) VALUES (?, ?, ?, ?)',
