@@ -11,7 +11,7 @@ const PAGE_SIZE = 100;
 const LARGEST_IMAGE = 5 * 1024 * 1024;
 export const CHAT_IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp'];
 
-/** The service's words for a leave token that no longer counts. */
+/** The statuses for a leave token that is no longer valid. */
 const REVOKED = [401, 403, 404, 410];
 const isRevoked = (error: unknown) => REVOKED.includes(statusOf(error) ?? 0);
 

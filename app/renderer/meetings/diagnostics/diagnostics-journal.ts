@@ -26,7 +26,7 @@ export class DiagnosticsJournal {
   private readonly start = performance.now();
   private readonly session = crypto.randomUUID();
   private readonly client = clientObservation();
-  /** As JSON texts, so that none is written twice to know its length. */
+  /** As JSON, because its length counts towards the limit. */
   private readonly entries: string[] = [];
   private length = 0;
   private dropped = 0;

@@ -25,7 +25,7 @@ function perSecond(growth: number, milliseconds: number): number | undefined {
   return isComparable ? (growth * 1000) / milliseconds : undefined;
 }
 
-/** Measures what the page really shows of a video. */
+/** Measures how many frames of a video the page displays. */
 export class DisplaySampler {
   private readonly readings = new WeakMap<HTMLVideoElement, Readings>();
   private readonly pending = new Map<HTMLVideoElement, number>();
@@ -73,7 +73,7 @@ export class DisplaySampler {
     this.pending.set(element, handle);
   }
 
-  /** For elements that the page no longer has no frame will ever come. */
+  /** Elements that were removed from the page never show another frame. */
   forgetRemoved(): void {
     for (const element of this.pending.keys()) if (!element.isConnected) this.forget(element);
   }

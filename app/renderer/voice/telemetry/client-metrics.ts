@@ -4,7 +4,7 @@ import { releaseChannelOf } from '../../core/release-channel';
 import { type Metrics, numberOf, rounded, withoutMissing } from '../../core/rtc-stats';
 import type { PlatformAdapter } from '../../platform/platform';
 
-/** What the uploads of a stream have come to so far. */
+/** The results of a stream's uploads so far. */
 export interface UploadCounters {
   batchesSent: number;
   batchesFailed: number;

@@ -8,7 +8,7 @@ const SEVERE_SHARE = 0.75;
 
 type Report = (name: StreamTelemetryEventName, details: Metrics) => void;
 
-/** Notices in the samples of a stream what has changed since the last one. */
+/** Reports what has changed between two samples of a stream. */
 export class StreamChanges {
   private readonly seen = new Map<StreamTelemetryEventName, string>();
   private isDegraded = false;

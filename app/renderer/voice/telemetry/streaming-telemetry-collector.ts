@@ -14,7 +14,7 @@ const SAMPLE_INTERVAL_MS = 1_000;
 const UPLOAD_INTERVAL_MS = 5_000;
 const MOST_RECORDS = 180;
 
-/** What the service calls a registered stream and the participant who measures it. */
+/** The service's ids for a registered stream and the participant who measures it. */
 export interface StreamIds {
   readonly streamSessionId: string;
   readonly participantId: string;
@@ -127,7 +127,7 @@ export class StreamingTelemetryCollector {
     this.trim();
   }
 
-  /** Events say the most, so they go last. */
+  /** Events are the most useful, so they are dropped last. */
   private trim(): void {
     const { timeline, events, resources } = this.queues;
     while (timeline.length + events.length + resources.length > MOST_RECORDS) {
