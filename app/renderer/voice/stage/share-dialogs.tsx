@@ -56,7 +56,13 @@ export function ShareDialogs() {
 
 function ShareError() {
   const error = useStageState((state) => state.error);
-  return error && <Notice tone="error" title={error} />;
+  return (
+    error && (
+      <div className={styles.error}>
+        <Notice tone="error" title={error} />
+      </div>
+    )
+  );
 }
 
 function CancelButton() {
@@ -265,7 +271,11 @@ function ShareSettings({ source }: { source: DisplayMediaSource }) {
           )}
         </TabsContent>
       </Tabs>
-      {problem && <Notice tone="error" title={problem} />}
+      {problem && (
+        <div className={styles.problem}>
+          <Notice tone="error" title={problem} />
+        </div>
+      )}
       <DialogFooter>
         <span className={styles.reset}>
           <Button look="quiet" disabled={isBusy} onClick={() => replace(resetScreenShareSettings())}>

@@ -104,7 +104,8 @@ export class Stage implements AccountPart {
   start(): () => void {
     const stops = [
       this.viewers.start(),
-      this.voice.state.subscribe(({ videoStreams }, before) => {
+      this.voice.state.subscribe(({ videoStreams, connection }, before) => {
+        if (before.connection && !connection) this.set({ shareStep: null });
         if (videoStreams !== before.videoStreams) this.followStreams(videoStreams);
       }),
     ];
