@@ -19,9 +19,10 @@ export class PublishedCapture {
   ) {}
 
   /** Rejects at the end, for which a lost room would let its callers wait. */
-  publish(track: LocalTrack, options: TrackPublishOptions): Promise<LocalTrackPublication> {
-    this.tracks.add(track);
+  async publish(track: LocalTrack, options: TrackPublishOptions): Promise<LocalTrackPublication> {
     const { signal } = this.ending;
+    signal.throwIfAborted();
+    this.tracks.add(track);
     const end = new Promise<never>((_resolve, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason));
     });

@@ -1,54 +1,40 @@
 import { LocalVideoTrack, Track } from 'livekit-client';
 import { subscribeAudioSettings } from '../../audio/audio-settings';
 import { openCameraStream } from '../../audio/camera';
+import { CaptureSwitch } from '../../audio/live/capture-switch';
 import { stopTracks } from '../../audio/live/load-worklet';
-import { PublishedCapture, type Publisher } from '../../audio/live/published-capture';
+import type { Publisher } from '../../audio/live/published-capture';
 
 /** The user's camera in a media room. */
 export class Camera {
-  /** Changes with each start and stop, so that a slow start notices that it is no longer wanted. */
-  private wish: object | null = null;
-  private capture: PublishedCapture | null = null;
+  private readonly capture: CaptureSwitch<LocalVideoTrack>;
   private track: LocalVideoTrack | null = null;
   private readonly unsubscribe: () => void;
 
   constructor(
-    private readonly publisher: Publisher,
+    publisher: Publisher,
     /** Gets what the user sees of it, or null at its end. */
-    private readonly changed: (track: LocalVideoTrack | null) => void,
+    changed: (track: LocalVideoTrack | null) => void,
   ) {
+    this.capture = new CaptureSwitch(publisher, (track) => {
+      this.track = track;
+      changed(track);
+    });
     this.unsubscribe = subscribeAudioSettings((next, previous) => {
-      if (next.cameraDeviceId !== previous.cameraDeviceId) this.switch().catch(() => {});
+      if (next.cameraDeviceId !== previous.cameraDeviceId) this.changeDevice().catch(() => {});
     });
   }
 
-  async start(): Promise<void> {
-    if (this.wish) return;
-    const wish = {};
-    this.wish = wish;
-    try {
-      const stream = await openCameraStream();
-      if (this.wish !== wish) return stopTracks(stream);
-      this.capture = new PublishedCapture(stream, this.publisher);
-      const track = new LocalVideoTrack(this.prepare(stream), undefined, true);
-      await this.capture.publish(track, { source: Track.Source.Camera, name: 'camera', simulcast: true });
-      if (this.wish !== wish) return;
-      this.track = track;
-      this.changed(track);
-    } catch (error) {
-      if (this.wish !== wish) return;
-      this.stop();
-      throw error;
-    }
+  start(): Promise<void> {
+    return this.capture.start(openCameraStream, async (capture) => {
+      const track = new LocalVideoTrack(pictureOf(capture.stream), undefined, true);
+      await capture.publish(track, { source: Track.Source.Camera, name: 'camera', simulcast: true });
+      return track;
+    });
   }
 
   stop(): void {
-    if (!this.wish) return;
-    this.wish = null;
-    this.capture?.end();
-    this.capture = null;
-    this.track = null;
-    this.changed(null);
+    this.capture.stop();
   }
 
   close(): void {
@@ -56,27 +42,17 @@ export class Camera {
     this.stop();
   }
 
-  /** Shows the newly chosen camera in the place of the former one. */
-  private async switch(): Promise<void> {
-    const { track, capture } = this;
-    if (!track || !capture) return;
+  private async changeDevice(): Promise<void> {
+    const { track } = this;
+    if (!track) return;
     const stream = await openCameraStream();
     if (this.track !== track) return stopTracks(stream);
-    const former = capture.stream;
-    capture.stream = stream;
-    try {
-      await track.replaceTrack(this.prepare(stream), true);
-    } finally {
-      stopTracks(former);
-    }
+    await this.capture.replace(stream, () => track.replaceTrack(pictureOf(stream), true));
   }
+}
 
-  private prepare(stream: MediaStream): MediaStreamTrack {
-    const track = stream.getVideoTracks()[0]!;
-    track.contentHint = 'motion';
-    track.addEventListener('ended', () => {
-      if (this.capture?.stream === stream) this.stop();
-    });
-    return track;
-  }
+function pictureOf(stream: MediaStream): MediaStreamTrack {
+  const picture = stream.getVideoTracks()[0]!;
+  picture.contentHint = 'motion';
+  return picture;
 }

@@ -1,6 +1,7 @@
-import { LocalAudioTrack, LocalVideoTrack, type TrackPublishOptions } from 'livekit-client';
-import { stopTracks } from '../../audio/live/load-worklet';
-import { PublishedCapture, type Publisher } from '../../audio/live/published-capture';
+import { LocalVideoTrack, type TrackPublishOptions } from 'livekit-client';
+import { CaptureSwitch } from '../../audio/live/capture-switch';
+import { publishSound } from '../../audio/live/publish-sound';
+import type { PublishedCapture, Publisher } from '../../audio/live/published-capture';
 import { UserError } from '../../core/user-error';
 import type { PlatformAdapter } from '../../platform/platform';
 import {
@@ -37,46 +38,26 @@ class SourceGoneError extends UserError {
 
 /** A screen or window that the user shares in a media room. */
 export class ScreenShare {
-  /** Changes with each start and stop, so that a slow start notices that it is no longer wanted. */
-  private wish: object | null = null;
-  private capture: PublishedCapture | null = null;
+  private readonly capture: CaptureSwitch<SharedScreen>;
 
   constructor(
-    private readonly publisher: Publisher,
+    publisher: Publisher,
     private readonly sources: ScreenSources,
     /** Null at its end. */
-    private readonly changed: (screen: SharedScreen | null) => void,
-  ) {}
+    changed: (screen: SharedScreen | null) => void,
+  ) {
+    this.capture = new CaptureSwitch(publisher, changed);
+  }
 
-  async start(request: ScreenShareRequest): Promise<void> {
-    if (this.wish) return;
-    const wish = {};
-    this.wish = wish;
-    try {
-      const stream = await this.open(request);
-      if (this.wish !== wish) return stopTracks(stream);
-      const capture = new PublishedCapture(stream, this.publisher);
-      this.capture = capture;
-      const screen = await share(capture, request);
-      if (this.wish !== wish) return;
-      this.changed(screen);
-      // It may have been closed before anybody listened.
-      const end = () => this.capture === capture && this.stop();
-      screen.track.mediaStreamTrack.addEventListener('ended', end);
-      if (screen.track.mediaStreamTrack.readyState === 'ended') end();
-    } catch (error) {
-      if (this.wish !== wish) return;
-      this.stop();
-      throw error;
-    }
+  start(request: ScreenShareRequest): Promise<void> {
+    return this.capture.start(
+      () => this.open(request),
+      (capture) => share(capture, request),
+    );
   }
 
   stop(): void {
-    if (!this.wish) return;
-    this.wish = null;
-    this.capture?.end();
-    this.capture = null;
-    this.changed(null);
+    this.capture.stop();
   }
 
   private async open(request: ScreenShareRequest): Promise<MediaStream> {
@@ -110,7 +91,7 @@ async function share(capture: PublishedCapture, request: ScreenShareRequest): Pr
   video.contentHint = request.optimization;
   const track = new LocalVideoTrack(video, undefined, true);
   const { trackSid } = await capture.publish(track, publishOptions(request));
-  const isHeard = audio !== undefined && (await shareSound(capture, audio, request));
+  const isHeard = await publishSound(capture, screenShareAudioPublishOptions(request));
   const { width = null, height = null, frameRate = null } = video.getSettings();
   const { profile, videoBitrateKbps } = request;
   const warning =
@@ -168,22 +149,5 @@ async function fit(video: MediaStreamTrack, request: ScreenShareRequest): Promis
       );
     }
     await new Promise((resolve) => setTimeout(resolve, 50));
-  }
-}
-
-/** A screen without its sound is better than none. */
-async function shareSound(
-  capture: PublishedCapture,
-  audio: MediaStreamTrack,
-  request: ScreenShareRequest,
-): Promise<boolean> {
-  const track = new LocalAudioTrack(audio, undefined, true);
-  try {
-    await capture.publish(track, screenShareAudioPublishOptions(request));
-    return true;
-  } catch (error) {
-    console.warn('[voice] screen-share audio publication failed; continuing without audio', error);
-    capture.withdraw(track);
-    return false;
   }
 }

@@ -25,7 +25,7 @@ export class VoiceMicrophone {
       replaceTrack: (track) => this.publish(track),
       onSuppression: () => this.setMissing(false),
       onMessage: () => {},
-      onFailure: () => this.setMissing(true),
+      onFailure: () => this.setMissing(!this.microphone.isWorking),
     });
     navigator.mediaDevices.addEventListener('devicechange', this.findMicrophone);
   }
