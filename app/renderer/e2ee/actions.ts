@@ -6,6 +6,7 @@ import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
+import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { History } from './history';
 import { isCryptoNetworkError } from './transport-errors';
@@ -37,6 +38,7 @@ export class Actions {
     private readonly log: GroupLog,
     private readonly attachments: Attachments,
     private readonly histories: History,
+    private readonly enrollment: Enrollment,
   ) {}
 
   /** Resolves once the service has taken the action. */
@@ -196,7 +198,9 @@ export class Actions {
     let unsent = (await this.unsent(chatId)).filter(({ messageId }) => !onlyId || messageId === onlyId);
     const messageIds = [...new Set(unsent.map(({ messageId }) => messageId))];
     if (!messageIds.length) {
-      return onlyId && (await this.log.delivery.storedMessage(chatId, onlyId)) ? 'accepted' : 'empty';
+      const isForgotten = await this.enrollment.forgetFirstMessage(chatId, onlyId);
+      if (onlyId && (await this.log.delivery.storedMessage(chatId, onlyId))) return 'accepted';
+      return isForgotten ? 'cancelled' : 'empty';
     }
     // While its event is being cancelled, a message may be encrypted again and sent as another event.
     while (unsent[0]) {

@@ -19,7 +19,7 @@ export function createChatParts(...place: Place) {
   const enrollment = new Enrollment(link, log);
   const attachments = new Attachments(link, log);
   const histories = new History(link, log, attachments);
-  const actions = new Actions(link, log, attachments, histories);
+  const actions = new Actions(link, log, attachments, histories, enrollment);
   const contacts = new Contacts(link, log, selfGroup);
   const notifications = new Notifications(link, log, histories);
   return { link, log, selfGroup, enrollment, attachments, histories, actions, contacts, notifications };

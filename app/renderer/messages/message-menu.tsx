@@ -168,7 +168,7 @@ function Items({
       <MenuItem
         danger
         icon={<Trash2 />}
-        disabled={isUnsent ? message.outbox?.state !== 'error' : !(own || canModerate)}
+        disabled={isUnsent ? message.outbox?.state === 'accepted' : !(own || canModerate)}
         onClick={() => (isUnsent ? actions.discard(message) : actions.askToDelete([id]))}
       >
         Удалить

@@ -1,3 +1,4 @@
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Desk } from './desk';
 import type { Installation } from './installation';
@@ -161,6 +162,27 @@ test('texts to old and new chats go out side by side', async () => {
       .items.find(({ targetUserId }) => targetUserId === one.userId);
     expect([await one.read(first!.chatId!), await one.read(oldIds[index]!)]).toEqual([['первое'], ['ещё']]);
   }
+});
+
+test('a first message that waits for the keys of its reader does not go out once it is deleted', async () => {
+  const client = await TestClient.register(world.service.origin, 'Лия');
+  const userId = client.id;
+  const composer = desk.writing.composers.composer({ person: { userId, displayName: 'Лия' } });
+  composer.change({ text: 'передумала' });
+  await composer.submit();
+  const { outbox } = desk.writing;
+  const item = await vi.waitFor(() => {
+    const found = outbox.state.getState().items.find(({ targetUserId }) => targetUserId === userId);
+    expect(found).toMatchObject({ state: 'error', retryable: true });
+    return found!;
+  });
+  expect(await outbox.discard(item.chatId!, item.id)).toBe('cancelled');
+
+  const lia = world.install(client);
+  await lia.transport.registerFirstDevice();
+  await lia.transport.ensureKeyPackage();
+  await retryUntilReady(() => anna.transport.resumeEnrollment(item.chatId!));
+  expect(await lia.read(item.chatId!)).toEqual([]);
 });
 
 test('two people whose first messages cross find both in one chat', async () => {

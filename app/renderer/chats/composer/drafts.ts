@@ -194,26 +194,39 @@ export class Drafts implements AccountPart {
     this.followers.get(key)?.draftChanged();
   }
 
-  /** Puts the text of a cancelled message into the draft. */
+  /** Puts the text of a cancelled message into the draft, below what is written there. */
   async returnToDraft(item: OutboxItem): Promise<void> {
     const { chatId, sourceText: text, contentFormat, messageData } = item;
     const { reply, mentions = [] } = messageData ?? {};
     if (!chatId) return;
-    await this.putWhereEmpty(chatId, {
+    const returned: DraftValue = {
       text,
       contentFormat,
       mentions: mentions as Mention[],
       dismissedPreviewUrls: [],
       ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote as ReplyQuote }),
-    });
+    };
+    if (await this.putWhereEmpty(chatId, returned)) return;
+    const written = this.store(chatId)?.value(chatId);
+    if (written) this.replace(chatId, withTextBelow(written, returned));
   }
 
   private async putWhereEmpty(chatId: string, value: DraftValue): Promise<boolean> {
     const store = await this.open(chatId);
     if (store === this.secureStore) await this.secureStore.hydrate();
     if (store.value(chatId).text) return false;
-    store.edit(chatId, value);
-    this.followers.get(chatId)?.draftChanged();
+    this.replace(chatId, value);
     return true;
   }
+
+  private replace(chatId: string, value: DraftValue): void {
+    this.store(chatId)?.edit(chatId, value);
+    this.followers.get(chatId)?.draftChanged();
+  }
+}
+
+function withTextBelow(written: DraftValue, { text, mentions }: DraftValue): DraftValue {
+  const above = `${written.text}\n\n`;
+  const moved = mentions.map((mention) => ({ ...mention, start: mention.start + above.length }));
+  return { ...written, text: above + text, mentions: [...written.mentions, ...moved] };
 }

@@ -229,6 +229,32 @@ test('a message refused in a plain chat gives way when it is deleted, and its te
   expect(window.text(PLAIN)).toBe('нельзя');
 });
 
+test.each([PLAIN, SAFE])('waiting messages can be taken back, and join what is written: %s', async (chat) => {
+  const { calls, call } = held<string>();
+  const window = await open({
+    chatsApi: { sendMessage: call as unknown as ChatsClient['sendMessage'] },
+    protectedChats: {
+      send: call as unknown as ProtectedChats['send'],
+      unsentMessages: async () => [],
+      cancelPending: async () => 'empty',
+    },
+  });
+  for (const text of ['один', 'два', 'три']) await window.say(chat, text);
+  await pause();
+  window.write(chat, 'дальше');
+  const { outbox } = window.writing;
+  const [first, second] = outbox.itemsOf(chat);
+  expect(await outbox.discard(chat, second!.id)).toBe('cancelled');
+  expect(window.text(chat)).toBe('дальше\n\nдва');
+  const late = outbox.discard(chat, first!.id);
+  calls[0]!.reject(new TypeError('Failed to fetch'));
+  expect(await late).toBe('cancelled');
+  await pause();
+  expect(calls).toHaveLength(2);
+  expect(outbox.itemsOf(chat)).toMatchObject([{ text: 'три' }]);
+  expect(window.text(chat)).toBe('дальше\n\nдва\n\nодин');
+});
+
 test('a text too long for a message stays where it is written, with the reason', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

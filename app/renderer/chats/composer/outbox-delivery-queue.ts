@@ -262,6 +262,18 @@ export class OutboxDeliveryQueue {
     }
   }
 
+  /** Runs the step while no new attempt to send the message begins. */
+  async pause<T>(id: string, step: () => Promise<T>): Promise<T> {
+    const wasHeld = this.held.has(id);
+    this.held.add(id);
+    try {
+      return await step();
+    } finally {
+      if (!wasHeld) this.held.delete(id);
+      this.wake();
+    }
+  }
+
   isHeld(id: string): boolean {
     return this.held.has(id);
   }

@@ -38,7 +38,7 @@ export interface OutboxServices {
   readonly modes: ChatModes;
   /** Deletes the draft that became this message. */
   releaseDraft(item: OutboxItem): Promise<void>;
-  /** Puts the text of a cancelled message into its chat's draft, if that is empty. */
+  /** Puts the text of a cancelled message into its chat's draft. */
   returnToDraft(item: OutboxItem): Promise<void>;
   /** The service has the message. */
   delivered(chatId: string, item: OutboxItem): void;
@@ -201,17 +201,21 @@ export class Outbox implements AccountPart {
     }
   }
 
-  /** The user deletes one unsent message; its text goes back to the chat's draft if that is empty. */
-  async discard(chatId: string, id: string): Promise<CancelOutcome> {
-    if ((await this.services.modes.cryptoMode(chatId)) !== 'legacy_plain') {
-      const outcome = await this.cancelPending(chatId, id);
+  /** The user deletes one unsent message; its text goes back to the chat's draft. */
+  discard(chatId: string, id: string): Promise<CancelOutcome> {
+    return this.queue.pause(id, async () => {
+      const isPlain = (await this.services.modes.cryptoMode(chatId)) === 'legacy_plain';
+      const outcome = isPlain ? 'empty' : await this.cancelPending(chatId, id);
       if (outcome !== 'empty') return outcome;
-    }
-    await this.queue.idle(id);
-    const item = await this.queue.remove(id);
-    if (!item) return 'accepted';
-    await this.services.returnToDraft(item);
-    return 'cancelled';
+      await this.queue.idle(id);
+      // The last attempt may have prepared it, to be sent as soon as there are keys.
+      const isSent =
+        !isPlain && (await this.services.protectedChats.cancelPending(chatId, id)) === 'accepted';
+      const item = isSent ? undefined : await this.queue.remove(id);
+      if (!item) return 'accepted';
+      await this.services.returnToDraft(item);
+      return 'cancelled';
+    });
   }
 
   /** The account has lost the chat. */
@@ -219,7 +223,7 @@ export class Outbox implements AccountPart {
     return this.queue.removeChat(chatId);
   }
 
-  /** Cancels the unsent messages of a protected chat; with `ifUnsent` only if that message is among them. A text returns to the chat's draft if that is empty. */
+  /** Cancels the unsent messages of a protected chat; with `ifUnsent` only if that message is among them. Texts return to the chat's draft. */
   async cancelPending(chatId: string, ifUnsent?: string): Promise<CancelOutcome> {
     const { protectedChats } = this.services;
     const messageIds = await protectedChats.unsentMessages(chatId);

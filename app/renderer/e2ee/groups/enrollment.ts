@@ -63,11 +63,27 @@ export class Enrollment {
     onlyWithInitial = false,
     reason: 'maintenance' | 'send' = 'maintenance',
   ): Promise<void> {
+    return this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason));
+  }
+
+  private inOrder<T>(chatId: string, step: () => Promise<T>): Promise<T> {
     return runInOrder(this.link.coordination.enrollment, `${this.link.userId}:${chatId}`, () =>
-      this.link.inOneTab(`enrollment-${chatId}`, () =>
-        this.resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason),
-      ),
+      this.link.inOneTab(`enrollment-${chatId}`, step),
     );
+  }
+
+  /** Takes back the first message that still waits for the chat's protection. Resolves with whether there was one. */
+  async forgetFirstMessage(chatId: string, onlyId?: string): Promise<boolean> {
+    const waiting = async () => {
+      const { initial } = await this.link.store.get_initial_send({ chatId });
+      return initial && (!onlyId || initial.messageId === onlyId) ? initial : null;
+    };
+    if (!(await waiting())) return false;
+    return this.inOrder(chatId, async () => {
+      const initial = await waiting();
+      if (initial) await this.link.store.clear_initial_send({ chatId, messageId: initial.messageId });
+      return initial !== null;
+    });
   }
 
   private async resumeEnrollmentUnlocked(
