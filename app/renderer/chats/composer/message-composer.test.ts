@@ -255,6 +255,22 @@ test.each([PLAIN, SAFE])('waiting messages can be taken back, and join what is w
   expect(window.text(chat)).toBe('дальше\n\nдва\n\nодин');
 });
 
+test('unsent messages go with a chat that was lost while the application was closed', async () => {
+  const refuse = { sendMessage: async () => Promise.reject(new ApiError('Forbidden', 403)) };
+  const before = await open({ chatsApi: refuse });
+  for (const chat of [PLAIN, OTHER]) await before.say(chat, 'нельзя');
+  await pause();
+  const window = new PlayedWindow(service, { disk: before.kill(), chatsApi: refuse });
+  const { cryptoMode } = window.modes;
+  window.modes.cryptoMode = async (chat) => {
+    if (chat === PLAIN) throw new ApiError('Chat not found', 404);
+    return cryptoMode(chat);
+  };
+  await pause();
+  const { outbox } = window.writing;
+  expect([PLAIN, OTHER].map((chat) => outbox.itemsOf(chat).length)).toEqual([0, 1]);
+});
+
 test('a text too long for a message stays where it is written, with the reason', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

@@ -1,4 +1,4 @@
-import type { ChatsClient, Mention } from '@nadri/api-client';
+import { ApiError, type ChatsClient, type Mention } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import { createStore } from 'zustand/vanilla';
@@ -68,7 +68,10 @@ export class Outbox implements AccountPart {
   start(): () => void {
     const online = () => {
       this.queue.online().then(
-        () => this.showError(null),
+        () => {
+          this.showError(null);
+          void this.removeLostChats();
+        },
         (error) => {
           console.warn('[outbox] the stored queue can not be read', error);
           this.showError(
@@ -94,6 +97,18 @@ export class Outbox implements AccountPart {
       for (const stop of stops) stop();
       this.queue.stop();
     };
+  }
+
+  /** Chats may also be lost while the application is closed. */
+  private async removeLostChats(): Promise<void> {
+    const unsent = this.state.getState().items.filter(({ state }) => state !== 'accepted');
+    for (const chatId of new Set(unsent.flatMap((item) => item.chatId ?? []))) {
+      try {
+        await this.services.modes.cryptoMode(chatId);
+      } catch (error) {
+        if (error instanceof ApiError && error.status === 404) await this.removeChat(chatId).catch(() => {});
+      }
+    }
   }
 
   private showError(outboxError: string | null): void {

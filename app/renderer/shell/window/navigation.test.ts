@@ -119,12 +119,17 @@ it('leads to a message', () => {
   expect(jumpTo).toHaveBeenCalledWith('message');
 });
 
-it('opens a person as the protected chat with them, as soon as there is one', () => {
+it('opens a person as the chat with them, and leaves an empty one only for a protected chat', () => {
   const person = { userId: 'user-anna', displayName: 'Анна' };
   list.state.setState({ chatCryptoModes: { anna: 'legacy_plain' } });
-  setChats(anna, group);
+  setChats(group);
   navigation.openPerson(person);
+  setChats(anna, group);
   expect(state()).toMatchObject({ selectedChatId: null, directDraftUser: person });
+  navigation.openPerson(person);
+  expect(state()).toMatchObject({ selectedChatId: 'anna', directDraftUser: null });
+  setChats(group);
+  navigation.openPerson(person);
 
   setChats(anna, group, aChat({ id: 'protected', directUserId: 'user-anna' }));
   expect(state()).toMatchObject({ selectedChatId: 'protected', directDraftUser: null });

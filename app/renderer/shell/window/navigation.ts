@@ -128,19 +128,16 @@ export class Navigation implements AccountPart {
       this.change({ selectedChatId: null, compactPane: 'list', openDialogs });
       return;
     }
-    const chatId = directDraftUser && this.chatWith(directDraftUser.userId);
+    // What is being written there must not end up in a plain chat.
+    const chatId = directDraftUser && this.chatsWith(directDraftUser.userId).protected;
     this.change(chatId ? { selectedChatId: chatId, directDraftUser: null } : {});
   }
 
-  /** A plain chat doesn't count: what is written to a person begins a protected one. */
-  private chatWith(userId: string): string | undefined {
+  private chatsWith(userId: string): { protected?: string; plain?: string } {
     const { chats, chatCryptoModes } = this.services.chats.list.state.getState();
-    return chats.find(
-      (chat) =>
-        chat.type === 'direct' &&
-        chat.directUserId === userId &&
-        (chatCryptoModes[chat.id] ?? chat.cryptoMode) !== 'legacy_plain',
-    )?.id;
+    const shared = chats.filter((chat) => chat.type === 'direct' && chat.directUserId === userId);
+    const isPlain = ({ id, cryptoMode }: Chat) => (chatCryptoModes[id] ?? cryptoMode) === 'legacy_plain';
+    return { protected: shared.find((chat) => !isPlain(chat))?.id, plain: shared.find(isPlain)?.id };
   }
 
   readonly knowsChat = (chatId: string): boolean =>
@@ -176,7 +173,8 @@ export class Navigation implements AccountPart {
   };
 
   readonly openPerson = (person: PersonReference): void => {
-    const chatId = this.chatWith(person.userId);
+    const chats = this.chatsWith(person.userId);
+    const chatId = chats.protected ?? chats.plain;
     if (chatId) {
       this.openChat(chatId);
       return;
