@@ -5,20 +5,26 @@ import { type PageActions, PageActionsContext } from '../core/page-actions';
 import { RelationshipCache } from '../people/relationship-cache';
 import type { Relationships } from '../people/relationships';
 import { RelationshipsContext } from '../people/relationships-context';
-import { CallButton } from './call-button';
+import { CallButton, CanCallContext } from './call-button';
 
 afterEach(cleanup);
 
-it.each([true, false])('offers a call only to people who accept messages: %s', (canMessage) => {
+it.each([
+  [true, true],
+  [false, true],
+  [true, false],
+])('offers a call to people who accept messages (%s), outside of other calls (%s)', (canMessage, canCall) => {
   const cache = new RelationshipCache();
   cache.set({ counterpartUserId: 'boris', canMessage, canSendRequest: false, requests: [] });
   const relationships = { cache, show: () => () => {} } as unknown as Relationships;
   render(
     <PageActionsContext value={{ startCall() {} } as unknown as PageActions}>
       <RelationshipsContext value={relationships}>
-        <CallButton chat={{ id: 'chat', type: 'direct', directUserId: 'boris' } as Chat} />
+        <CanCallContext value={canCall}>
+          <CallButton chat={{ id: 'chat', type: 'direct', directUserId: 'boris' } as Chat} />
+        </CanCallContext>
       </RelationshipsContext>
     </PageActionsContext>,
   );
-  expect(screen.getByRole<HTMLButtonElement>('button').disabled).toBe(!canMessage);
+  expect(screen.getByRole<HTMLButtonElement>('button').disabled).toBe(!(canMessage && canCall));
 });

@@ -41,7 +41,9 @@ export function CallDialog({ controller, question, open, onMinimize, ...answerin
   const status = useCall(controller, (state) => state.status);
   const { allowGameMode } = useAudioSettings();
   const isSettled = useSettled(`${open}:${isTalking({ status }) ? 'talking' : status}`);
-  const isMinimizable = status === 'outgoing' || isTalking({ status });
+  // What has to be done before the call can be accepted may lie under this window.
+  const isHeldUp = status === 'incoming' && answering.obstacle !== null;
+  const isMinimizable = status === 'outgoing' || isTalking({ status }) || isHeldUp;
   const content = useRef<HTMLDivElement>(null);
   return (
     <Dialog
@@ -71,7 +73,7 @@ export function CallDialog({ controller, question, open, onMinimize, ...answerin
           <Peer controller={controller} />
           {isTalking({ status }) && <CallAudioSettings controller={controller} />}
           {isTerminal({ status }) && <p className={styles.hint}>Окно закроется автоматически</p>}
-          {status === 'incoming' && answering.obstacle && <p className={styles.hint}>{answering.obstacle}</p>}
+          {isHeldUp && <p className={styles.hint}>{answering.obstacle}</p>}
           <Actions controller={controller} {...answering} />
         </div>
         {question}

@@ -29,8 +29,11 @@ export function CallSurfaces({ controller, question, ...answering }: CallSurface
       }),
     [controller],
   );
+  const isRinging = status === 'incoming';
+  // Nothing holds the user up any more, so the window asks again.
+  if (isMinimized && isRinging && answering.obstacle === null) setMinimized(false);
   const hasWindow = status !== 'idle' && !isMinimized;
-  const hasPanel = isMinimized && (status === 'outgoing' || isTalking({ status }));
+  const hasPanel = isMinimized && (isRinging || status === 'outgoing' || isTalking({ status }));
   return (
     <>
       <CallDialog

@@ -65,6 +65,7 @@ export function FloatingCallPanel(props: FloatingCallPanelProps) {
 
 function Panel({ controller, onExpand, host }: FloatingCallPanelProps & { host: Element }) {
   const panel = useRef<HTMLElement>(null);
+  const isRinging = useStore(controller.state, ({ status }) => status === 'incoming');
   const [areCornersOpen, setCornersOpen] = useState(false);
   const hintId = useId();
   const { moveTo, suppressesClick, cancelDrag, dragging } = usePanelPosition(panel, host);
@@ -131,8 +132,14 @@ function Panel({ controller, onExpand, host }: FloatingCallPanelProps & { host: 
       >
         <Peer controller={controller} />
       </button>
-      <MicrophoneButton controller={controller} />
-      <HangUpButton label="Завершить звонок" onClick={() => controller.end()} />
+      {isRinging ? (
+        <HangUpButton label="Отклонить звонок" onClick={() => controller.reject()} />
+      ) : (
+        <>
+          <MicrophoneButton controller={controller} />
+          <HangUpButton label="Завершить звонок" onClick={() => controller.end()} />
+        </>
+      )}
       {areCornersOpen && (
         <fieldset aria-label="Положение панели звонка" className={styles.corners}>
           {CORNERS.map((corner, index) => (
@@ -152,6 +159,7 @@ function Peer({ controller }: { controller: DirectCallController }) {
   const name = useStore(controller.state, (state) => state.peerDisplayName) || 'Звонок';
   const avatarUrl = useStore(controller.state, (state) => state.peerAvatarUrl) ?? null;
   const texts: Record<string, string> = {
+    incoming: 'Входящий аудиозвонок',
     outgoing: 'Вызов…',
     reconnecting: 'Восстанавливаем связь…',
     connecting: 'Соединение…',

@@ -1,4 +1,6 @@
+import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
+import { CanCallContext } from '../../calls/call-button';
 import { CallSurfaces } from '../../calls/call-surfaces';
 import type { DirectCallController } from '../../calls/direct-call-controller';
 import { useNavigationState } from '../window/navigation-context';
@@ -25,4 +27,15 @@ export function LiveSessionSurfaces({ call, sessions }: LiveSessionSurfacesProps
       question={<SessionTransitionDialog coordinator={sessions.coordinator} />}
     />
   );
+}
+
+/** Tells the call buttons within whether another call can begin. */
+export function CallAvailability({
+  call,
+  sessions,
+  children,
+}: LiveSessionSurfacesProps & { children: ReactNode }) {
+  const isSwitching = useStore(sessions.coordinator.state, ({ phase }) => phase !== 'idle');
+  const isInCall = useStore(call.state, ({ status }) => status !== 'idle');
+  return <CanCallContext value={!isSwitching && !isInCall}>{children}</CanCallContext>;
 }

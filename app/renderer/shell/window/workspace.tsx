@@ -32,7 +32,7 @@ import { StageContext } from '../../voice/stage/stage-context';
 import { VoicePanel } from '../../voice/voice-panel';
 import type { Invitation } from '../invitation';
 import { GroupInvitePreview, InviteDialog } from '../invitation-views';
-import { LiveSessionSurfaces } from '../live-sessions/live-session-surfaces';
+import { CallAvailability, LiveSessionSurfaces } from '../live-sessions/live-session-surfaces';
 import type { Account } from '../open-account';
 import type { SessionView } from '../session/session-controller';
 import { ChatHeaderActions } from './chat-header-actions';
@@ -116,7 +116,9 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
                   <CommunitiesContext value={account.communities}>
                     <VoiceControlsContext value={voiceControls}>
                       <StageContext value={stage}>
-                        <Frame {...props} invitation={invitation} />
+                        <CallAvailability call={calls.direct} sessions={sessions}>
+                          <Frame {...props} invitation={invitation} />
+                        </CallAvailability>
                       </StageContext>
                     </VoiceControlsContext>
                   </CommunitiesContext>
