@@ -11,7 +11,7 @@ import { keepRecoverySet } from '../test/support/application';
 const MINUTE = 60_000;
 /** Every second of processor time has a hundred of these. */
 const TICKS = 100;
-const SETTLING_MS = 90_000;
+const SETTLED_MS = 40_000;
 
 const counts = process.argv.slice(2).map(Number);
 
@@ -69,12 +69,11 @@ async function measure(chatCount: number): Promise<void> {
   await anna.restart();
   const { page } = anna.application;
   await keepRecoverySet(page);
-  await page.waitForTimeout(SETTLING_MS);
-
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Network.enable');
   const requests = new Map<string, number>();
   let preflights = 0;
+  let lastChatRequestAt = Date.now();
   devTools.on('Network.requestWillBeSent', ({ request }) => {
     const { origin, pathname } = new URL(request.url);
     if (origin !== world.service.origin) return;
@@ -82,9 +81,14 @@ async function measure(chatCount: number): Promise<void> {
       preflights++;
       return;
     }
+    if (pathname.startsWith('/crypto/chats/')) lastChatRequestAt = Date.now();
     const name = `${request.method} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, ':id')}`;
     requests.set(name, (requests.get(name) ?? 0) + 1);
   });
+  // After a start it looks once through all chats.
+  while (Date.now() - lastChatRequestAt < SETTLED_MS) await page.waitForTimeout(1000);
+  requests.clear();
+  preflights = 0;
   const before = processorTimes();
   await page.waitForTimeout(MINUTE);
   const spent = [...processorTimes()].map(([name, time]) => [name, time - (before.get(name) ?? 0)] as const);

@@ -1,6 +1,5 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { CoordinationScope } from '../../renderer/e2ee/coordination';
 import type { Installation } from './installation';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
@@ -50,15 +49,6 @@ test('a device with nothing to do asks little, however many chats it has', async
   const idle = await pass();
   console.log(`An idle pass with ${CHATS} chats:`, idle);
   expect(idle.requests).toBeLessThan(MOST_REQUESTS);
-});
-
-test('once the connection is back, everything is looked through again', async () => {
-  const page = new EventTarget() as EventTarget & CoordinationScope;
-  anna.services = { ...anna.services, scope: page };
-  const whole = await pass();
-  expect((await pass()).requests).toBeLessThan(MOST_REQUESTS);
-  page.dispatchEvent(new Event('online'));
-  expect((await pass()).requests).toBe(whole.requests);
 });
 
 test('one pass after quiet ones takes a message in and lets a new device of a contact in', async () => {

@@ -108,7 +108,7 @@ test('members come and go while messages flow, answers get lost and applications
     surviveDeaths(anna[1], committing, () =>
       retryUntilReady(() => anna[1].transport.updateLeaf(chatId)),
     ).then(({ deaths }) => expect(deaths).toHaveLength(3)),
-    chatter(clara[1], /^core\.(?:receive|apply_commit)$/, said.clara),
+    chatter(clara[1], /^core\.(?:receive|receive_batch|apply_commit)$/, said.clara),
     (async () => {
       await compose(boris[1], chatId, said.boris[0]!)();
       await leaveInMidSentence(boris);
@@ -125,7 +125,9 @@ test('members come and go while messages flow, answers get lost and applications
     invite(eva).then(() => chatter(eva, /^core\.(?:join|prepare_send)$/, said.eva)),
   ]);
   await clara[0].client.connect();
-  const attended = surviveDeaths(clara[0], /^core\.(?:receive|apply_commit)$/, () => attend(clara[0], flow));
+  const attended = surviveDeaths(clara[0], /^core\.(?:receive|receive_batch|apply_commit)$/, () =>
+    attend(clara[0], flow),
+  );
   await Promise.all([flow, attended]);
   world.service.faults!.clear();
 

@@ -13,7 +13,7 @@ export interface OrderlyGroup {
   /** What the list of chats said of the group then. */
   line: string;
   /** On the monotonic clock. */
-  seenAt: number;
+  trustedUntil: number;
 }
 
 const flights = new WeakMap<CoordinationScope, RecoveryFlights>();
@@ -21,10 +21,12 @@ const flights = new WeakMap<CoordinationScope, RecoveryFlights>();
 export function recoveryFlights(scope: CoordinationScope): RecoveryFlights {
   const known = flights.get(scope);
   if (known) return known;
-  const orderlyGroups: RecoveryFlights['orderlyGroups'] = new Map();
-  const created = { rotations: new Map(), restores: new Map(), backups: new Map(), orderlyGroups };
-  // In a page the scope is its window. After an outage everything is looked through again.
-  (scope as Partial<EventTarget>).addEventListener?.('online', () => orderlyGroups.clear());
+  const created = {
+    rotations: new Map(),
+    restores: new Map(),
+    backups: new Map(),
+    orderlyGroups: new Map(),
+  };
   flights.set(scope, created);
   return created;
 }

@@ -15,10 +15,10 @@ export interface MaintenanceNotice {
 /** Beginnings of the texts that say what a group waits for. */
 const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенных устройств'];
 
-/** Keys run out by the clock alone. */
-const LONGEST_TRUST_MS = 10 * 60_000;
+/** Keys are to be renewed by the clock alone. Not all groups at once: each is trusted for one to two times as long. */
+const TRUST_MS = 60 * 60_000;
 /** A service that gives no marks doesn't say which devices wait to be let in. */
-const LONGEST_TRUST_WITHOUT_MARK_MS = 50_000;
+const TRUST_WITHOUT_MARK_MS = 50_000;
 
 /** Keeps the groups of all chats fresh while the user does something else. */
 export class GroupUpkeep {
@@ -77,8 +77,7 @@ export class GroupUpkeep {
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
   private isUnchanged(chat: RecoveryChat): boolean {
     const known = this.orderlyGroups.get(this.keyOf(chat));
-    const longestTrust = chat.upkeepMark ? LONGEST_TRUST_MS : LONGEST_TRUST_WITHOUT_MARK_MS;
-    return known?.line === JSON.stringify(chat) && performance.now() - known.seenAt < longestTrust;
+    return known?.line === JSON.stringify(chat) && performance.now() < known.trustedUntil;
   }
 
   private async maintainGroup(chat: RecoveryChat): Promise<void> {
@@ -89,7 +88,8 @@ export class GroupUpkeep {
     if (isInside) await this.log.membership.maintainGroupMaterial(chatId);
     await this.enrollment.resumeEnrollment(chatId);
     if (isInside && (await this.enrollment.isProtected(chatId))) {
-      this.orderlyGroups.set(key, { line: JSON.stringify(chat), seenAt: performance.now() });
+      const trust = chat.upkeepMark ? TRUST_MS * (1 + Math.random()) : TRUST_WITHOUT_MARK_MS;
+      this.orderlyGroups.set(key, { line: JSON.stringify(chat), trustedUntil: performance.now() + trust });
     }
   }
 
