@@ -112,6 +112,11 @@ export function userErrorMessage(error: unknown): string {
 export function formErrorMessage(error: unknown, fallback: string): string {
   const words = error instanceof ApiError ? error.message.trim() : '';
   if (words && !/^Request failed with status \d+$/.test(words)) return words;
+  return actionErrorMessage(error, fallback);
+}
+
+/** `fallback` says at least what has failed, where nothing more is known. */
+export function actionErrorMessage(error: unknown, fallback: string): string {
   const text = userErrorMessage(error);
   return text === genericActionFailureText ? fallback : text;
 }

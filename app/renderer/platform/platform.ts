@@ -26,6 +26,7 @@ import type {
   SystemSoundName,
   UpdateStage,
 } from '../../src/bridge/types';
+import type { WebPushController } from './browser/push/web-push-controller';
 import type { WebAppController } from './browser/web-app-controller';
 
 /** What this installation can do; features that it cannot are not offered. */
@@ -178,5 +179,5 @@ export interface PlatformAdapter {
   /** The installable web application, in a browser only. The main page starts it. */
   readonly webApp?: WebAppController;
   /** Notifications that reach a closed page, in a browser only. The main page starts them. */
-  readonly webPush?: { start(): void };
+  readonly webPush?: WebPushController;
 }

@@ -9,10 +9,21 @@ import {
 import { SwitchField } from '../ui/switch-field';
 import { OptionText, SettingsCard, SettingsSectionHeader } from './section-parts';
 import styles from './section-parts.module.css';
+import { useSettingsServices } from './settings-services';
+import { WebPushSettings } from './web-push-settings';
 
 const ignore = () => {};
 
 export function SystemNotificationSettings() {
+  const { platform, webPushApi } = useSettingsServices();
+  return platform.webPush ? (
+    <WebPushSettings webPush={platform.webPush} client={webPushApi} />
+  ) : (
+    <DesktopNotificationSettings />
+  );
+}
+
+function DesktopNotificationSettings() {
   const [previews, setPreviews] = useState(() => areMessagePreviewsShown());
   const [sounds, setSounds] = useState(messageSoundsEnabled);
   return (

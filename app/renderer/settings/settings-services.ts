@@ -1,4 +1,4 @@
-import type { AuthClient, User, UsersClient } from '@nadri/api-client';
+import type { AuthClient, User, UsersClient, WebPushClient } from '@nadri/api-client';
 import { createContext, useContext } from 'react';
 import type { PlatformAdapter } from '../platform/platform';
 
@@ -15,6 +15,7 @@ export interface SettingsServices {
     | 'removeAvatar'
   >;
   readonly authApi: Pick<AuthClient, 'getLegalStatus'>;
+  readonly webPushApi: WebPushClient;
   readonly platform: PlatformAdapter;
   /** The service's newest record of the signed-in user, for the rest of the window. */
   readonly updateUser: (user: User) => void;

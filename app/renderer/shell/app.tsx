@@ -10,6 +10,7 @@ import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { InstallPromotion } from './browser/install-promotion';
+import { PushNotificationOffer } from './browser/push-notification-offer';
 import { WebAppStatusBanner } from './browser/web-app-status-banner';
 import type { Account } from './open-account';
 import { LegalReconsentScreen, LegalStatusUnavailableScreen } from './session/legal-screens';
@@ -124,6 +125,14 @@ function MainArea({ view, account }: { view: SessionView; account: Account | nul
   }
   return (
     <AccountMedia services={account.attachments}>
+      {platformAdapter.webPush && (
+        <PushNotificationOffer
+          key={account.userId}
+          webPush={platformAdapter.webPush}
+          client={account.services.webPushApi}
+          accountId={account.userId}
+        />
+      )}
       <Workspace
         view={view}
         user={view.currentUser}

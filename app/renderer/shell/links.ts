@@ -1,4 +1,4 @@
-import type { Chat, ChatsClient, UsersClient } from '@nadri/api-client';
+import { ApiError, type Chat, type ChatsClient, type UsersClient } from '@nadri/api-client';
 import { USER_LINK_USERNAME_PATTERN } from '@nadri/shared/links/public-invite';
 import type { AccountPart } from '../core/account-part';
 import type { ProtectedChats } from '../e2ee/protected-chats';
@@ -69,22 +69,27 @@ export class Links implements AccountPart {
     }
   };
 
-  /** The chats of a community's channels are in no list, so the service has to say where they belong. */
-  private async openNotifiedChat(chatId: string): Promise<void> {
+  /**
+   * The chats of a community's channels are in no list, so the service has to say where they belong. Returns
+   * false when it can't, so that another attempt may lead there.
+   */
+  async openNotifiedChat(chatId: string): Promise<boolean> {
     const { chatsApi, navigation } = this.services;
     if (navigation.knowsChat(chatId)) {
       navigation.openChat(chatId);
-      return;
+      return true;
     }
     const isWanted = navigation.beginLookup();
     try {
       const { chat } = await chatsApi.getChat(chatId);
       const channel = chat.communityChannel ?? (await this.channelOf(chat));
-      if (!isWanted()) return;
+      if (!isWanted()) return true;
       if (channel) navigation.openChannel(channel.communityId, channel.id);
       else navigation.openChat(chatId);
-    } catch {
+      return true;
+    } catch (error) {
       if (isWanted()) navigation.showError(UNREACHABLE);
+      return error instanceof ApiError && [403, 404].includes(error.status);
     }
   }
 

@@ -22,6 +22,9 @@ import { Stage } from '../voice/stage/stage';
 import { AccountStreamingTelemetry } from '../voice/telemetry/account-streaming-telemetry';
 import { BrowserHistory } from './browser/browser-history';
 import { BusyState } from './browser/busy-state';
+import { InstallationActivity } from './browser/installation-activity';
+import { PushNavigation } from './browser/push-navigation';
+import { PushRegistration } from './browser/push-registration';
 import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
@@ -184,6 +187,16 @@ export function openAccount(
         composers: chats.composers.state,
         navigation: navigation.state,
       }),
+    );
+  }
+  const { webPush } = platform;
+  if (webPush) {
+    const { webPushApi } = services;
+    const { trust } = security;
+    parts.push(
+      new PushRegistration({ userId, webPush, webPushApi, realtime, protectedChats, trust }),
+      new InstallationActivity({ webPush, webPushApi, realtime, list: chats.list, navigation }),
+      new PushNavigation({ webPush, realtime, protectedChats, chats, links, navigation }),
     );
   }
   return {

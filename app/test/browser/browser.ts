@@ -12,7 +12,11 @@ export class BrowserProfile {
   readonly #folder = mkdtempSync(join(tmpdir(), 'nadri-browser-'));
   #context: BrowserContext | undefined;
 
-  constructor(private readonly switches: readonly string[] = []) {}
+  /** The lighter engine shows no notifications. */
+  constructor(
+    private readonly switches: readonly string[] = [],
+    private readonly wholeEngine = false,
+  ) {}
 
   /** The running browser, or a new one. */
   async open(): Promise<BrowserContext> {
@@ -21,7 +25,7 @@ export class BrowserProfile {
 
   async start(): Promise<BrowserContext> {
     const { NADRI_BROWSER: setting, PATH: path } = process.env;
-    const isLighter = !setting && existsSync(HEADLESS_ENGINE);
+    const isLighter = !this.wholeEngine && !setting && existsSync(HEADLESS_ENGINE);
     this.#context = await chromium.launchPersistentContext(this.#folder, {
       executablePath: isLighter ? HEADLESS_ENGINE : findBrowser({ setting, path }),
       args: [

@@ -1,29 +1,12 @@
 import { PROTECTED_STORAGE_FULL } from '@nadri/shared/chat/protected-json-state';
-import { type IDBPDatabase, openDB } from 'idb';
+import { sharedConnection } from './shared-connection';
 
 /** Everything protected lies in one store, under texts as keys. */
 const STORE = 'identities';
 
-let opened: Promise<IDBPDatabase> | undefined;
-
-/** The shared connection. It is made anew after a failure, and after the browser or a newer page has closed it. */
-export function openIdentityDatabase(): Promise<IDBPDatabase> {
-  const forget = () => {
-    if (opened === connection) opened = undefined;
-  };
-  if (opened) return opened;
-  const connection: Promise<IDBPDatabase> = openDB('nadri-e2ee-v1', 1, {
-    upgrade: (database) => void database.createObjectStore(STORE),
-    blocking: () => {
-      forget();
-      void connection.then((database) => database.close());
-    },
-    terminated: forget,
-  });
-  opened = connection;
-  connection.catch(forget);
-  return connection;
-}
+export const openIdentityDatabase = sharedConnection<unknown>('nadri-e2ee-v1', 1, (database) => {
+  database.createObjectStore(STORE);
+});
 
 export async function readEntry(key: string): Promise<unknown> {
   return (await openIdentityDatabase()).get(STORE, key);

@@ -10,6 +10,7 @@ import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
 import type { PlatformAdapter, PlatformCapabilities } from '../platform';
 import { CryptoStoreClient } from './crypto-store-client';
 import { isStandaloneDisplay } from './install-help';
+import { WebPushController } from './push/web-push-controller';
 import { saveBlob } from './save-blob';
 import { WebAppController } from './web-app-controller';
 
@@ -72,6 +73,7 @@ export class WebPlatformAdapter implements PlatformAdapter {
     tray: false,
   };
   readonly webApp = new WebAppController();
+  readonly webPush = new WebPushController();
   private readonly store = new CryptoStoreClient();
   /** Whether the cookie is still good shows at the first refresh. */
   private session: StoredSession | null = { accessToken: '', refreshToken: '' };
@@ -144,11 +146,29 @@ export class WebPlatformAdapter implements PlatformAdapter {
     return {};
   }
 
-  async showNotification({ title, body, chatId, channelId }: DesktopNotificationPayload): Promise<boolean> {
-    if (!this.capabilities.notifications || Notification.permission !== 'granted') return false;
+  async showNotification({
+    title,
+    body,
+    eventId,
+    chatId,
+    channelId,
+  }: DesktopNotificationPayload): Promise<boolean> {
+    const { trace, state } = this.webPush;
+    const isAllowed = this.capabilities.notifications && Notification.permission === 'granted';
+    // Where pushes arrive, the service worker shows them, and nobody needs a second notification.
+    if (!isAllowed || state.getState().supported) {
+      trace.recordRealtimeProducer(
+        eventId,
+        chatId,
+        false,
+        isAllowed ? undefined : 'NOTIFICATION_UNAVAILABLE',
+      );
+      return false;
+    }
     // A newer one of the same chat takes its place.
     const notification = new Notification(title, { body, tag: chatId ?? channelId });
     notification.addEventListener('click', () => window.focus());
+    trace.recordRealtimeProducer(eventId, chatId, true);
     return true;
   }
 

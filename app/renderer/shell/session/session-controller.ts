@@ -6,6 +6,7 @@ import type { AccountServices } from '../../core/account-services';
 import type { SessionRefresher } from '../../core/session-refresh';
 import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
 import { isUserRecord } from '../../core/user-record';
+import type { WebPushController } from '../../platform/browser/push/web-push-controller';
 
 export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
 
@@ -35,6 +36,7 @@ export interface SessionDependencies {
   telemetry: { authorize(accessToken: string | null): void };
   realtime: { connect(accessToken: string): void; announceClosing(): void; disconnect(): void };
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
+  webPush?: Pick<WebPushController, 'unbind'> | undefined;
 }
 
 export const RESTORE_RETRY_MS = 15_000;
@@ -326,8 +328,14 @@ export class SessionController {
   logout = async (allSessions = false): Promise<boolean> => {
     const { account } = this.view;
     const { epoch } = this;
-    this.services.realtime.announceClosing();
     this.set({ signingOut: true, connectionNotice: null });
+    try {
+      if (account) await this.services.webPush?.unbind(account.webPushApi);
+    } catch (error) {
+      this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
+      return false;
+    }
+    this.services.realtime.announceClosing();
     try {
       await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (error) {

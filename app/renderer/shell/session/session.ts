@@ -34,6 +34,7 @@ export const session: SessionController = new SessionController({
   telemetry: connectionTelemetry,
   realtime: realtimeClient,
   refresher: sessionRefresher,
+  webPush: platformAdapter.webPush,
 });
 
 /** What the workspace shows and does belongs to this account. */

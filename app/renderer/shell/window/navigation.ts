@@ -41,6 +41,13 @@ export interface NavigationState {
   readonly navigationError: string | null;
 }
 
+/** The chat whose messages the window shows, whether or not anybody looks at it. */
+export function shownChatOf(state: NavigationState): string | null {
+  const isShown = !state.groupInvitationShown && (state.layout === 'wide' || state.compactPane === 'chat');
+  if (!isShown) return null;
+  return state.activeWorkspace === 'messenger' ? state.selectedChatId : state.channelChatId;
+}
+
 export interface NavigationServices {
   readonly chats: Pick<Chats, 'list' | 'conversation'> & {
     /** Whose messages the user sees this moment, so that they count as read. */
@@ -111,10 +118,7 @@ export class Navigation implements AccountPart {
   }
 
   private visibleIn(state: NavigationState): string | null {
-    const isOnScreen =
-      !state.groupInvitationShown && (state.layout === 'wide' || state.compactPane === 'chat');
-    if (!isOnScreen || !this.services.screen.isInView()) return null;
-    return state.activeWorkspace === 'messenger' ? state.selectedChatId : state.channelChatId;
+    return this.services.screen.isInView() ? shownChatOf(state) : null;
   }
 
   private followList(list: ChatListState, before: ChatListState): void {

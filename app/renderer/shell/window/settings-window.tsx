@@ -23,6 +23,7 @@ export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
     () => ({
       usersApi: services.usersApi,
       authApi: services.authApi,
+      webPushApi: services.webPushApi,
       platform: platformAdapter,
       updateUser: session.updateUser,
       logout: () => void session.logout(),

@@ -1,2 +1,3 @@
 // Each module listens to the events of its own task.
 import './kept-pages';
+import './notifications';

@@ -1,0 +1,64 @@
+import { sha } from '@nadri/shared/e2ee/encoding';
+
+const INSTALLATION = 'nadri:web-installation-id';
+const KEY = 'nadri:web-push-vapid-public-key';
+const RECEIPT = 'nadri:web-push-registration-receipt';
+const INSTALLATION_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/;
+
+let ownId: string | undefined;
+
+/** Names this browser to the service; the same in all tabs and after a restart. */
+export function installationId(): string {
+  if (ownId) return ownId;
+  const stored = read(INSTALLATION);
+  ownId = stored && INSTALLATION_ID.test(stored) ? stored : `web:${crypto.randomUUID()}`;
+  if (ownId !== stored) write(INSTALLATION, ownId);
+  return ownId;
+}
+
+/** What the service was told of the browser's subscription, for recognising it later. */
+async function pushRegistrationReceipt(id: string, subscription: PushSubscription): Promise<string> {
+  const { endpoint, keys = {} } = subscription.toJSON();
+  const { p256dh, auth } = keys;
+  const fingerprint = await sha(JSON.stringify({ endpoint, keys: { p256dh, auth } }));
+  return JSON.stringify({ id, fingerprint });
+}
+
+export const wasRegistered = (): boolean => read(RECEIPT) !== null;
+
+export const wasRegisteredWithKey = (publicKey: string): boolean => read(KEY) === publicKey;
+
+export async function isRegistrationCurrent(id: string, subscription: PushSubscription): Promise<boolean> {
+  return read(RECEIPT) === (await pushRegistrationReceipt(id, subscription));
+}
+
+export async function rememberRegistration(
+  publicKey: string,
+  id: string,
+  subscription: PushSubscription,
+): Promise<void> {
+  write(KEY, publicKey);
+  write(RECEIPT, await pushRegistrationReceipt(id, subscription));
+}
+
+export function forgetRegistration(): void {
+  write(KEY, null);
+  write(RECEIPT, null);
+}
+
+function read(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+function write(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  } catch {
+    // It holds for as long as the page does.
+  }
+}

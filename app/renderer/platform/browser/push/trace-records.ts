@@ -1,0 +1,44 @@
+import { openPushMetaDatabase, type PushTraceEvent } from './push-database';
+
+const MOST_EVENTS = 256;
+const BATCH = 32;
+const LONGEST_AGE_MS = 24 * 60 * 60 * 1000;
+
+/** Adds the event and drops what is too old or too much. Never fails. */
+export async function appendPushTrace(event: PushTraceEvent): Promise<void> {
+  try {
+    const transaction = (await openPushMetaDatabase()).transaction('trace', 'readwrite');
+    const { store } = transaction;
+    await store.add(event);
+    const [keys, events] = await Promise.all([store.getAllKeys(), store.getAll()]);
+    const times = events.map(({ occurredAt }) => Date.parse(String(occurredAt)));
+    const newest = keys.map((key, index) => ({ key, time: times[index]! })).sort((a, b) => b.time - a.time);
+    const dropped = newest.filter(
+      ({ time }, index) => index >= MOST_EVENTS || !(time >= Date.now() - LONGEST_AGE_MS),
+    );
+    await Promise.all([...dropped.map(({ key }) => store.delete(key)), transaction.done]);
+  } catch {
+    // A trace is worth no trouble.
+  }
+}
+
+/** The oldest events with their keys. */
+export async function readTraceBatch(): Promise<{ keys: number[]; events: PushTraceEvent[] }> {
+  try {
+    const { store } = (await openPushMetaDatabase()).transaction('trace');
+    const [keys, stored] = await Promise.all([store.getAllKeys(null, BATCH), store.getAll(null, BATCH)]);
+    return { keys, events: stored.map(({ id: _, ...event }) => event) };
+  } catch {
+    return { keys: [], events: [] };
+  }
+}
+
+export async function deleteTraceEvents(keys: readonly number[]): Promise<boolean> {
+  try {
+    const transaction = (await openPushMetaDatabase()).transaction('trace', 'readwrite');
+    await Promise.all([...keys.map((key) => transaction.store.delete(key)), transaction.done]);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,112 @@
+import type { WebPushClient } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { WebPushController } from './web-push-controller';
+
+const never = () => new Promise<never>(() => {});
+const workers = Object.assign(new EventTarget(), { getRegistration: vi.fn() });
+const pushManager = { getSubscription: vi.fn(), subscribe: vi.fn() };
+const browserSubscription = {
+  options: {},
+  toJSON: () => ({ endpoint: 'https://push.example/1', keys: { p256dh: 'p', auth: 'a' } }),
+  unsubscribe: vi.fn(),
+};
+const record = { id: 'record', enabled: true, invalidatedAt: null };
+const api = {
+  getConfig: async () => ({ enabled: true, publicKey: 'key' }),
+  getCurrent: vi.fn(),
+  register: vi.fn(),
+  remove: vi.fn(),
+};
+const client = api as unknown as WebPushClient;
+
+let controller: WebPushController;
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  localStorage.clear();
+  vi.stubGlobal('isSecureContext', true);
+  vi.stubGlobal('Notification', { permission: 'granted' });
+  vi.stubGlobal('PushManager', {});
+  Object.defineProperty(navigator, 'serviceWorker', { value: workers, configurable: true });
+  Object.defineProperty(navigator, 'locks', {
+    value: { request: async (_: string, work: () => unknown) => work() },
+    configurable: true,
+  });
+  workers.getRegistration.mockResolvedValue({ active: {}, pushManager });
+  pushManager.getSubscription.mockResolvedValue(null);
+  pushManager.subscribe.mockResolvedValue(browserSubscription);
+  browserSubscription.unsubscribe.mockResolvedValue(true);
+  api.getCurrent.mockResolvedValue({ subscription: null });
+  api.register.mockResolvedValue({ subscription: record });
+  controller = new WebPushController();
+  controller.start();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it('gives up on a push service that does not respond', async () => {
+  vi.useFakeTimers();
+  pushManager.subscribe.mockImplementation(never);
+  const enabling = controller.enable(client);
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(controller.state.getState().pending).toBe(true);
+  await vi.advanceTimersByTimeAsync(2_000);
+  await enabling;
+  expect(controller.state.getState()).toMatchObject({
+    pending: false,
+    error: 'Не удалось включить уведомления.',
+  });
+});
+
+it('does not let a slow check undo what was done meanwhile', async () => {
+  let respond = (_: unknown) => {};
+  let register = (_: unknown) => {};
+  api.register.mockReturnValue(new Promise((resolve) => (register = resolve)));
+  api.getCurrent.mockReturnValue(new Promise((resolve) => (respond = resolve)));
+  const enabling = controller.enable(client);
+  const refreshing = controller.refresh(client);
+  await vi.waitFor(() => expect(api.register).toHaveBeenCalled());
+  register({ subscription: record });
+  await enabling;
+  expect(controller.state.getState()).toMatchObject({ verification: 'active', pending: true });
+  respond({ subscription: null });
+  await refreshing;
+  expect(controller.state.getState()).toMatchObject({ verification: 'active', pending: false });
+});
+
+it('takes the subscription away from a browser whose session has ended', async () => {
+  await controller.enable(client);
+  pushManager.getSubscription.mockResolvedValue(browserSubscription);
+  api.getCurrent.mockResolvedValue({ subscription: record });
+  await controller.refresh(client);
+  expect(controller.state.getState().verification).toBe('active');
+  api.getCurrent.mockResolvedValue({ subscription: null });
+  await controller.refresh(client);
+  expect(browserSubscription.unsubscribe).toHaveBeenCalled();
+  expect(controller.state.getState()).toMatchObject({ verification: 'inactive', browserSubscribed: false });
+});
+
+it('refuses the sign-out only when neither the browser nor the service can be told', async () => {
+  await controller.enable(client);
+  pushManager.getSubscription.mockResolvedValue(browserSubscription);
+  api.remove.mockRejectedValue(new Error('offline'));
+  browserSubscription.unsubscribe.mockResolvedValueOnce(false);
+  await expect(controller.unbind(client)).rejects.toThrow('Не удалось безопасно отключить');
+  await controller.unbind(client);
+  expect(controller.state.getState().verification).toBe('inactive');
+});
+
+it('follows a click again at once after a failure, but not twice', async () => {
+  const listener = vi.fn();
+  controller.intents.onTarget(listener);
+  const message = { type: 'NADRI_NOTIFICATION_NAVIGATE', intentId: 'intent', target: { kind: 'settings' } };
+  const click = () => workers.dispatchEvent(new MessageEvent('message', { data: message }));
+  click();
+  click();
+  expect(listener).toHaveBeenCalledTimes(1);
+  controller.intents.releaseTarget(listener.mock.calls[0]![0]);
+  click();
+  expect(listener).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,276 @@
+import type { WebPushClient, WebPushPreferences, WebPushSubscription } from '@nadri/api-client';
+import { b64 } from '@nadri/shared/e2ee/encoding';
+import { createStore } from 'zustand/vanilla';
+import { within } from '../../../core/time-limit';
+import { UserError } from '../../../core/user-error';
+import { actionErrorMessage } from '../../../core/user-error-message';
+import { PushIntents } from './push-intents';
+import { PushTrace } from './push-trace';
+import {
+  forgetRegistration,
+  installationId,
+  isRegistrationCurrent,
+  rememberRegistration,
+  wasRegistered,
+  wasRegisteredWithKey,
+} from './registration-receipt';
+import { closeNotifications, closeReadNotifications } from './shown-notifications';
+
+export interface WebPushState {
+  readonly supported: boolean;
+  readonly permission: NotificationPermission | 'unsupported';
+  /** The service's record of this browser. */
+  readonly subscription: WebPushSubscription | null;
+  readonly browserSubscribed: boolean;
+  /**
+   * "active": the service's record is about this browser's subscription; "unverified": it may be about another one;
+   * "unavailable": the check has failed.
+   */
+  readonly verification: 'unchecked' | 'active' | 'unverified' | 'inactive' | 'unavailable';
+  readonly pending: boolean;
+  readonly error: string | null;
+}
+
+/** The browser asks a service of its maker, which may never respond. */
+const PUSH_SERVICE_LIMIT_MS = 30_000;
+
+const OFF = { subscription: null, browserSubscribed: false, verification: 'inactive' } as const;
+
+export const isPushDeliverable = ({ permission, browserSubscribed, subscription }: WebPushState): boolean =>
+  permission === 'granted' && browserSubscribed && !!subscription?.enabled && !subscription.invalidatedAt;
+
+export const isPushVerified = (state: WebPushState): boolean =>
+  state.verification === 'active' && isPushDeliverable(state);
+
+/** Notifications of this installation that come from the service, also while no page is open. */
+export class WebPushController {
+  readonly state = createStore<WebPushState>(() => ({
+    supported: false,
+    permission: 'unsupported',
+    subscription: null,
+    browserSubscribed: false,
+    verification: 'unchecked',
+    pending: false,
+    error: null,
+  }));
+  readonly trace = new PushTrace(installationId);
+  readonly intents = new PushIntents(installationId, this.trace);
+  private cryptoBinding: ((installationId: string) => Promise<unknown>) | null = null;
+  private running = 0;
+  /** Rises whenever a result that is still to come may be out of date. */
+  private changes = 0;
+
+  get installationId(): string {
+    return installationId();
+  }
+
+  start(): void {
+    const supported =
+      isSecureContext && 'Notification' in window && 'serviceWorker' in navigator && 'PushManager' in window;
+    if (!supported || this.state.getState().supported) return;
+    this.state.setState({ supported, permission: Notification.permission });
+    this.intents.start();
+  }
+
+  /** Lets the service send notifications of protected chats. Only a device that can read them may have it. */
+  setCryptoBinding(binding: ((installationId: string) => Promise<unknown>) | null): void {
+    this.cryptoBinding = binding;
+  }
+
+  private async bind(): Promise<void> {
+    await this.cryptoBinding?.(this.installationId);
+  }
+
+  private async perform(failureText: string, work: () => Promise<Partial<WebPushState>>): Promise<void> {
+    this.changes += 1;
+    this.begin();
+    const change = await work().catch((error) => ({ error: actionErrorMessage(error, failureText) }));
+    this.changes += 1;
+    this.finish(change);
+  }
+
+  private begin(): void {
+    this.running += 1;
+    this.state.setState({ pending: true, error: null });
+  }
+
+  private finish(change: Partial<WebPushState>): void {
+    this.running -= 1;
+    this.state.setState({ permission: Notification.permission, ...change, pending: this.running > 0 });
+  }
+
+  /** The same for a browser that was registered once. Others need not ask. */
+  async refreshRegistered(client: WebPushClient): Promise<void> {
+    if (wasRegistered()) await this.refresh(client);
+  }
+
+  /** Finds out whether notifications reach this browser. */
+  async refresh(client: WebPushClient): Promise<void> {
+    if (!this.state.getState().supported) return;
+    const change = ++this.changes;
+    this.begin();
+    const result = await this.examine(client).catch((error) => ({
+      verification: 'unavailable' as const,
+      error: actionErrorMessage(error, 'Не удалось проверить уведомления.'),
+    }));
+    this.finish(change === this.changes ? result : {});
+  }
+
+  private async examine(client: WebPushClient): Promise<Partial<WebPushState>> {
+    const browserSubscription = await findSubscription();
+    const { subscription } = await client.getCurrent(this.installationId);
+    if (!subscription && browserSubscription && wasRegistered()) {
+      // The session that it belonged to has ended, perhaps another user's.
+      await unsubscribe(browserSubscription).catch(() => {});
+      await this.forgetNotifications();
+      forgetRegistration();
+      return OFF;
+    }
+    const isUsable =
+      Notification.permission === 'granted' && !!subscription?.enabled && !subscription.invalidatedAt;
+    let verification: WebPushState['verification'] = 'inactive';
+    if (isUsable && browserSubscription) {
+      const isCurrent = await isRegistrationCurrent(subscription.id, browserSubscription);
+      verification = isCurrent ? 'active' : 'unverified';
+    }
+    if (subscription?.enabled) await this.bind();
+    return { subscription, browserSubscribed: !!browserSubscription, verification };
+  }
+
+  async enable(client: WebPushClient): Promise<void> {
+    const { supported, pending } = this.state.getState();
+    if (!supported || pending) return;
+    await this.perform('Не удалось включить уведомления.', async () => {
+      if (Notification.permission === 'default') await Notification.requestPermission();
+      if (Notification.permission !== 'granted') return {};
+      const { enabled, publicKey } = await client.getConfig();
+      if (!enabled || !publicKey) throw new UserError('Web Push временно недоступен на сервере.');
+      const browserSubscription = await this.subscribe(publicKey);
+      const { endpoint, keys = {} } = browserSubscription.toJSON();
+      const { p256dh, auth } = keys;
+      if (!endpoint || !p256dh || !auth)
+        throw new UserError('Браузер не предоставил ключи Push subscription.');
+      const { subscription } = await client.register(this.installationId, {
+        endpoint,
+        keys: { p256dh, auth },
+      });
+      await rememberRegistration(publicKey, subscription.id, browserSubscription);
+      await this.bind();
+      return { subscription, browserSubscribed: true, verification: 'active' };
+    });
+  }
+
+  /** The browser's subscription, or a new one where the service could not use it. */
+  private async subscribe(publicKey: string): Promise<PushSubscription> {
+    const registration = await navigator.serviceWorker.getRegistration();
+    if (!registration?.active) {
+      throw new UserError('Nadri ещё готовится к уведомлениям. Повторите попытку через несколько секунд.');
+    }
+    const { pushManager } = registration;
+    const current = await within(PUSH_SERVICE_LIMIT_MS, pushManager.getSubscription());
+    const isGivenUp = !!this.state.getState().subscription?.invalidatedAt;
+    if (current && !isGivenUp && isMadeWith(current, publicKey)) return current;
+    if (current && !(await unsubscribe(current)) && (await pushManager.getSubscription()))
+      throw new UserError('Не удалось заменить старую подписку. Повторите попытку.');
+    return within(
+      PUSH_SERVICE_LIMIT_MS,
+      pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: publicKey }),
+    );
+  }
+
+  async disable(client: WebPushClient): Promise<void> {
+    if (this.state.getState().pending) return;
+    await this.perform('Не удалось отключить уведомления.', async () => {
+      await client.remove(this.installationId);
+      await findSubscription()
+        .then((subscription) => subscription && unsubscribe(subscription))
+        .catch(() => {});
+      forgetRegistration();
+      this.syncBadge(0);
+      return OFF;
+    });
+  }
+
+  /**
+   * Before a sign-out: nobody who uses the browser later may get this account's notifications. Fails when neither the
+   * browser nor the service could be told.
+   */
+  async unbind(client: WebPushClient): Promise<void> {
+    if (!this.state.getState().supported) return;
+    this.changes += 1;
+    const subscription = await findSubscription().catch(() => undefined);
+    const isRemovedHere =
+      subscription === null || (!!subscription && (await unsubscribe(subscription).catch(() => false)));
+    if (subscription !== null || wasRegistered()) {
+      await client.remove(this.installationId).catch((error) => {
+        if (isRemovedHere) return;
+        console.warn('[push] the registration remains', error);
+        throw new UserError(
+          'Не удалось безопасно отключить уведомления этой установки. Проверьте соединение и повторите выход.',
+        );
+      });
+    }
+    await this.forgetNotifications();
+    forgetRegistration();
+    this.syncBadge(0);
+    this.changes += 1;
+    this.state.setState({ ...OFF, permission: Notification.permission });
+  }
+
+  private async forgetNotifications(): Promise<void> {
+    await closeNotifications();
+    await this.intents.forget();
+  }
+
+  async updatePreferences(client: WebPushClient, preferences: Partial<WebPushPreferences>): Promise<void> {
+    const { subscription, pending } = this.state.getState();
+    if (!subscription || pending) return;
+    await this.perform('Не удалось сохранить настройки уведомлений.', async () => {
+      const changed = await client.updatePreferences(this.installationId, preferences);
+      await this.bind();
+      return changed;
+    });
+  }
+
+  async test(client: WebPushClient): Promise<void> {
+    const { subscription, pending } = this.state.getState();
+    if (!subscription || pending) return;
+    await this.perform('Не удалось отправить тестовое уведомление.', async () => {
+      await client.test(this.installationId);
+      return {};
+    });
+  }
+
+  syncBadge(count: number): void {
+    const change = count > 0 ? navigator.setAppBadge?.(count) : navigator.clearAppBadge?.();
+    change?.catch(() => {});
+  }
+
+  /** What the service should know, so that it doesn't notify of what the user sees. */
+  reportActivity(foreground: boolean, activeChatId: string | null = null) {
+    return {
+      installationId: this.installationId,
+      foreground,
+      activeChatId: foreground ? activeChatId : null,
+    };
+  }
+
+  async closeReadNotifications(chatId: string, lastReadAt: string): Promise<number> {
+    return this.state.getState().supported ? closeReadNotifications(chatId, lastReadAt) : 0;
+  }
+}
+
+/** Null when there is none. A page without a service worker has none either. */
+async function findSubscription(): Promise<PushSubscription | null> {
+  const registration = await navigator.serviceWorker.getRegistration();
+  return registration ? within(PUSH_SERVICE_LIMIT_MS, registration.pushManager.getSubscription()) : null;
+}
+
+const unsubscribe = (subscription: PushSubscription) =>
+  within(PUSH_SERVICE_LIMIT_MS, subscription.unsubscribe());
+
+function isMadeWith({ options }: PushSubscription, publicKey: string): boolean {
+  if (!options?.applicationServerKey) return wasRegisteredWithKey(publicKey);
+  const key = b64(new Uint8Array(options.applicationServerKey));
+  return key.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '') === publicKey.replace(/=+$/, '');
+}

@@ -1,0 +1,112 @@
+import type { AccountChats } from '../../chats/open-chats';
+import type { AccountPart } from '../../core/account-part';
+import type { RealtimeClient } from '../../core/realtime-client';
+import { subscribeRealtime } from '../../core/realtime-subscription';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { PushNavigationTarget } from '../../platform/browser/push/resolve-intent';
+import type { WebPushController } from '../../platform/browser/push/web-push-controller';
+import type { Links } from '../links';
+import type { Navigation } from '../window/navigation';
+
+/** Where a notified message can be: it was new a while ago. */
+const RECENT_MESSAGES = 200;
+
+interface PushNavigationServices {
+  readonly webPush: Pick<WebPushController, 'intents' | 'trace'>;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'resumeCall'>;
+  readonly protectedChats: Pick<ProtectedChats, 'recentHistory'>;
+  readonly chats: Pick<AccountChats, 'conversation'>;
+  readonly links: Pick<Links, 'openNotifiedChat'>;
+  readonly navigation: Pick<Navigation, 'state' | 'openSettings'>;
+}
+
+/** Opens what a clicked notification is about. */
+export class PushNavigation implements AccountPart {
+  constructor(private readonly services: PushNavigationServices) {}
+
+  start(): () => void {
+    const { webPush, realtime, navigation } = this.services;
+    const { intents } = webPush;
+    let isOver = false;
+    let waitingCall: PushNavigationTarget | null = null;
+    let last = Promise.resolve();
+    // One after another: the user ends up at the newest.
+    const follow = (target: PushNavigationTarget): Promise<void> => {
+      last = last.then(async () => {
+        if (target.kind === 'call' && !isOver && !realtime.connected) {
+          waitingCall = target;
+          return;
+        }
+        const isDone = !isOver && (await this.open(target).catch(() => false));
+        if (!isDone || isOver) {
+          intents.releaseTarget(target);
+          return;
+        }
+        webPush.trace.recordTrace(target, 'TARGET_CONSUMED');
+        await intents.completeTarget(target);
+      });
+      return last;
+    };
+    const stops = [
+      intents.onTarget(follow),
+      subscribeRealtime(realtime, {
+        'realtime:ready': () => {
+          const call = waitingCall;
+          waitingCall = null;
+          if (call) void follow(call);
+        },
+      }),
+    ];
+    const earlier = intents.consumeTarget();
+    if (earlier) void follow(earlier);
+    void intents.notifyBootstrapReady(navigation.state.getState().selectedChatId);
+    return () => {
+      isOver = true;
+      if (waitingCall) intents.releaseTarget(waitingCall);
+      for (const stop of stops) stop();
+    };
+  }
+
+  /** Returns false when another attempt may have more success. */
+  private async open(target: PushNavigationTarget): Promise<boolean> {
+    const { realtime, navigation } = this.services;
+    const { kind, chatId, callId } = target;
+    if (kind === 'settings') {
+      navigation.openSettings('notifications');
+      return true;
+    }
+    if (kind === 'call' && callId) {
+      const call = await realtime.resumeCall(callId).catch(() => null);
+      const callChatId = call?.chatId ?? chatId;
+      if (!call?.active && callChatId) await this.openChat({ kind: 'chat', chatId: callChatId });
+      return true;
+    }
+    return this.openChat(target);
+  }
+
+  private async openChat(target: PushNavigationTarget): Promise<boolean> {
+    const { webPush, chats, links } = this.services;
+    const { chatId } = target;
+    if (!chatId) return true;
+    webPush.trace.recordTrace(target, 'HISTORY_SNAPSHOT', { reason: 'BEFORE_PUSH_NAVIGATION' });
+    webPush.trace.recordTrace(target, 'NAVIGATION_STARTED');
+    if (!(await links.openNotifiedChat(chatId))) return false;
+    webPush.trace.recordTrace(target, 'HISTORY_SNAPSHOT', { reason: 'AFTER_PUSH_NAVIGATION' });
+    const messageId = target.messageId ?? (await this.findProtected(chatId, target.sequence));
+    if (messageId) {
+      const isFound = await chats.conversation(chatId).jumpTo(messageId);
+      const reason = isFound ? undefined : 'TARGET_UNAVAILABLE_CHAT_OPEN';
+      webPush.trace.recordTrace(target, 'MESSAGE_NAVIGATION_APPLIED', { reason });
+    }
+    return true;
+  }
+
+  /** The service knows a protected message by its place only. */
+  private async findProtected(chatId: string, sequence: number | undefined): Promise<string | undefined> {
+    if (!sequence) return undefined;
+    const messages = await this.services.protectedChats
+      .recentHistory(chatId, RECENT_MESSAGES)
+      .catch(() => []);
+    return messages.find((message) => message.sequence === sequence && !message.deletedAt)?.messageId;
+  }
+}

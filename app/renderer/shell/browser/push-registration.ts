@@ -1,0 +1,48 @@
+import type { WebPushClient } from '@nadri/api-client';
+import type { AccountPart } from '../../core/account-part';
+import type { RealtimeClient } from '../../core/realtime-client';
+import { subscribeRealtime } from '../../core/realtime-subscription';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { WebPushController } from '../../platform/browser/push/web-push-controller';
+import type { DeviceTrust } from '../../security/device-trust';
+
+interface PushRegistrationServices {
+  readonly userId: string;
+  readonly webPush: WebPushController;
+  readonly webPushApi: WebPushClient;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
+  readonly protectedChats: Pick<ProtectedChats, 'bindPushInstallation'>;
+  readonly trust: Pick<DeviceTrust, 'state'>;
+}
+
+/** Keeps the browser's notifications those of this account, and closes them when their messages have been read. */
+export class PushRegistration implements AccountPart {
+  constructor(private readonly services: PushRegistrationServices) {}
+
+  start(): () => void {
+    const { userId, webPush, webPushApi, realtime, protectedChats, trust } = this.services;
+    const bind = (installationId: string) => protectedChats.bindPushInstallation(installationId);
+    const followTrust = (isTrusted: boolean) => {
+      webPush.setCryptoBinding(isTrusted ? bind : null);
+      if (isTrusted) void webPush.refreshRegistered(webPushApi);
+    };
+    const stops = [
+      subscribeRealtime(realtime, {
+        'chat:read': (event) => {
+          if (event.userId === userId) void webPush.closeReadNotifications(event.chatId, event.lastReadAt);
+        },
+      }),
+      trust.state.subscribe(({ deviceTrusted }, before) => {
+        if (deviceTrusted !== before.deviceTrusted) followTrust(deviceTrusted);
+      }),
+    ];
+    webPush.trace.setTraceClient(webPushApi);
+    // What is still shown may be for the one who was signed in before.
+    void webPush.refreshRegistered(webPushApi);
+    return () => {
+      for (const stop of stops) stop();
+      webPush.setCryptoBinding(null);
+      webPush.trace.setTraceClient(null);
+    };
+  }
+}

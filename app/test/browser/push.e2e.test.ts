@@ -1,0 +1,159 @@
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { keepRecoverySet, logIn, signOut, workspaceMenu } from '../support/application';
+import { BrowserProfile } from './browser';
+import { PushService } from './push-service';
+
+let pushes: PushService;
+let service: LocalService;
+let profile: BrowserProfile;
+let context: BrowserContext;
+let anna: TestClient;
+let boris: TestClient;
+
+beforeEach(async () => {
+  pushes = new PushService();
+  service = await startTestService({
+    webFolder: join(import.meta.dirname, '../../dist/web'),
+    pushSender: pushes.send,
+  });
+  profile = new BrowserProfile([], true);
+  context = await profile.open();
+  await pushes.join(context, service.origin);
+  anna = await TestClient.register(service.origin, 'Анна');
+  boris = await TestClient.register(service.origin, 'Борис');
+});
+afterEach(async () => {
+  await profile.remove();
+  await service.close();
+});
+
+/** What the system shows. */
+const shown = (page: Page) =>
+  page.evaluate(async () => {
+    const registration = await navigator.serviceWorker.getRegistration();
+    return ((await registration?.getNotifications()) ?? []).map(({ title, body }) => `${title}: ${body}`);
+  });
+
+/** Opens the application, signs in and turns notifications on. */
+async function enable(client: TestClient): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(service.origin);
+  await logIn(page, client.email, PASSWORD);
+  await keepRecoverySet(page);
+  await page.evaluate(() => navigator.serviceWorker.ready);
+  await workspaceMenu(page).click();
+  await page.getByRole('menuitem', { name: 'Настройки' }).click();
+  await page.getByRole('button', { name: 'Уведомления' }).click();
+  await page.getByRole('button', { name: 'Включить уведомления' }).click();
+  await page.getByText('Уведомления включены').waitFor();
+  return page;
+}
+
+/** As if the user clicked the notification. The page is not brought to the front, which takes a real click. */
+const click = () =>
+  expect
+    .poll(() =>
+      context.serviceWorkers()[0]!.evaluate(`(async () => {
+        const [notification] = await registration.getNotifications();
+        return !!notification && dispatchEvent(new NotificationEvent('notificationclick', { notification }));
+      })()`),
+    )
+    .toBe(true);
+
+it('shows a message, leads to it and is withdrawn when the message is read elsewhere', async () => {
+  const createGroup = async (title: string) =>
+    (await boris.post('/chats/group', { title, participantIds: [anna.id] })).body.chatId as string;
+  const [trip, notes] = [await createGroup('Поход'), await createGroup('Заметки')];
+  const page = await enable(anna);
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: /^Заметки/ }).click();
+  await page.getByRole('heading', { name: 'Заметки' }).waitFor();
+
+  await boris.post(`/chats/${notes}/messages`, { text: 'уже видно' });
+  await page.getByText('уже видно').last().waitFor();
+  await boris.post(`/chats/${trip}/messages`, { text: 'выходим в шесть' });
+  await expect.poll(() => shown(page)).toEqual(['Nadri: Новое сообщение']);
+  await click();
+  await page.getByRole('heading', { name: 'Поход' }).waitFor();
+  expect(await shown(page)).toEqual([]);
+
+  await boris.post(`/chats/${notes}/messages`, { text: 'ещё одно' });
+  await expect.poll(() => shown(page)).toHaveLength(1);
+  expect(await page.getByRole('heading', { name: 'Поход' }).count()).toBe(1);
+  await anna.patch(`/chats/${notes}/read`, {});
+  await expect.poll(() => shown(page)).toEqual([]);
+});
+
+it('opens what was clicked while no page was open, and is silent after the sign-out', async () => {
+  const group = { title: 'Поход', participantIds: [anna.id] };
+  const { chatId } = (await boris.post('/chats/group', group)).body;
+  const write = () => boris.post(`/chats/${chatId}/messages`, { text: 'выходим в шесть' });
+  await anna.post('/chats/group', { title: 'Заметки', participantIds: [] });
+  let page = await enable(anna);
+  await page.close();
+  await write();
+  await click();
+  page = await context.newPage();
+  await page.goto(service.origin);
+  await page.getByRole('heading', { name: 'Поход' }).waitFor();
+  // The service keeps the trace of the click up to its end.
+  const traced = () =>
+    service.service.database.get("SELECT 1 FROM pushTraces WHERE event LIKE '%TARGET_ACK_RESULT%'");
+  await expect.poll(traced).toBeTruthy();
+
+  await page.evaluate(() => {
+    const target = JSON.stringify({ kind: 'settings', intentId: crypto.randomUUID() });
+    location.assign(`/?pushTarget=${encodeURIComponent(target)}`);
+  });
+  await page.getByRole('button', { name: 'Проверить уведомления' }).click();
+  await expect.poll(() => shown(page)).toEqual(['Nadri: Уведомления работают.']);
+  await page.keyboard.press('Escape');
+  await signOut(page);
+  await page.getByLabel('Электронная почта').waitFor();
+  expect(await shown(page)).toEqual([]);
+  const { sent } = pushes;
+  await write();
+  expect(pushes.sent).toBe(sent);
+});
+
+it('keeps nothing for whoever uses the browser next, however the session ended', async () => {
+  const group = { title: 'Поход', participantIds: [anna.id] };
+  const { chatId } = (await boris.post('/chats/group', group)).body;
+  const write = () => boris.post(`/chats/${chatId}/messages`, { text: 'секрет' });
+  const records = () =>
+    page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          const opening = indexedDB.open('nadri-push-meta');
+          opening.onsuccess = () => {
+            const { result } = opening;
+            const count = result.transaction('notifications').objectStore('notifications').count();
+            count.onsuccess = () => {
+              result.close();
+              resolve(count.result);
+            };
+          };
+        }),
+    );
+  const page = await enable(anna);
+  await page.goto('about:blank');
+  await write();
+  await page.goto(`${service.origin}/manifest.webmanifest`);
+  await expect.poll(() => shown(page)).toHaveLength(1);
+
+  // A lost laptop: the account signs out everywhere from another device.
+  await anna.post('/auth/logout-all');
+  const sent = pushes.sent;
+  await write();
+  expect(pushes.sent).toBe(sent);
+  await page.goto(service.origin);
+  await logIn(page, boris.email, PASSWORD);
+  await keepRecoverySet(page);
+  await expect.poll(() => shown(page)).toEqual([]);
+  await expect.poll(records).toBe(0);
+});
