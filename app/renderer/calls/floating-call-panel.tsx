@@ -68,7 +68,7 @@ function Panel({ controller, onExpand, host }: FloatingCallPanelProps & { host: 
   const isRinging = useStore(controller.state, ({ status }) => status === 'incoming');
   const [areCornersOpen, setCornersOpen] = useState(false);
   const hintId = useId();
-  const { moveTo, suppressesClick, cancelDrag, dragging } = usePanelPosition(panel, host);
+  const { moveTo, suppressesClick, cancelDrag, dragging } = usePanelPosition(panel, host, isRinging);
 
   const moveByKey = (event: KeyboardEvent) => {
     const arrow = ARROWS[event.key];
@@ -189,7 +189,7 @@ interface Drag {
 type Move = (position: Position, bounds: ReturnType<typeof panelBounds>) => Position;
 
 /** Moves the panel without rendering it again. Only the user's own moves are stored. */
-function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Element) {
+function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Element, isRinging: boolean) {
   const position = useRef<Position | null>(null);
   const drag = useRef<Drag | null>(null);
   const isClickSuppressed = useRef(false);
@@ -198,7 +198,10 @@ function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Elem
     const element = panel.current;
     if (!element) return;
     const bounds = panelBounds(element);
-    const corner = { x: bounds.right, y: Math.max(bounds.top, bounds.bottom - 80) };
+    // A ringing one lies over a meeting, whose buttons are below and at the right.
+    const corner = isRinging
+      ? { x: bounds.left, y: bounds.top + 80 }
+      : { x: bounds.right, y: Math.max(bounds.top, bounds.bottom - 80) };
     const next = clampPosition(move(position.current ?? readCallPanelPosition() ?? corner, bounds), bounds);
     position.current = next;
     element.dataset['half'] = next.y < innerHeight / 2 ? 'upper' : 'lower';
