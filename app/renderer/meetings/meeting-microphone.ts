@@ -1,6 +1,6 @@
+import type { LocalAudioTrack } from 'livekit-client';
 import { getAudioSettings, updateAudioSettings } from '../audio/audio-settings';
 import { LiveMicrophone } from '../audio/live/live-microphone';
-import { type PublishedMicrophone, replacePublishedTrack } from '../audio/live/published-microphone';
 import { MicrophonePostponedError } from '../audio/microphone';
 import { UserError } from '../core/user-error';
 
@@ -16,14 +16,14 @@ interface MicrophoneReports {
 /** The user's microphone: first only tested, then sent to the meeting. */
 export class MeetingMicrophone {
   /** To the room. Settles when the room has the microphone; until then it can't get another track. */
-  publication: Promise<PublishedMicrophone> | null = null;
+  publication: Promise<Pick<LocalAudioTrack, 'replaceTrack'>> | null = null;
   private settings = getAudioSettings();
   private readonly live: LiveMicrophone;
 
   constructor(private readonly reports: MicrophoneReports) {
     this.live = new LiveMicrophone({
       replaceTrack: async (track) => {
-        if (this.publication) await replacePublishedTrack(await this.publication, track);
+        await (await this.publication)?.replaceTrack(track, true);
       },
       onSuppression: (suppression) => {
         if (suppression?.metrics) return;

@@ -12,10 +12,16 @@ const chain = (isLive: boolean) => ({
   isSuppressing: false,
   fallbackReason: null,
   track: { isLive },
-  setEnabled() {},
+  isEnabled: false,
+  setEnabled(isEnabled: boolean) {
+    this.isEnabled = isEnabled;
+  },
   setThreshold() {},
   close: vi.fn(async () => {}),
 });
+
+const started = (replaceTrack: (track: unknown) => Promise<void>) =>
+  new LiveMicrophone({ replaceTrack, onSuppression() {}, onMessage() {}, onFailure() {} });
 
 it('opens another microphone when the first one was unplugged before it was ready', async () => {
   vi.stubGlobal('navigator', { mediaDevices: new EventTarget() });
@@ -23,15 +29,24 @@ it('opens another microphone when the first one was unplugged before it was read
   const open = vi.spyOn(MicrophoneChain, 'open');
   for (const one of chains) open.mockResolvedValueOnce(one as unknown as MicrophoneChain);
   const sent: unknown[] = [];
-  const microphone = new LiveMicrophone({
-    replaceTrack: async (track) => void sent.push(track),
-    onSuppression() {},
-    onMessage() {},
-    onFailure() {},
-  });
+  const microphone = started(async (track) => void sent.push(track));
   await microphone.open();
   await vi.waitFor(() => expect(sent).toEqual([{ isLive: false }, { isLive: true }]));
   expect(chains[0]?.close).toHaveBeenCalled();
   microphone.close();
   expect(chains[1]?.close).toHaveBeenCalled();
+});
+
+it('silences a microphone that is just being sent', async () => {
+  vi.stubGlobal('navigator', { mediaDevices: new EventTarget() });
+  const next = chain(true);
+  vi.spyOn(MicrophoneChain, 'open').mockResolvedValueOnce(next as unknown as MicrophoneChain);
+  const microphone = started(async () => {
+    expect(next.isEnabled).toBe(true);
+    microphone.setEnabled(false);
+    expect(next.isEnabled).toBe(false);
+  });
+  microphone.setEnabled(true);
+  await microphone.open();
+  microphone.close();
 });

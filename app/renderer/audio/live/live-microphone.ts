@@ -83,6 +83,7 @@ export class LiveMicrophone {
   setEnabled(enabled: boolean): void {
     this.isEnabled = enabled;
     this.chain?.setEnabled(enabled);
+    this.nextChain?.setEnabled(enabled);
   }
 
   close(): void {
@@ -133,8 +134,6 @@ export class LiveMicrophone {
     }
     if (this.isClosed) return chain.close();
     this.chain = chain;
-    // It may have changed while the track was replaced.
-    chain.setEnabled(this.isEnabled);
     chain.setThreshold(getAudioSettings().microphoneSensitivityDbfs);
     void previous?.close();
     // It may have been unplugged while its processing was loading.

@@ -1,6 +1,5 @@
 import { LocalAudioTrack, type LocalParticipant, Track } from 'livekit-client';
 import { LiveMicrophone } from '../../audio/live/live-microphone';
-import { replacePublishedTrack } from '../../audio/live/published-microphone';
 import { isDeviceUnavailableError } from '../../audio/microphone';
 
 interface VoiceMicrophoneReports {
@@ -70,7 +69,10 @@ export class VoiceMicrophone {
   }
 
   private async publish(track: MediaStreamTrack): Promise<void> {
-    if (this.published) return replacePublishedTrack(this.published, track);
+    if (this.published) {
+      await this.published.replaceTrack(track, true);
+      return;
+    }
     const published = new LocalAudioTrack(track, undefined, true);
     // A track that is published open is heard until the first mute has arrived.
     await published.mute();
