@@ -88,6 +88,19 @@ it('lets people in a channel hear each other, but never anybody who is muted', a
   await expectSound(anna);
 });
 
+it('forgets who was speaking when they left', async () => {
+  const row = anna.getByRole('listitem').filter({ hasText: /^Борис/ });
+  await row.and(anna.locator('[data-speaking]')).waitFor();
+  await leaveButton(boris, 'станки').click();
+  await row.waitFor({ state: 'detached' });
+  await enter(boris, 'станки');
+  await boris.getByRole('button', { name: 'Выключить микрофон' }).click();
+  await expectSilence(anna);
+  expect(await row.getAttribute('data-speaking')).toBeNull();
+  await boris.getByRole('button', { name: 'Включить микрофон' }).click();
+  await expectSound(anna);
+});
+
 it('brings the voices back after the sockets, the media or the whole service were lost', async () => {
   for (const what of ['cut-connections', 'cut-media']) {
     await fetch(`${service.origin}/faults/${what}`, { method: 'POST' });

@@ -214,7 +214,10 @@ export class VoiceRoom {
         }),
       )
       .on(RoomEvent.ActiveSpeakersChanged, (speakers) => this.hear(speakers))
+      // The client keeps them among the speakers.
+      .on(RoomEvent.ParticipantDisconnected, () => this.hear(room.activeSpeakers))
       .on(RoomEvent.Reconnecting, () => {
+        this.hear([]);
         this.announcesScreens = false;
         this.reports.reconnect('started');
         around.interrupted();
@@ -226,6 +229,7 @@ export class VoiceRoom {
       })
       .on(RoomEvent.Disconnected, (reason) => {
         if (reason === DisconnectReason.CLIENT_INITIATED) return;
+        this.hear([]);
         this.reports.reconnect('disconnected');
         around.lost(
           reason === DisconnectReason.PARTICIPANT_REMOVED || reason === DisconnectReason.ROOM_DELETED,
@@ -305,7 +309,9 @@ export class VoiceRoom {
   }
 
   private hear(speakers: readonly Participant[]): void {
-    const levels = new Map(speakers.map((one) => [participantUserId(one), one.audioLevel]));
+    const { remoteParticipants } = this.room;
+    const present = speakers.filter((one) => one.isLocal || remoteParticipants.has(one.identity));
+    const levels = new Map(present.map((one) => [participantUserId(one), one.audioLevel]));
     for (const userId of levels.keys()) if (!this.speakers.includes(userId)) this.voices.speaks(userId);
     this.speakers = [...levels.keys()];
     this.around.setSpeakers(levels);
