@@ -70,9 +70,9 @@ export class AccountVoice implements AccountPart {
   }
 
   private playCue(presence: VoiceChannelPresence): void {
-    const { desired } = this.session.state.getState();
-    if (desired.kind !== 'joined') this.tracker.reset();
-    else if (desired.channelId === presence.channelId) this.compare(presence);
+    const { channelId } = this.session;
+    if (!channelId) this.tracker.reset();
+    else if (channelId === presence.channelId) this.compare(presence);
   }
 
   private compare(presence: VoiceChannelPresence): void {

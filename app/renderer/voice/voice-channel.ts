@@ -69,7 +69,7 @@ export interface VoiceChannel {
   setGameMode(gameMode: boolean): void;
   setCameraEnabled(enabled: boolean): Promise<void>;
   setScreenShareEnabled(enabled: boolean, request?: ScreenShareRequest): Promise<void>;
-  /** Resolves once the stream is in `videoStreams`. */
+  /** For somebody in the user's channel. Resolves once the stream is in `videoStreams`. */
   watchScreenShare(channelId: string, userId: string): Promise<void>;
   setParticipantVolume(userId: string, volume: number): void;
   setParticipantMuted(userId: string, muted: boolean): void;

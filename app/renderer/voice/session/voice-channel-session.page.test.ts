@@ -236,7 +236,9 @@ test('a move does not bring back who has just left', async () => {
   await session.connect('workshop');
   await session.move('store');
   expect(state().connection?.channelId).toBe('store');
+  const moving = session.move('workshop');
   await session.disconnect();
+  await expect(moving).rejects.toThrow('Пользователь уже вышел из голосового канала');
   around.done();
   await expect(session.move('workshop')).rejects.toThrow();
   expect(around.done()).toEqual([]);

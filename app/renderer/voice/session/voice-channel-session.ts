@@ -100,6 +100,11 @@ export class VoiceChannelSession implements VoiceChannel {
     return !this.stay && this.status === 'idle';
   }
 
+  /** Also while the user is still joining it. */
+  get channelId(): string | null {
+    return this.stay?.channelId ?? null;
+  }
+
   get voiceSessionId(): string | null {
     return this.stay?.voiceSessionId ?? null;
   }
@@ -135,8 +140,11 @@ export class VoiceChannelSession implements VoiceChannel {
 
   /** A moderator has moved the user; the service knows that they leave their channel. */
   async move(channelId: string): Promise<void> {
-    if (!this.stay) throw new UserError('Пользователь уже вышел из голосового канала');
-    if (this.stay.channelId !== channelId) await this.enter(channelId, []);
+    if (this.stay && this.stay.channelId !== channelId) await this.enter(channelId, []);
+    // They may have left before or meanwhile.
+    if (this.stay?.channelId !== channelId) {
+      throw new UserError('Пользователь уже вышел из голосового канала');
+    }
   }
 
   private enter(channelId: string, otherVoiceSessionIds: readonly string[]): Promise<void> {
@@ -253,6 +261,7 @@ export class VoiceChannelSession implements VoiceChannel {
     stay.isListening = access.canPublish === false;
     stay.record({ event_name: 'media_connection_started' });
     stay.room?.close();
+    stay.room = null;
     this.state.setState({ ...withoutMedia, ...rightsOf(access) });
     const room = await this.services.openRoom(this.surroundingsOf(stay));
     if (stay.isOver) {
@@ -456,18 +465,11 @@ export class VoiceChannelSession implements VoiceChannel {
 
   async watchScreenShare(channelId: string, userId: string): Promise<void> {
     const { stay } = this;
-    const { activeScreenShareUserIds } = await this.services.communitiesApi.getVoiceAccess(channelId, {
-      voiceSessionId: stay?.voiceSessionId ?? crypto.randomUUID(),
-    });
+    if (stay?.channelId !== channelId) throw new UserError('Сначала подключитесь к голосовому каналу');
+    const { activeScreenShareUserIds } = await this.access(stay);
     if (activeScreenShareUserIds?.includes(userId) === false) throw new UserError(SHARE_IS_OVER);
-    if (this.stay?.channelId !== channelId) await this.connect(channelId);
-    await this.waitForScreen(userId);
-  }
-
-  private async waitForScreen(userId: string): Promise<void> {
-    const { stay } = this;
     for (const end = Date.now() + STREAM_LIMIT_MS; ; ) {
-      if (!stay || stay.isOver) throw new UserError('Не удалось открыть трансляцию');
+      if (stay.isOver) throw new UserError('Не удалось открыть трансляцию');
       const { videoStreams } = this.state.getState();
       if (videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId)) return;
       if (Date.now() > end) throw new UserError(SHARE_IS_OVER);
