@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
 import type { PlatformAdapter } from '../platform/platform';
 import { MeetingHttpError } from './meeting-request';
 import { MeetingRoom } from './meeting-room';
@@ -12,6 +13,7 @@ class FakeVisit {
   static all: FakeVisit[] = [];
   isClosed = false;
   hand = never;
+  readonly state = createStore(() => ({ cameraOn: true }));
 
   constructor(readonly services: MeetingVisitServices) {
     FakeVisit.all.push(this);
@@ -21,6 +23,7 @@ class FakeVisit {
     return this.services.access.leaveToken;
   }
   async connect() {}
+  stopCamera = () => this.state.setState({ cameraOn: false });
   toggleHand = () => this.hand();
   close() {
     this.isClosed = true;
@@ -78,11 +81,13 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('leaving waits for no action and no answer, and one can join again at once', async () => {
+test('leaving and switching the camera off wait for no action and no answer, and one can join again at once', async () => {
   const { room } = world;
   await room.joinMeeting();
   void room.toggleHand();
   expect(world.state.busy).toBe(true);
+  room.toggleCamera();
+  expect(FakeVisit.all[0]?.state.getState().cameraOn).toBe(false);
   room.leave();
   expect(world.state).toMatchObject({ visit: null, busy: false, statusText: 'Вы вышли из встречи' });
   expect(world.left).toEqual(['token 1']);

@@ -139,13 +139,16 @@ export class MeetingRoom {
     try {
       const { expiresAt } = await this.client.status(link);
       if (signal.aborted) return;
-      this.set({ expiresAt, ...(isFirst && { statusText: 'Встреча открыта', errorText: '' }) });
+      this.set({
+        expiresAt,
+        ...(isFirst && !this.visit && { statusText: 'Встреча открыта', errorText: '' }),
+      });
     } catch (error) {
       if (signal.aborted) return;
       const status = statusOf(error);
       if (status === 410) this.end('Встреча завершена');
       else if (status === 404 && !this.visit) this.stopFollowing({ unavailable: true });
-      else if (isFirst) this.set({ errorText: textOf(error) });
+      else if (isFirst && !this.visit) this.set({ errorText: textOf(error) });
     }
   }
 
@@ -328,10 +331,16 @@ export class MeetingRoom {
     });
   }
 
-  readonly toggleCamera = () => this.run(async () => this.visit?.toggleCamera());
   readonly toggleHand = () => this.run(async () => this.visit?.toggleHand());
   readonly resumeAudio = () => this.run(async () => this.visit?.resumeAudio());
   readonly applyOutputDevice = () => this.run(async () => this.visit?.applyOutputDevice());
+
+  /** Switching it off takes effect at once. */
+  toggleCamera(): void {
+    const { visit } = this;
+    if (visit?.state.getState().cameraOn) visit.stopCamera();
+    else void this.run(async () => visit?.startCamera());
+  }
 
   /** Where the application has a source picker of its own, sharing begins with that. */
   toggleScreenShare(): void {
@@ -353,10 +362,10 @@ export class MeetingRoom {
     const { visit } = this;
     const { platform } = this.services;
     this.set({ panel: null });
-    void this.run(async () => {
+    void this.run(async (isWanted) => {
       try {
         await platform.selectDisplayMediaSource(sourceId, withSound);
-        await visit?.shareScreen(withSound);
+        if (isWanted()) await visit?.shareScreen(withSound);
       } finally {
         platform.selectDisplayMediaSource(null).catch(() => {});
       }

@@ -68,10 +68,11 @@ function Screen() {
 
 function MediaState({ visit }: { visit: MeetingVisit }) {
   const room = useMeetingRoom();
-  const { microphone, cameraOn, screenShareOn, screenShareAudioOn, audioBlocked } = useVisitState(
-    visit,
-    (state) => state,
-  );
+  const microphone = useVisitState(visit, (state) => state.microphone);
+  const cameraOn = useVisitState(visit, (state) => state.cameraOn);
+  const screenShareOn = useVisitState(visit, (state) => state.screenShareOn);
+  const screenShareAudioOn = useVisitState(visit, (state) => state.screenShareAudioOn);
+  const audioBlocked = useVisitState(visit, (state) => state.audioBlocked);
   const parts = [
     `Микрофон ${microphone === 'on' ? 'включён' : 'выключен'}.`,
     `Камера ${cameraOn ? 'включена' : 'выключена'}.`,

@@ -77,6 +77,11 @@ export class MeetingVisit {
   );
   private readonly unsubscribe = subscribeAudioSettings((next, previous) => {
     if (next.outputDeviceId !== previous.outputDeviceId) void this.applyOutputDevice();
+    if (next.inputDeviceId !== previous.inputDeviceId && !this.microphone) {
+      this.services.showStatus(
+        'Микрофон выбран. Нажмите «Микрофон», чтобы снова говорить без выхода из встречи.',
+      );
+    }
   });
   private microphone: MeetingMicrophone | null = null;
   private published: LocalAudioTrack | null = null;
@@ -158,7 +163,8 @@ export class MeetingVisit {
       this.dropMicrophone();
       throw error;
     }
-    if (this.microphone !== microphone) return;
+    // It may have been unplugged meanwhile.
+    if (this.microphone !== microphone) return this.unpublish(published);
     this.published = published;
     this.show({ microphone: 'on' });
     this.showPeople();
@@ -170,14 +176,15 @@ export class MeetingVisit {
     this.microphone = null;
     this.published = null;
     microphone?.close();
-    if (published && !this.isOver) {
-      this.room.localParticipant.unpublishTrack(published, false).catch(() => {});
-    }
+    if (published) this.unpublish(published);
     this.show({ microphone: 'unavailable' });
   }
 
-  async toggleCamera(): Promise<void> {
-    if (this.state.getState().cameraOn) return this.camera.stop();
+  private unpublish(track: LocalAudioTrack): void {
+    if (!this.isOver) this.room.localParticipant.unpublishTrack(track, false).catch(() => {});
+  }
+
+  async startCamera(): Promise<void> {
     try {
       await this.camera.start(() => navigator.mediaDevices.getUserMedia({ video: CAMERA }));
     } catch (cause) {
@@ -186,6 +193,10 @@ export class MeetingVisit {
         { cause },
       );
     }
+  }
+
+  stopCamera(): void {
+    this.camera.stop();
   }
 
   async shareScreen(withSound: boolean): Promise<void> {
@@ -261,9 +272,11 @@ export class MeetingVisit {
 
   private async readHands(): Promise<void> {
     const { client, link } = this.services;
+    const { raisedHands } = this.state.getState();
     try {
       const hands = await client.raisedHands(link, this.leaveToken, this.closing.signal);
-      const { raisedHands } = this.state.getState();
+      // The user has raised or lowered their own since.
+      if (this.state.getState().raisedHands !== raisedHands) return;
       const isSame = hands.size === raisedHands.size && [...hands].every((one) => raisedHands.has(one));
       if (!isSame) this.show({ raisedHands: hands });
     } catch (error) {

@@ -72,10 +72,16 @@ export function MeetingDevicePicker(props: MeetingDevicePickerProps) {
           />
         )}
       </div>
-      {!inputs.some(({ value }) => value !== DEFAULT_DEVICE) && (
+      {!hasNamed(inputs) && (
         <p className={styles.hint}>
           Если названия скрыты, нажмите «Проверить микрофон» перед входом. Выбор сохраняется для звонков и
           голоса Nadri.
+        </p>
+      )}
+      {canChooseOutput && hasNamed(inputs) && !hasNamed(outputs) && (
+        <p className={styles.hint}>
+          Сейчас доступен системный выход. Если браузер не показывает другие устройства, выберите их в
+          настройках звука системы.
         </p>
       )}
       {!canChooseOutput && (
@@ -107,6 +113,9 @@ export function MeetingDevicePicker(props: MeetingDevicePickerProps) {
     </div>
   );
 }
+
+const hasNamed = (options: readonly { value: string }[]) =>
+  options.some(({ value }) => value !== DEFAULT_DEVICE);
 
 function optionsOf(devices: readonly DeviceInfo[], kind: MediaDeviceKind, chosenId: string) {
   const standard = devices.find((device) => device.kind === kind && device.deviceId === DEFAULT_DEVICE);

@@ -11,8 +11,7 @@ import styles from './screens.module.css';
 
 export function MeetingScreen({ visit, link }: { visit: MeetingVisit; link: string }) {
   const room = useMeetingRoom();
-  const people = useVisitState(visit, (state) => state.people);
-  const raisedHands = useVisitState(visit, (state) => state.raisedHands);
+  const count = useVisitState(visit, ({ people }) => people.length);
   const isReconnecting = useVisitState(visit, (state) => state.isReconnecting);
   const [chatOpen, setChatOpen] = useState(false);
   const [unreadCount, setUnreadCount] = useState(0);
@@ -23,7 +22,7 @@ export function MeetingScreen({ visit, link }: { visit: MeetingVisit; link: stri
         <div>
           <h2>Участники встречи</h2>
           <p className={styles.connection} data-interrupted={isReconnecting || undefined}>
-            {isReconnecting ? 'Восстанавливаем соединение…' : `${people.length} в разговоре`}
+            {isReconnecting ? 'Восстанавливаем соединение…' : `${count} в разговоре`}
           </p>
         </div>
         <Tooltip text="Сведения о встрече">
@@ -34,8 +33,8 @@ export function MeetingScreen({ visit, link }: { visit: MeetingVisit; link: stri
       </header>
       <div className={styles.body}>
         <div className={styles.people}>
-          <MeetingStage people={people} raisedHands={raisedHands} />
-          {people.length === 1 && (
+          <MeetingStage visit={visit} />
+          {count === 1 && (
             <p className={styles.waiting}>Пока здесь только вы. Остальные появятся, когда подключатся.</p>
           )}
         </div>

@@ -2,18 +2,17 @@ import { AudioLines, Hand, Mic, MicOff } from 'lucide-react';
 import { memo } from 'react';
 import { UserAvatar } from '../../ui/user-avatar';
 import type { MeetingPerson } from '../meeting-people';
+import type { MeetingVisit } from '../meeting-visit';
 import styles from './meeting-stage.module.css';
 import { MeetingVideo } from './meeting-video';
+import { useVisitState } from './room-context';
 
 /** More tiles than this change nothing in the layout. */
 const LARGEST_COUNT = 7;
 
-interface MeetingStageProps {
-  people: readonly MeetingPerson[];
-  raisedHands: ReadonlySet<string>;
-}
-
-export function MeetingStage({ people, raisedHands }: MeetingStageProps) {
+export function MeetingStage({ visit }: { visit: MeetingVisit }) {
+  const people = useVisitState(visit, (state) => state.people);
+  const raisedHands = useVisitState(visit, (state) => state.raisedHands);
   const presenters = people.filter(({ screen }) => screen);
   return (
     <section

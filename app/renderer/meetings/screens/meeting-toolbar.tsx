@@ -78,8 +78,8 @@ export function MeetingToolbar({
         name="Камера"
         tip={cameraOn ? 'Выключить камеру' : 'Включить камеру'}
         aria-pressed={cameraOn}
-        aria-disabled={busy || undefined}
-        onClick={room.toggleCamera}
+        aria-disabled={(busy && !cameraOn) || undefined}
+        onClick={() => room.toggleCamera()}
       />
       <Tool
         icon={<ScreenShare />}
