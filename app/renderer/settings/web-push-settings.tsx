@@ -44,7 +44,7 @@ export function WebPushSettings({ webPush, client }: WebPushSettingsProps) {
         description={descriptionOf(state)}
         action={isPushVerified(state) && <CircleCheck size={18} aria-hidden="true" className={styles.on} />}
       >
-        <Connection state={state} webPush={webPush} client={client} />
+        {!isPushVerified(state) && <Connection state={state} webPush={webPush} client={client} />}
         {error && (
           <Notice tone="error" title="Не удалось изменить уведомления">
             {error}
@@ -113,16 +113,24 @@ function Connection({ state, webPush, client }: WebPushSettingsProps & { state: 
   }
   if (verification === 'unavailable') {
     return (
-      <Button busy={pending} onClick={() => void webPush.refresh(client)}>
-        Проверить снова
-      </Button>
+      <div className={styles.actions}>
+        <Button busy={pending} onClick={() => void webPush.refresh(client)}>
+          Проверить снова
+        </Button>
+      </div>
     );
   }
-  if (isPushVerified(state)) return null;
   return (
-    <Button look="primary" busy={pending} busyLabel="Подключаем…" onClick={() => void webPush.enable(client)}>
-      {verification === 'unverified' ? 'Подтвердить подключение' : 'Включить уведомления'}
-    </Button>
+    <div className={styles.actions}>
+      <Button
+        look="primary"
+        busy={pending}
+        busyLabel="Подключаем…"
+        onClick={() => void webPush.enable(client)}
+      >
+        {verification === 'unverified' ? 'Подтвердить подключение' : 'Включить уведомления'}
+      </Button>
+    </div>
   );
 }
 

@@ -194,7 +194,15 @@ export function openAccount(
     const { webPushApi } = services;
     const { trust } = security;
     parts.push(
-      new PushRegistration({ userId, webPush, webPushApi, realtime, protectedChats, trust }),
+      new PushRegistration({
+        userId,
+        webPush,
+        webPushApi,
+        realtime,
+        protectedChats,
+        list: chats.list,
+        trust,
+      }),
       new InstallationActivity({ webPush, webPushApi, realtime, list: chats.list, navigation }),
       new PushNavigation({ webPush, realtime, protectedChats, chats, links, navigation }),
     );

@@ -50,6 +50,10 @@ async function enable(client: TestClient): Promise<Page> {
   await page.getByRole('button', { name: 'Уведомления' }).click();
   await page.getByRole('button', { name: 'Включить уведомления' }).click();
   await page.getByText('Уведомления включены').waitFor();
+  // Else it would hear of no protected message.
+  const isBound = () =>
+    service.service.database.get('SELECT 1 FROM cryptoDevices WHERE pushInstallationId IS NOT NULL');
+  await expect.poll(isBound).toBeTruthy();
   return page;
 }
 

@@ -34,8 +34,8 @@ export class InstallationActivity implements AccountPart {
     const report = (isForeground = document.visibilityState === 'visible' && document.hasFocus()) => {
       const chatId = shownChatOf(navigation.state.getState());
       realtime.reportInstallationActivity(webPush.reportActivity(isForeground, chatId));
-      // They may have been read elsewhere while this page could not hear of it.
-      if (isForeground && chatId) void webPush.closeReadNotifications(chatId, new Date().toISOString());
+      if (isForeground && chatId)
+        void webPush.closeReadNotifications(new Map([[chatId, new Date().toISOString()]]));
     };
     const reportNow = () => report();
     const end = new AbortController();

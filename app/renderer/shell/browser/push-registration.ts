@@ -1,4 +1,5 @@
-import type { WebPushClient } from '@nadri/api-client';
+import type { Chat, WebPushClient } from '@nadri/api-client';
+import type { AccountChatList } from '../../chats/list/account-chat-list';
 import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
@@ -12,6 +13,7 @@ interface PushRegistrationServices {
   readonly webPushApi: WebPushClient;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly protectedChats: Pick<ProtectedChats, 'bindPushInstallation'>;
+  readonly list: Pick<AccountChatList, 'state'>;
   readonly trust: Pick<DeviceTrust, 'state'>;
 }
 
@@ -20,7 +22,7 @@ export class PushRegistration implements AccountPart {
   constructor(private readonly services: PushRegistrationServices) {}
 
   start(): () => void {
-    const { userId, webPush, webPushApi, realtime, protectedChats, trust } = this.services;
+    const { userId, webPush, webPushApi, realtime, protectedChats, list, trust } = this.services;
     const bind = (installationId: string) => protectedChats.bindPushInstallation(installationId);
     const followTrust = (isTrusted: boolean) => {
       webPush.setCryptoBinding(isTrusted ? bind : null);
@@ -29,8 +31,12 @@ export class PushRegistration implements AccountPart {
     const stops = [
       subscribeRealtime(realtime, {
         'chat:read': (event) => {
-          if (event.userId === userId) void webPush.closeReadNotifications(event.chatId, event.lastReadAt);
+          if (event.userId === userId)
+            void webPush.closeReadNotifications(new Map([[event.chatId, event.lastReadAt]]));
         },
+      }),
+      list.state.subscribe(({ chats }, before) => {
+        if (chats !== before.chats) void webPush.closeReadNotifications(newlyRead(chats, before.chats));
       }),
       trust.state.subscribe(({ deviceTrusted }, before) => {
         if (deviceTrusted !== before.deviceTrusted) followTrust(deviceTrusted);
@@ -45,4 +51,14 @@ export class PushRegistration implements AccountPart {
       webPush.trace.setTraceClient(null);
     };
   }
+}
+
+/** Chats that were read elsewhere while this page could not hear of it. */
+function newlyRead(chats: readonly Chat[], before: readonly Chat[]): Map<string, string> {
+  const wereRead = new Set(before.filter(({ unreadCount }) => unreadCount === 0).map(({ id }) => id));
+  return new Map(
+    chats.flatMap(({ id, unreadCount, lastMessageAt }) =>
+      unreadCount === 0 && lastMessageAt && !wereRead.has(id) ? [[id, lastMessageAt]] : [],
+    ),
+  );
 }

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { SECOND } from '../core/time';
 import type { LocalService } from '../index';
 import { startTestService, TestClient } from '../testing/client';
+import { CryptoDevice, protectDirectChat } from '../testing/crypto-device';
 
 const PATH = '/web-push/subscriptions/installation-1';
 const ENDPOINT = 'https://push.example/1';
@@ -68,6 +69,30 @@ it('notifies of a message without its text, until the user allows it', async () 
   expect(await write('привет')).toMatchObject([{ title: 'Борис', body: 'привет' }]);
   await anna.patch(`${PATH}/preferences`, { messagesEnabled: false });
   expect(await write('ещё')).toEqual([]);
+});
+
+it('says of a protected message only where it is, and only to a browser that can read it', async () => {
+  const [reader, writer] = await Promise.all([CryptoDevice.first(anna), CryptoDevice.first(boris)]);
+  const chat = await protectDirectChat(writer, reader);
+  const send = async (fields = {}) => {
+    sent = [];
+    const answer = await chat.own.post(await chat.own.message(fields));
+    expect(answer.status).toBe(200);
+    return answer.body.sequence as number;
+  };
+  await send();
+  expect(sent).toEqual([]);
+  const binding = { transport: 'WEB_PUSH', installationId: 'installation-1' };
+  expect((await reader.post('/crypto/push-installation', binding)).status).toBe(200);
+  const sequence = await send();
+  expect(sent).toMatchObject([
+    {
+      body: 'Новое сообщение',
+      notificationType: 'encrypted_message',
+      target: { kind: 'chat', chatId: chat.chatId },
+      sequence,
+    },
+  ]);
 });
 
 it('is silent about a muted chat, and about the one that the browser shows', async () => {

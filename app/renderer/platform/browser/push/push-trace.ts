@@ -144,7 +144,8 @@ export function pageVisibilityState(): string {
 function navigationDiagnostics({ chatId }: PushNavigationTarget): PushTraceEvent {
   const state: unknown = history.state;
   const own = isPlainRecord(state) ? state['nadriNavigation'] : undefined;
-  const entry = isPlainRecord(own) && OWN_ENTRIES.includes(own['kind']) ? own : undefined;
+  const place = isPlainRecord(own) ? own['place'] : undefined;
+  const entry = isPlainRecord(place) && OWN_ENTRIES.includes(place['kind']) ? place : undefined;
   const query = new URLSearchParams(location.search);
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   return {

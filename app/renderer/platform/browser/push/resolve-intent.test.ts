@@ -36,6 +36,14 @@ it.each([
   ],
   ['the one in the address', [record(1), record(2)], undefined, id(1), id(1), 'DECLARATIVE_MARKER'],
   ['the only one', [record(1)], undefined, undefined, id(1), 'UNIQUE_PENDING_WITHOUT_CLICK'],
+  [
+    'the one clicked before',
+    [record(1, { activatedAt: 2 }), record(2), record(3, { consumedAt: 1 })],
+    undefined,
+    undefined,
+    id(1),
+    'NOTIFICATION_CLICK',
+  ],
   ['none of two', [record(1), record(2)], undefined, undefined, undefined, undefined],
   [
     'none older than a handled one',

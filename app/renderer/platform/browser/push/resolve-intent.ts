@@ -82,7 +82,12 @@ export function resolveIntent(
   const watermark = Math.max(0, ...live.filter(isHandled).map(({ receivedAt }) => receivedAt));
   const unhandled = live.filter((record) => !isHandled(record));
   const fresh = unhandled.filter(({ receivedAt }) => receivedAt > watermark);
-  const wantedId = clickedId ?? pending?.pushInteractionId;
+  // A click may have come before anybody was signed in here, or its chat could not be opened.
+  const lastFollowed = Math.max(0, ...live.map(({ consumedAt = 0 }) => consumedAt));
+  const lastClicked = unhandled
+    .filter(({ activatedAt = 0 }) => activatedAt > lastFollowed)
+    .toSorted((a, b) => b.activatedAt! - a.activatedAt!)[0];
+  const wantedId = clickedId ?? pending?.pushInteractionId ?? lastClicked?.pushInteractionId;
 
   const outcomeOf = (record: PushNotificationRecord): string => {
     const { notificationType, expiresAt } = record;

@@ -1,17 +1,24 @@
 import { markPushNotifications } from './intent-records';
+import type { PushNotificationRecord } from './push-database';
 
 interface NotificationData {
   readonly target?: { readonly kind: string; readonly chatId?: string };
   readonly messageCreatedAt?: string;
 }
 
-/** Closes the notifications of what the user has read of a chat meanwhile, here or elsewhere. Never fails. */
-export async function closeReadNotifications(chatId: string, lastReadAt: string): Promise<number> {
-  const readUntil = Date.parse(lastReadAt);
-  const isRead = ({ target, messageCreatedAt = '' }: NotificationData) =>
-    target?.kind === 'chat' && target.chatId === chatId && Date.parse(messageCreatedAt) <= readUntil;
+/**
+ * Closes the notifications of what the user has read meanwhile, here or elsewhere: of each chat what was written until
+ * the given time. Never fails.
+ */
+export async function closeReadNotifications(readUntil: ReadonlyMap<string, string>): Promise<number> {
+  const isRead = ({ target, messageCreatedAt = '' }: NotificationData) => {
+    const time = target?.kind === 'chat' && readUntil.get(target.chatId ?? '');
+    return !!time && Date.parse(messageCreatedAt) <= Date.parse(time);
+  };
   const closed = await closeNotifications(isRead);
-  await markPushNotifications((record) => !record.readAt && isRead(record), { readAt: readUntil });
+  // A click still leads to its chat.
+  const isSettled = ({ activatedAt, readAt }: PushNotificationRecord) => !!activatedAt || !!readAt;
+  await markPushNotifications((record) => !isSettled(record) && isRead(record), { readAt: Date.now() });
   return closed;
 }
 

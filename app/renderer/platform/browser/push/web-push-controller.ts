@@ -255,8 +255,9 @@ export class WebPushController {
     };
   }
 
-  async closeReadNotifications(chatId: string, lastReadAt: string): Promise<number> {
-    return this.state.getState().supported ? closeReadNotifications(chatId, lastReadAt) : 0;
+  /** By chat: until when it has been read. */
+  async closeReadNotifications(readUntil: ReadonlyMap<string, string>): Promise<number> {
+    return this.state.getState().supported && readUntil.size > 0 ? closeReadNotifications(readUntil) : 0;
   }
 }
 
