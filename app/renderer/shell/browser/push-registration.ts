@@ -30,6 +30,8 @@ export class PushRegistration implements AccountPart {
     };
     const stops = [
       subscribeRealtime(realtime, {
+        'call:accepted': ({ callId }) => void webPush.closeCallNotification(callId),
+        'call:ended': ({ callId }) => void webPush.closeCallNotification(callId),
         'chat:read': (event) => {
           if (event.userId === userId)
             void webPush.closeReadNotifications(new Map([[event.chatId, event.lastReadAt]]));

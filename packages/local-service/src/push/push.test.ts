@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -114,6 +115,23 @@ it('is silent about a muted chat, and about the one that the browser shows', asy
 
   await anna.patch(`/chats/${chatId}/notification-settings`, { muteIndefinitely: true });
   expect(await write('без звука')).toEqual([]);
+});
+
+it('tells of a call at once, and in the same place that it was missed', async () => {
+  const enrolled = await boris.post('/chats/direct/enroll', { participantUserId: anna.id });
+  const directChatId: string = enrolled.body.chatId;
+  await boris.connect();
+  const call = { requestId: randomUUID(), chatId: directChatId, targetUserId: anna.id };
+  boris.emit('call:start', call);
+  const { callId } = await boris.next('call:started');
+  boris.emit('call:end', { callId });
+  await boris.next('call:ended');
+  const notificationTag = `call:${callId}`;
+  expect(sent).toMatchObject([
+    { title: 'Борис', notificationTag, target: { kind: 'call', callId } },
+    { title: 'Борис', notificationTag, target: { kind: 'chat', chatId: directChatId } },
+  ]);
+  boris.disconnect();
 });
 
 it('sends nothing once the session that registered the browser has ended', async () => {

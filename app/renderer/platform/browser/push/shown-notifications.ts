@@ -1,8 +1,9 @@
+import type { PushTarget } from '@nadri/shared/push/push-message';
 import { markPushNotifications } from './intent-records';
 import type { PushNotificationRecord } from './push-database';
 
 interface NotificationData {
-  readonly target?: { readonly kind: string; readonly chatId?: string };
+  readonly target?: PushTarget;
   readonly messageCreatedAt?: string;
 }
 
@@ -12,7 +13,7 @@ interface NotificationData {
  */
 export async function closeReadNotifications(readUntil: ReadonlyMap<string, string>): Promise<number> {
   const isRead = ({ target, messageCreatedAt = '' }: NotificationData) => {
-    const time = target?.kind === 'chat' && readUntil.get(target.chatId ?? '');
+    const time = target?.kind === 'chat' && readUntil.get(target.chatId);
     return !!time && Date.parse(messageCreatedAt) <= Date.parse(time);
   };
   const closed = await closeNotifications(isRead);

@@ -255,6 +255,12 @@ export class WebPushController {
     };
   }
 
+  /** The call has been answered, or has ended. */
+  async closeCallNotification(callId: string): Promise<void> {
+    if (!this.state.getState().supported) return;
+    await closeNotifications(({ target }) => target?.kind === 'call' && target.callId === callId);
+  }
+
   /** By chat: until when it has been read. */
   async closeReadNotifications(readUntil: ReadonlyMap<string, string>): Promise<number> {
     return this.state.getState().supported && readUntil.size > 0 ? closeReadNotifications(readUntil) : 0;
