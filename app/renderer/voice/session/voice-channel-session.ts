@@ -1,34 +1,23 @@
-import { ApiError, type CommunitiesClient, type VoiceAccess } from '@nadri/api-client';
-import { createStore } from 'zustand/vanilla';
-import type { SystemSoundName } from '../../../src/bridge/types';
-import { getAudioSettings } from '../../audio/audio-settings';
+import { ApiError, type CommunitiesClient } from '@nadri/api-client';
 import { prepareMicrophone } from '../../audio/live/live-microphone';
 import type { SystemSoundPlayer } from '../../audio/live/system-sounds';
-import { TalkSwitch } from '../../audio/live/talk-switch';
-import { clampVolumePercent } from '../../audio/live/voice-filters';
 import type { ConnectionTelemetry } from '../../core/connection-telemetry';
 import type { RealtimeClient } from '../../core/realtime-client';
 import type { SessionActivity } from '../../core/session-activity';
 import { SingleRun } from '../../core/single-run';
 import { UserError } from '../../core/user-error';
 import type { PlatformAdapter } from '../../platform/platform';
-import type { ScreenShareRequest } from '../share-settings';
 import type { StreamingTelemetry } from '../streaming-telemetry';
-import type {
-  ParticipantAudio,
-  ScreenShareStartedNotice,
-  VoiceChannel,
-  VoiceChannelState,
-} from '../voice-channel';
+import type { ScreenShareStartedNotice, VoiceChannel, VoiceChannelState } from '../voice-channel';
 import { ensureAudible } from './audible-window';
+import { ChannelControls } from './channel-controls';
 import { isTakenOver, joinErrorText } from './join-error';
-import { audioOf, loadParticipantAudio, saveParticipantAudio } from './participant-audio';
 import { describePlace } from './place-description';
 import type { ScreenSources } from './screen-share';
 import { VoiceLevels } from './voice-levels';
 import { VoiceRecovery } from './voice-recovery';
 import type { VoiceRoom, VoiceRoomSurroundings } from './voice-room';
-import { initialState, rightsOf, withoutChannel, withoutMedia } from './voice-state';
+import { rightsOf, withoutChannel, withoutMedia } from './voice-state';
 import { VoiceStay } from './voice-stay';
 
 export interface VoiceChannelSessionServices {
@@ -52,28 +41,19 @@ const DISMISSAL_TEXTS: Partial<Record<string, string>> = {
   move_failed: 'Не удалось подключиться к новому голосовому каналу',
 };
 
-const SHARE_IS_OVER = 'Трансляция уже завершена';
-const STREAM_LIMIT_MS = 4_000;
 const RIGHTS_PAUSE_MS = 1_000;
 
 /** The user's place in the voice channels: in one of them at a time, or in none. */
-export class VoiceChannelSession implements VoiceChannel {
-  readonly state = createStore<VoiceChannelState>(() => ({
-    ...initialState,
-    participantAudio: loadParticipantAudio(),
-    gameModeAllowed: getAudioSettings().allowGameMode,
-  }));
-  readonly talk = new TalkSwitch();
+export class VoiceChannelSession extends ChannelControls implements VoiceChannel {
   private readonly voiceLevels = new VoiceLevels();
   readonly levels = this.voiceLevels.state;
-  /** Null as soon as the user leaves, or has lost the channel. */
-  private stay: VoiceStay | null = null;
   private leaving: Promise<void> | null = null;
   private readonly recovery: VoiceRecovery;
   private readonly rights = new SingleRun(() => this.readRights());
   private readonly shareListeners = new Set<(notice: ScreenShareStartedNotice) => void>();
 
-  constructor(private readonly services: VoiceChannelSessionServices) {
+  constructor(protected override readonly services: VoiceChannelSessionServices) {
+    super(services);
     this.recovery = new VoiceRecovery(services.realtime, {
       announce: (stay) => this.announceAgain(stay),
       openRoom: (stay, signal) => this.openRoom(stay, signal),
@@ -81,9 +61,6 @@ export class VoiceChannelSession implements VoiceChannel {
       restored: (stay) => this.arrive(stay),
       failed: (stay) => this.giveUp(stay),
     });
-    this.talk.state.subscribe(({ muted, microphoneActivationMode, pttPressed }) =>
-      this.applyToMicrophone({ muted, microphoneActivationMode, pttPressed }),
-    );
   }
 
   // For the shell, which keeps the user in one call or one channel
@@ -249,10 +226,6 @@ export class VoiceChannelSession implements VoiceChannel {
     }
   }
 
-  private access({ channelId, voiceSessionId }: VoiceStay): Promise<VoiceAccess> {
-    return this.services.communitiesApi.getVoiceAccess(channelId, { voiceSessionId });
-  }
-
   /** Camera and shared screen end with the former room. */
   private async openRoom(stay: VoiceStay, signal?: AbortSignal): Promise<void> {
     const access = await this.access(stay);
@@ -390,92 +363,7 @@ export class VoiceChannelSession implements VoiceChannel {
     this.forgetWishes();
   }
 
-  /** They hold while the user goes from one channel to another. */
-  private forgetWishes(): void {
-    this.talk.setMuted(false);
-    this.state.setState({ deafened: false, gameMode: false });
-  }
-
-  // What the user wishes
-
-  setMuted(muted: boolean): void {
-    this.talk.setMuted(muted);
-  }
-
-  toggleMicrophone(): void {
-    this.setMuted(!this.state.getState().muted);
-  }
-
-  setDeafened(deafened: boolean): void {
-    this.applyToMicrophone({ deafened });
-    this.stay?.room?.voices.apply();
-  }
-
-  setGameModeAllowed(gameModeAllowed: boolean): void {
-    this.state.setState({ gameModeAllowed });
-    if (!gameModeAllowed) this.setGameMode(false);
-  }
-
-  setGameMode(wanted: boolean): void {
-    const gameMode = wanted && this.state.getState().gameModeAllowed;
-    this.state.setState({ gameMode });
-    this.stay?.room?.voices.setGameMode(gameMode);
-  }
-
-  setParticipantVolume(userId: string, volume: number): void {
-    this.setParticipantAudio(userId, { volume: clampVolumePercent(volume) });
-  }
-
-  setParticipantMuted(userId: string, muted: boolean): void {
-    this.setParticipantAudio(userId, { muted });
-  }
-
-  private setParticipantAudio(userId: string, change: Partial<ParticipantAudio>): void {
-    const { participantAudio: known } = this.state.getState();
-    const participantAudio = { ...known, [userId]: { ...audioOf(known, userId), ...change } };
-    saveParticipantAudio(participantAudio);
-    this.state.setState({ participantAudio });
-    this.stay?.room?.voices.applyTo(userId);
-  }
-
-  // Camera and screen
-
-  async setCameraEnabled(enabled: boolean): Promise<void> {
-    const camera = this.stay?.room?.camera;
-    if (!enabled) {
-      camera?.stop();
-      return;
-    }
-    if (!camera) throw new UserError('Сначала подключитесь к голосовому каналу');
-    if (!this.state.getState().canPublishCamera) throw new UserError('Нет разрешения STREAM_VIDEO');
-    await camera.start();
-  }
-
-  async setScreenShareEnabled(enabled: boolean, request?: ScreenShareRequest): Promise<void> {
-    const share = this.stay?.room?.screenShare;
-    if (!enabled) {
-      share?.stop();
-      return;
-    }
-    if (!share) throw new UserError('Сначала подключитесь к голосовому каналу');
-    if (!this.state.getState().canPublishScreenShare) throw new UserError('Нет разрешения SHARE_SCREEN');
-    if (!request?.sourceId) throw new UserError('Выберите экран или окно');
-    await share.start(request);
-  }
-
-  async watchScreenShare(channelId: string, userId: string): Promise<void> {
-    const { stay } = this;
-    if (stay?.channelId !== channelId) throw new UserError('Сначала подключитесь к голосовому каналу');
-    const { activeScreenShareUserIds } = await this.access(stay);
-    if (activeScreenShareUserIds?.includes(userId) === false) throw new UserError(SHARE_IS_OVER);
-    for (const end = Date.now() + STREAM_LIMIT_MS; ; ) {
-      if (stay.isOver) throw new UserError('Не удалось открыть трансляцию');
-      const { videoStreams } = this.state.getState();
-      if (videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId)) return;
-      if (Date.now() > end) throw new UserError(SHARE_IS_OVER);
-      await new Promise((resolve) => setTimeout(resolve, 50));
-    }
-  }
+  // Rights
 
   /** After the user's rights may have changed. */
   refreshMediaPermissions(): void {
@@ -498,50 +386,6 @@ export class VoiceChannelSession implements VoiceChannel {
     }
     // Whole communities ask again after each change.
     await new Promise((resolve) => setTimeout(resolve, RIGHTS_PAUSE_MS));
-  }
-
-  // The microphone
-
-  setServerMuted(serverMuted: boolean): void {
-    const { connection } = this.state.getState();
-    if (connection) this.applyToMicrophone({ serverMuted, connection: { ...connection, serverMuted } });
-  }
-
-  private get mayTalk(): boolean {
-    const { deafened, serverMuted } = this.state.getState();
-    return this.talk.state.getState().isOpen && !deafened && !serverMuted;
-  }
-
-  private applyToMicrophone(change: Partial<VoiceChannelState>): void {
-    const before = this.state.getState();
-    this.state.setState(change);
-    this.stay?.room?.microphone.setOpen(this.mayTalk);
-    const { muted, deafened } = this.state.getState();
-    if (muted !== before.muted || deafened !== before.deafened) this.sendVoiceState();
-  }
-
-  private sendVoiceState(): void {
-    const { muted, deafened } = this.state.getState();
-    if (this.stay) this.services.realtime.updateVoiceState(muted || deafened, deafened);
-  }
-
-  private showMicrophone(): void {
-    const { stay } = this;
-    if (!stay?.room) return;
-    const { room } = stay;
-    const transmitting = room.microphone.isHeard;
-    this.state.setState({ transmitting, deviceWarning: room.hasDeviceTrouble ? 'check-devices' : null });
-    if (!transmitting || stay.wasHeard || this.status !== 'connected') return;
-    stay.wasHeard = true;
-    this.playSound('self-voice-connected', () => !stay.isOver && this.state.getState().transmitting);
-  }
-
-  // Sounds
-
-  /** Not while the user wants to hear nothing, or has lost the channel. */
-  playSound(name: SystemSoundName, shouldPlay = () => true): void {
-    if (this.state.getState().deafened || this.stay?.isInterrupted) return;
-    void this.services.sounds.play(name, { channel: 'voice-system', shouldPlay });
   }
 
   /** Once for each interruption. */
