@@ -20,7 +20,7 @@ export interface MeetingPerson {
   readonly screen: MeetingVideoTrack | null;
 }
 
-/** The user first. Whoever has not changed keeps their object of the earlier list. */
+/** The user first. People who have not changed keep their object from the earlier list. */
 export function peopleIn(
   { localParticipant, remoteParticipants }: Pick<Room, 'localParticipant' | 'remoteParticipants'>,
   ownName: string,

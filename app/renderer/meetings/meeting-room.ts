@@ -152,7 +152,7 @@ export class MeetingRoom {
     }
   }
 
-  /** Whoever is in the meeting leaves it, without having to tell the service. */
+  /** Leaves the meeting as well; the service has ended it already. */
   private end(statusText: string): void {
     this.stopFollowing({ ended: true });
     this.leave();

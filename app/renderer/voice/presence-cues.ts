@@ -20,7 +20,7 @@ export class VoicePresenceTracker {
     this.channelId = channelId;
     this.userIds = userIds;
     return {
-      // Whoever only lost their connection was there all the time.
+      // Somebody whose connection was only interrupted has been there all the time.
       hasJoined:
         isKnown &&
         participants.some(

@@ -134,7 +134,7 @@ function MicrophoneTest() {
   );
 }
 
-/** Moves without drawing anything else anew. */
+/** Moves while nothing else is drawn again. */
 function MicrophoneLevel({ stream }: { stream: MediaStream }) {
   const meter = useRef<HTMLMeterElement>(null);
   useEffect(() => {

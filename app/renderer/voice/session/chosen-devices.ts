@@ -29,7 +29,7 @@ export class ChosenDevices {
     const devices = await listDevices();
     if (devices.length > this.count) this.show(false);
     this.count = devices.length;
-    // Whoever notices the loss first returns to the system's device; `compare` sees it in any case.
+    // Another part may have returned to the system's device before; `compare` notices that as well.
     if (devices.some(({ deviceId }) => deviceId)) reconcileAudioDevices(devices);
   };
 

@@ -26,7 +26,7 @@ const KNOWN = [ApiError, RequestTimeoutError, UserError, MicrophonePostponedErro
 const NO_CONNECTION = /not connected|voice:connect timeout|signaling/i;
 const STALE_SESSION = /duplicate.?identity|participant.*already/i;
 
-/** The user's seat belongs to another device, or to an earlier run. */
+/** The user is in a voice channel on another device, or still from an earlier run. */
 export const isTakenOver = (error: unknown): boolean =>
   error instanceof Error && STALE_SESSION.test(error.message);
 

@@ -61,7 +61,7 @@ export class RemoteVoices {
     screen.element.remove();
   }
 
-  /** Until somebody speaks, nothing shows whether they can be made louder. */
+  /** Making somebody louder only works once their sound has arrived, so it is tried again then. */
   speaks(userId: string): void {
     void this.playback.applyParticipantSettings(userId, {});
   }

@@ -111,7 +111,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     if (stay?.channelId === channelId && status !== 'reconnecting') {
       return stay.joining ?? Promise.resolve();
     }
-    if (stay) void this.tellLeft(stay);
+    if (stay) void this.reportLeaving(stay);
     return this.enter(channelId, otherVoiceSessionIds);
   }
 
@@ -174,7 +174,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     } catch (error) {
       if (stay.isOver) return;
       this.end();
-      void this.tellLeft(stay);
+      void this.reportLeaving(stay);
       stay.record({
         event_name: 'session_failed',
         level: 'error',
@@ -201,7 +201,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     await this.openMicrophone(stay);
   }
 
-  /** Takes the user's seat in the channel, without which the media server admits nobody, or takes it again. */
+  /** Enters the channel on the service, which the media server requires. */
   private async announce(stay: VoiceStay, otherVoiceSessionIds: readonly string[] = []): Promise<void> {
     const { connection } = await this.services.realtime.connectVoice(
       stay.channelId,
@@ -324,8 +324,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     if (!stay) return;
     this.playLost(stay);
     this.end();
-    // A recovery may have taken the seat again in the meantime.
-    void this.tellLeft(stay);
+    // A recovery may have entered the channel again in the meantime.
+    void this.reportLeaving(stay);
     this.fail(stay, text);
     this.forgetWishes();
     if (isTransferred) this.state.setState({ status: 'idle', mediaSession: 'absent' });
@@ -340,7 +340,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     this.state.setState(withoutMedia);
   }
 
-  private async tellLeft({ trace, voiceSessionId }: VoiceStay): Promise<void> {
+  private async reportLeaving({ trace, voiceSessionId }: VoiceStay): Promise<void> {
     // A lost connection delivers it later.
     await this.services.realtime.disconnectVoice(trace.snapshot(), voiceSessionId).catch(() => {});
   }
@@ -367,7 +367,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   /** After the user's rights may have changed. */
   refreshMediaPermissions(): void {
-    // A failure changes nothing; the next reason asks again.
+    // After a failure everything stays as it is until the next change.
     void this.rights.run();
   }
 
@@ -384,7 +384,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
       const isLost = error instanceof ApiError && (error.status === 403 || error.status === 404);
       if (isLost && !stay.isOver) this.revoke();
     }
-    // Whole communities ask again after each change.
+    // All members of a community ask after each change to it.
     await new Promise((resolve) => setTimeout(resolve, RIGHTS_PAUSE_MS));
   }
 
@@ -451,7 +451,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   }
 
   private recover(stay: VoiceStay): void {
-    // A join sees to it at its end.
+    // A join checks the connection at its end.
     if (stay.isOver || stay.joining) return;
     this.state.setState({ status: 'reconnecting', serverParticipation: 'unknown' });
     void this.recovery.run(stay);
@@ -460,7 +460,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   private giveUp(stay: VoiceStay): void {
     this.playLost(stay);
     this.end();
-    void this.tellLeft(stay);
+    void this.reportLeaving(stay);
     stay.record({
       event_name: 'reconnect_attempt_failed',
       level: 'error',

@@ -11,7 +11,7 @@ const clamp = (level: number) => Math.min(1, Math.max(0, level));
 export const nextLevel = (current: number, target: number): number =>
   target > current ? current + 0.82 * (target - current) : target;
 
-/** Whoever speaks may become a little quieter before they count as silent. */
+/** Somebody who speaks may become a little quieter before they count as silent. */
 export const isSpeaking = (level: number, wasSpeaking: boolean): boolean =>
   level >= (wasSpeaking ? 0.018 : 0.035);
 

@@ -6,7 +6,7 @@ import type { VoiceStay } from './voice-stay';
 const EXPLANATION_MS = 1_000;
 
 interface RecoverySteps {
-  /** Takes the user's seat in the channel again. */
+  /** Enters the channel on the service again. */
   announce(stay: VoiceStay): Promise<void>;
   /** In the place of the lost one. */
   openRoom(stay: VoiceStay, signal: AbortSignal): Promise<void>;
@@ -82,7 +82,7 @@ export class VoiceRecovery {
     if (stay.isDismissed) await abortableDelay(EXPLANATION_MS, signal);
     stay.isDismissed = false;
     await this.realtime.waitUntilConnected(signal, signalingTimeoutMs);
-    // Whoever has no seat is sent out of the media room.
+    // The media server removes people whom the service doesn't list in the channel.
     await this.steps.announce(stay);
     signal.throwIfAborted();
     const isBack = await stay.room?.waitUntilConnected(liveKitTimeoutMs, signal);
