@@ -104,6 +104,20 @@ test('a message refused in a lost chat holds back nothing new to its person, and
   expect(store.outbox.items.map(({ text }) => text)).toEqual(['новое']);
 });
 
+test('a message deleted while the device still stores it does not come back', async () => {
+  let write = () => {};
+  store.before = (operation) =>
+    operation === 'outbox_put' && new Promise<void>((resolve) => (write = resolve));
+  const item = message('один');
+  void window.queue.enqueue(item);
+  await settle();
+  const removed = window.queue.pause(item.id, () => window.queue.remove(item.id));
+  write();
+  expect(await removed).toMatchObject({ text: 'один' });
+  await settle();
+  expect([window.sent, window.shown, store.outbox.items]).toEqual([[], [], []]);
+});
+
 test('a chat without a response holds up no other', async () => {
   let respond = () => {};
   window.send = ({ text }) => text === 'один' && new Promise<void>((resolve) => (respond = resolve));

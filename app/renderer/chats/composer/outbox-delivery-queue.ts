@@ -280,6 +280,8 @@ export class OutboxDeliveryQueue {
 
   /** Deletes an unsent message; returns it, or undefined if it was sent. */
   async remove(id: string): Promise<OutboxItem | undefined> {
+    // One that is still being stored would come back, and the draft of another would still hold its text.
+    await Promise.allSettled(this.writing.values());
     const item = this.items.get(id);
     if (!item || item.state === 'accepted') return undefined;
     if (item.durable) {
