@@ -143,6 +143,7 @@ export function MenuSlider({ label, value, min, max, step, valueText, onChange }
         tabIndex={-1}
         aria-hidden="true"
         {...{ value, min, max, step }}
+        style={{ '--filled': `${((value - min) / (max - min)) * 100}%` } as React.CSSProperties}
         onChange={({ target }) => onChange(target.valueAsNumber)}
       />
       <span aria-hidden="true">{valueText}</span>
