@@ -225,6 +225,17 @@ test('a call stays the latest thing in a protected chat until somebody writes', 
   expect(list.find('a')?.lastMessagePreview).toBe('Новое');
 });
 
+test('a protected chat shows what must have been read, since it was answered', async () => {
+  const { service } = await play(listed('a', 'e2ee_required'));
+  service.history = ['other', userId, 'other', userId].map((senderUserId, minute) =>
+    row(minute, { senderUserId }),
+  );
+  const conversation = await service.open('a');
+  await conversation.load();
+  const own = conversation.state.getState().messages.filter(({ senderId }) => senderId === userId);
+  expect(own.map(({ status }) => status)).toEqual(['read', 'sent']);
+});
+
 test('after the sign-out nothing that still arrives is announced', async () => {
   const { service, tell, shown, stop } = await play(listed('a', 'e2ee_required'));
   let answer = (_: unknown) => {};

@@ -44,6 +44,9 @@ export class ProtectedMessages {
 
   read(history: readonly ReadableMessage[]): Message[] {
     const byId = new Map(history.map((row) => [row.messageId, row]));
+    // The service reports reading only once, but whoever writes has read what stands above.
+    const answer = history.findLast(({ senderUserId }) => senderUserId !== this.context.user.id);
+    if (answer) this.readByOther(answer.createdAt);
     const messages = history.map((row) => {
       const quoted = row.reply ? byId.get(row.reply.messageId) : undefined;
       const known = this.made.get(row);
