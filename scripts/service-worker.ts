@@ -2,15 +2,15 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { Plugin } from 'vite';
 
-/** What only a call needs is loaded when it is needed. */
-const NOT_KEPT = /\.(map|mp3|wasm)$/;
+/** Sounds and what only a call needs are loaded when they are needed. */
+const KEPT = /^assets\/.+\.(?:js|css|woff2)$/;
 
 /** Builds the browser edition's service worker, which keeps the pages of the same build for use without a network. */
 export function serviceWorker(buildId: string): Plugin {
   return {
     name: 'service-worker',
     async writeBundle({ dir }, bundle) {
-      const assets = Object.keys(bundle).filter((name) => name.startsWith('assets/') && !NOT_KEPT.test(name));
+      const assets = Object.keys(bundle).filter((name) => KEPT.test(name));
       const pageScript = Object.values(bundle).find(
         (file) => file.type === 'chunk' && file.isEntry && file.facadeModuleId?.endsWith('web/index.html'),
       )?.fileName;

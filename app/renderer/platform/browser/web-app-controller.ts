@@ -46,7 +46,8 @@ export class WebAppController {
   private promptEvent: InstallPromptEvent | null = null;
   private registration: ServiceWorkerRegistration | null = null;
   private readonly busy = new Set<string>();
-  private reloadRequested = false;
+  /** "late": the user has been told that it didn't work, and may do something else by now. */
+  private activation: 'requested' | 'late' | null = null;
   /** The new version is active and only waits for the reload. */
   private reloadReady = false;
   private reloaded = false;
@@ -102,16 +103,16 @@ export class WebAppController {
   };
 
   private readonly handleNewVersion = (): void => {
-    if (!this.reloadRequested) {
+    if (!this.activation) {
       // Another tab has asked for it; this one goes on as it is.
       this.updateOffer();
       return;
     }
-    if (!this.busy.size) {
+    if (this.activation === 'requested' && !this.busy.size) {
       this.reload();
       return;
     }
-    this.reloadRequested = false;
+    this.activation = null;
     this.reloadReady = true;
     this.state.setState({ updating: false, updateAvailable: true, error: READY });
   };
@@ -159,12 +160,12 @@ export class WebAppController {
     }
     const waiting = this.registration?.waiting;
     if (!waiting) return;
-    this.reloadRequested = true;
+    this.activation = 'requested';
     this.state.setState({ updating: true, error: null });
     waiting.postMessage({ type: 'NADRI_ACTIVATE' });
     setTimeout(() => {
       if (this.reloaded || this.reloadReady) return;
-      this.reloadRequested = false;
+      this.activation = 'late';
       this.state.setState({
         updating: false,
         error: 'Обновление не завершилось. Повторите после восстановления связи.',

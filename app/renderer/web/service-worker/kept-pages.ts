@@ -4,10 +4,27 @@ declare const self: ServiceWorkerGlobalScope;
 declare const __NADRI_BUILD_ID__: string;
 declare const __NADRI_KEPT_PAGES__: { pageScript: string; assets: string[] } | null;
 
+/** Others are left alone: a sound that waits to be played would keep the worker from being replaced. */
+const KEPT_ASSET = /^\/assets\/.+\.(?:js|css|woff2)$/;
+
 const kept = __NADRI_KEPT_PAGES__;
 const cacheName = pagesOfBuild(__NADRI_BUILD_ID__);
 
-self.addEventListener('install', (event) => {
+interface RoutedInstallEvent extends ExtendableEvent {
+  addRoutes?(rules: { condition: object; source: 'fetch-event' | 'network' }[]): Promise<void>;
+}
+
+self.addEventListener('install', (event: RoutedInstallEvent) => {
+  // All else passes by the worker: requests under way can keep the engine from replacing it, for minutes.
+  const routes = event.addRoutes?.([
+    { condition: { requestMode: 'navigate' }, source: 'fetch-event' },
+    ...['js', 'css', 'woff2'].map((type) => ({
+      condition: { urlPattern: { pathname: `/assets/*.${type}` } },
+      source: 'fetch-event' as const,
+    })),
+    { condition: { urlPattern: { pathname: '/*' } }, source: 'network' },
+  ]);
+  if (routes) event.waitUntil(routes);
   if (kept) event.waitUntil(keepPages(kept));
 });
 
@@ -15,8 +32,8 @@ self.addEventListener('activate', (event) => {
   event.waitUntil(Promise.all([self.clients.claim(), dropUnusedBuilds()]));
 });
 
-self.addEventListener('message', ({ data }) => {
-  if (data?.type === 'NADRI_ACTIVATE') void self.skipWaiting();
+self.addEventListener('message', (event) => {
+  if (event.data?.type === 'NADRI_ACTIVATE') event.waitUntil(self.skipWaiting());
 });
 
 self.addEventListener('fetch', (event) => {
@@ -26,7 +43,7 @@ self.addEventListener('fetch', (event) => {
   // The page always comes from the build of its worker, or the two would not fit together.
   if (pathname === '/' && request.mode === 'navigate') event.respondWith(answer('/', request, cacheName));
   // Tabs of an earlier build still load their own.
-  else if (pathname.startsWith('/assets/')) event.respondWith(answer(pathname, request));
+  else if (KEPT_ASSET.test(pathname)) event.respondWith(answer(pathname, request));
 });
 
 async function answer(path: string, request: Request, cacheName?: string): Promise<Response> {
