@@ -2,7 +2,7 @@ import type { PartUploader, User } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
-import { pageSignals } from '../core/page-signals';
+import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
@@ -26,6 +26,7 @@ import { MessageNotifier } from './message-notifier';
 import { MessageSound } from './message-sound';
 import { ReadPositions } from './read-positions';
 import { ReadReceipts } from './read-receipts';
+import type { SavedChats } from './saved-chats';
 import { VisibleChat } from './visible-chat';
 
 export interface ChatsSurroundings {
@@ -35,6 +36,9 @@ export interface ChatsSurroundings {
   readonly platform: PlatformAdapter;
   readonly realtime: RealtimeClient;
   readonly baseUrl: string;
+  readonly signals: PageSignals;
+  /** For opening chats without a connection, in a browser only. */
+  readonly savedChats?: SavedChats | undefined;
   readonly runtime: CryptoRuntime;
   selfGroup(): SelfGroupTransport;
   /** Brings the files of plain chats to the service. */
@@ -58,7 +62,7 @@ export interface AccountChats extends Chats, AccountPart {
 
 export function openChats(surroundings: ChatsSurroundings): AccountChats {
   const { user, services, protectedChats, platform, realtime, baseUrl } = surroundings;
-  const { runtime, selfGroup, uploads, uploadPart } = surroundings;
+  const { runtime, selfGroup, uploads, uploadPart, signals, savedChats } = surroundings;
   const { chatsApi, messagesApi } = services;
   const userId = user.id;
 
@@ -70,7 +74,13 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     purgeLegacyResources: () => platform.purgeLegacyResources(),
     report: (chatListMutationError) => list.state.setState({ chatListMutationError }),
   });
-  const list = new AccountChatList({ chatsApi, protectedChats, legacyHistory, now: Date.now });
+  const list = new AccountChatList({
+    chatsApi,
+    readSaved: () => (services.savedOnly ? savedChats?.read() : undefined),
+    protectedChats,
+    legacyHistory,
+    now: Date.now,
+  });
   const readPositions = new ReadPositions(guardedLocalStorage, userId);
   const receipts = new ReadReceipts({ chatsApi, list });
   const conversationServices: ConversationServices = {
@@ -96,7 +106,8 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     },
     markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
     isConnected: () => realtime.connected,
-    isOnline: pageSignals.isOnline,
+    isOnline: signals.isOnline,
+    noteRead: savedChats?.note,
     refreshChat: (chatId) => void conversations.peek(chatId)?.refresh(),
   };
   const conversations = new ChatHistoryCache(
@@ -114,7 +125,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     uploadPart,
     modes: list,
     storage: guardedLocalStorage,
-    signals: pageSignals,
+    signals,
     locks: navigator.locks,
     isTyping: () => !!document.activeElement?.matches('input, textarea, [contenteditable]'),
     messages: (chatId) => conversations.get(chatId),
@@ -154,7 +165,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     if (visibleChat.id) await conversations.get(visibleChat.id).refresh();
   };
   const idleRefresh = new IdleRefresh({
-    signals: pageSignals,
+    signals,
     quiet: (isOver) => waitForCryptoQuiet(userId, isOver),
     isCalm: () => {
       const visible = visibleChat.id && conversations.get(visibleChat.id).state.getState();
@@ -181,12 +192,22 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   });
   list.onRemoved((chatId) => {
     conversations.delete(chatId);
+    savedChats?.forgetChat(chatId);
     writing.outbox
       .removeChat(chatId)
       .catch((error) => console.warn('[chats] unsent messages of a removed chat stay stored', error));
   });
 
-  const parts: AccountPart[] = [legacyHistory, events, receipts, writing, sound, visibleChat, idleRefresh];
+  const parts: AccountPart[] = [
+    ...(savedChats ? [savedChats] : []),
+    legacyHistory,
+    events,
+    receipts,
+    writing,
+    sound,
+    visibleChat,
+    idleRefresh,
+  ];
   return {
     list,
     conversation: (chatId) => conversations.get(chatId),
@@ -221,6 +242,8 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     },
     start() {
       const stops = parts.map((part) => part.start());
+      // Otherwise the connection to the service begins with it.
+      if (services.savedOnly) void list.refresh();
       return () => {
         for (const stop of stops.reverse()) stop();
       };

@@ -16,6 +16,7 @@ import {
   type WebPushClient,
 } from '@nadri/api-client';
 import { cryptoCapabilityHeaders } from './crypto-capabilities';
+import { isPageOnline } from './page-environment';
 import { serviceFetch } from './service-fetch';
 
 interface AccountServicesOptions {
@@ -37,6 +38,8 @@ export class AccountServices {
   readonly callsApi: CallsClient;
   readonly communitiesApi: CommunitiesClient;
   readonly webPushApi: WebPushClient;
+  /** A browser has opened the account without the service: there is only what this device keeps of it. */
+  savedOnly = false;
   private token: string | null = null;
   private readonly end = new AbortController();
 
@@ -77,12 +80,16 @@ export class AccountServices {
     this.token = token;
   }
 
+  /** Whether it makes sense to ask the service. */
+  readonly isOnline = (): boolean => isPageOnline() && !this.savedOnly;
+
   get accessToken(): string | null {
     return this.token;
   }
 
   /** Fetches from any address; token and cookies go to the service only. */
-  readonly fetch = (url: string, init: RequestInit = {}): Promise<Response> => {
+  readonly fetch = async (url: string, init: RequestInit = {}): Promise<Response> => {
+    if (this.savedOnly && !this.token) throw new TypeError('Not signed in yet');
     const signal = init.signal ? AbortSignal.any([this.closed, init.signal]) : this.closed;
     return serviceFetch(url, this.token, { ...init, signal }, this.options.baseUrl);
   };

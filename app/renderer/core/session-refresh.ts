@@ -34,6 +34,8 @@ export interface SessionRefresherDependencies {
   connectRealtime(accessToken: string): void;
   disconnectRealtime(): void;
   onRecovered(): void;
+  /** The first of several attempts has failed. */
+  onFirstFailure?(): void;
   onTransientFailure(): void;
   onSessionExpired(): void;
   sleep?: (milliseconds: number) => Promise<void>;
@@ -117,6 +119,7 @@ export class SessionRefresher {
         this.expireCurrentSession();
         return 'expired';
       }
+      if (attempt === 1) dependencies.onFirstFailure?.();
       const delay = this.retryDelaysMs[attempt - 1];
       if (delay === undefined) {
         dependencies.onTransientFailure();

@@ -5,13 +5,17 @@ interface AccountConnection {
   readonly accessToken: string | null;
   readonly closed: AbortSignal;
   fetch(url: string, init?: RequestInit): Promise<Response>;
+  isOnline(): boolean;
 }
 
 /**
  * Ties what the transports use to one account: once that is closed, a step under way can neither touch the protected
  * store any more nor use the token of the next user. What it left half done continues at the account's next sign-in.
  */
-export function accountRuntime(runtime: CryptoRuntime, account: AccountConnection): CryptoRuntime {
+export function accountRuntime(
+  runtime: CryptoRuntime,
+  account: Pick<AccountConnection, 'accessToken' | 'closed'>,
+): CryptoRuntime {
   const { closed } = account;
   return {
     capabilities: runtime.capabilities,
@@ -28,8 +32,13 @@ export function accountRuntime(runtime: CryptoRuntime, account: AccountConnectio
 
 export function accountTransportServices(
   services: TransportServices,
-  account: Pick<AccountConnection, 'fetch'>,
+  { fetch, isOnline }: Pick<AccountConnection, 'fetch' | 'isOnline'>,
+  endOfflineSession?: TransportServices['endOfflineSession'],
 ): TransportServices {
   // A prototype, not a copy: "locks" is read when it is needed.
-  return Object.create(services, { fetch: { value: account.fetch } });
+  return Object.create(services, {
+    fetch: { value: fetch },
+    isOnline: { value: isOnline },
+    endOfflineSession: { value: endOfflineSession },
+  });
 }

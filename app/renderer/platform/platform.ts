@@ -26,6 +26,7 @@ import type {
   SystemSoundName,
   UpdateStage,
 } from '../../src/bridge/types';
+import type { OfflineChats } from './browser/offline/offline-chats';
 import type { WebPushController } from './browser/push/web-push-controller';
 import type { WebAppController } from './browser/web-app-controller';
 
@@ -178,6 +179,8 @@ export interface PlatformAdapter {
 
   /** The installable web application, in a browser only. The main page starts it. */
   readonly webApp?: WebAppController;
+  /** What is kept for reading without a connection, in a browser only. */
+  readonly offline?: OfflineChats;
   /** Notifications that reach a closed page, in a browser only. The main page starts them. */
   readonly webPush?: WebPushController;
 }

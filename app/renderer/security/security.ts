@@ -1,7 +1,7 @@
 import { createContext, useContext, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { pageSignals } from '../core/page-signals';
+import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeContactMarkers } from '../e2ee/coordination';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
@@ -18,6 +18,7 @@ interface SecuritySurroundings {
   readonly runtime: CryptoRuntime;
   readonly transportServices: TransportServices;
   readonly protectedChats: ProtectedChats;
+  readonly signals: PageSignals;
   readonly platform: PlatformAdapter;
   readonly realtime: RealtimeClient;
   /** More of the protected history may have become readable. */
@@ -50,7 +51,7 @@ export function openSecurity(surroundings: SecuritySurroundings): Security {
     store: storeClient((operation, input) => runtime.invokeCrypto(userId, operation, { ...input })),
     realtime,
     platform,
-    signals: pageSignals,
+    signals: surroundings.signals,
     quiet,
     historyChanged: surroundings.historyChanged,
   });

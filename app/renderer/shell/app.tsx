@@ -1,9 +1,11 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../attachments/account-media';
 import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
 import { openCommunityOf } from '../communities/communities';
 import { finishBeforeClosing } from '../core/closing';
+import { OfflineContext } from '../core/offline-context';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
@@ -23,6 +25,9 @@ import { Workspace } from './window/workspace';
 
 /** The host waits 1.5 s for the page; what the page still has to say must be out before. */
 const FAREWELL_LIMIT_MS = 1200;
+
+/** The desktop application needs no word on it: it works on as it is. */
+const ALWAYS_ONLINE = createStore(() => ({ offline: false }));
 
 export function App() {
   const view = useSession();
@@ -61,6 +66,8 @@ export function App() {
 
   const { webApp } = platformAdapter;
   const isHeldUp = view.authState === 'restoring' || view.legalStatusUnavailable || !!view.legalStatus;
+  const isOffline = useStore(webApp?.state ?? ALWAYS_ONLINE, (state) => state.offline);
+  const offline = view.savedOnly ? 'saved' : isOffline ? 'offline' : null;
   const desktop = platformAdapter.capabilities.kind !== 'web';
   return (
     <div
@@ -68,10 +75,12 @@ export function App() {
       data-runtime={platformAdapter.capabilities.kind}
       tabIndex={-1}
     >
-      {webApp && <WebAppStatusBanner webApp={webApp} />}
-      {webApp && !isHeldUp && <InstallPromotion webApp={webApp} />}
+      {webApp && <WebAppStatusBanner webApp={webApp} offline={offline !== null} />}
+      {webApp && !isHeldUp && !offline && <InstallPromotion webApp={webApp} />}
       {desktop && <Titlebar view={view} account={account} />}
-      <MainArea view={view} account={account} />
+      <OfflineContext value={offline}>
+        <MainArea view={view} account={account} />
+      </OfflineContext>
       {desktop && <MicrophoneAccessPrompt />}
       {platformAdapter.capabilities.updater && <UpdateDialog platform={platformAdapter} />}
       {platformAdapter.capabilities.windowLifecycle && <CloseAppDialog platform={platformAdapter} />}

@@ -2,11 +2,13 @@ import type { User } from '@nadri/api-client';
 import { AccountAttachments } from '../attachments/account-attachments';
 import { AccountCalls } from '../calls/account-calls';
 import { type AccountChats, openChats } from '../chats/open-chats';
+import { SavedChats } from '../chats/saved-chats';
 import { Communities } from '../communities/communities';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
 import { connectionTelemetry, uploadPartThroughPlatform } from '../core/page-services';
+import { type PageSignals, pageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { accountRuntime, accountTransportServices } from '../e2ee/account-runtime';
 import { CryptoTransport } from '../e2ee/crypto-transport';
@@ -66,7 +68,11 @@ export function openAccount(
 ): Account {
   const userId = user.id;
   const runtime = accountRuntime(platform, services);
-  const transportServices = accountTransportServices(pageServices, services);
+  const { offline } = platform;
+  const signals: PageSignals = { ...pageSignals, isOnline: services.isOnline };
+  const transportServices = accountTransportServices(pageServices, services, (id) => {
+    if (offline?.offlineAccountUserId() === id) offline.endOfflineSession();
+  });
   const protectedChats = createProtectedChats(
     () => new CryptoTransport(runtime, userId, baseUrl, transportServices),
   );
@@ -77,6 +83,17 @@ export function openAccount(
     uploadPart: uploadPartThroughPlatform,
   });
 
+  const savedChats =
+    offline &&
+    new SavedChats({
+      user,
+      offline,
+      protectedChats,
+      async trustedDeviceId() {
+        const { id, isActive } = await security.createTransport().ownPlace();
+        return isActive ? id : null;
+      },
+    });
   const chats = openChats({
     user,
     services,
@@ -84,6 +101,8 @@ export function openAccount(
     platform,
     realtime,
     baseUrl,
+    signals,
+    savedChats,
     runtime,
     selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
     uploads: attachments.uploads,
@@ -92,7 +111,8 @@ export function openAccount(
   });
   const people = new People({ userId, realtime, list: chats.list.state });
   attachments.uploads.onCompleted(({ job }) => chats.conversation(job.chatId).refresh());
-  const security = openSecurity({
+  const security: Security = openSecurity({
+    signals,
     userId,
     runtime,
     transportServices,

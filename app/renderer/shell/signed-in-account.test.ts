@@ -5,10 +5,10 @@ import type { Account } from './open-account';
 import type { SessionView } from './session/session-controller';
 import { SignedInAccount } from './signed-in-account';
 
-type View = Pick<SessionView, 'authState' | 'currentUser' | 'account'>;
+type View = Pick<SessionView, 'authState' | 'currentUser' | 'account' | 'savedOnly'>;
 
 test('an expiry pauses the account, a sign-out or another account drops it', () => {
-  let view: View = { authState: 'unauthenticated', currentUser: null, account: null };
+  let view: View = { authState: 'unauthenticated', currentUser: null, account: null, savedOnly: false };
   let announce = () => {};
   const session = {
     getSnapshot: () => view,
@@ -30,8 +30,8 @@ test('an expiry pauses the account, a sign-out or another account drops it', () 
       forget: async () => note('forget'),
     } as unknown as Account;
   });
-  const show = (next: View) => {
-    view = next;
+  const show = (next: Omit<View, 'savedOnly'> & Partial<View>) => {
+    view = { savedOnly: false, ...next };
     announce();
     return log.splice(0);
   };
@@ -41,6 +41,7 @@ test('an expiry pauses the account, a sign-out or another account drops it', () 
 
   expect(show({ authState: 'authenticated', ...anna })).toEqual(['open anna', 'start anna']);
   expect(show({ authState: 'authenticated', ...anna })).toEqual([]);
+  expect(show({ authState: 'authenticated', ...anna, savedOnly: true })).toEqual([]);
   expect(show({ ...anna, authState: 'unauthenticated', currentUser: null })).toEqual(['stop anna']);
   expect(show({ authState: 'authenticated', ...anna })).toEqual(['start anna']);
   expect(show({ authState: 'authenticated', ...of('boris') })).toEqual([

@@ -6,7 +6,7 @@ import type { SessionView } from './session/session-controller';
 
 interface SessionSource {
   subscribe(listener: () => void): () => void;
-  getSnapshot(): Pick<SessionView, 'authState' | 'currentUser' | 'account'>;
+  getSnapshot(): Pick<SessionView, 'authState' | 'currentUser' | 'account' | 'savedOnly'>;
 }
 
 /**
@@ -16,6 +16,7 @@ interface SessionSource {
 export class SignedInAccount {
   readonly state = createStore<{ readonly account: Account | null }>(() => ({ account: null }));
   private stop: (() => void) | null = null;
+  private startedSavedOnly = false;
 
   constructor(
     private readonly session: SessionSource,
@@ -32,14 +33,17 @@ export class SignedInAccount {
   }
 
   private update(): void {
-    const { authState, currentUser, account: services } = this.session.getSnapshot();
+    const { authState, currentUser, account: services, savedOnly } = this.session.getSnapshot();
     const { account } = this.state.getState();
     if (account && account.services !== services) this.drop(account);
     if (authState !== 'authenticated' || !currentUser || !services) {
       this.pause();
       return;
     }
+    // With the service there, everything asks it for what it has not got yet.
+    if (this.startedSavedOnly && !savedOnly) this.pause();
     if (this.stop) return;
+    this.startedSavedOnly = savedOnly;
     const current = this.state.getState().account ?? this.open(currentUser, services);
     this.stop = current.start();
     this.state.setState({ account: current });

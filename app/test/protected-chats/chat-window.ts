@@ -1,6 +1,7 @@
 import type { User } from '@nadri/api-client';
 import { type AccountChats, openChats } from '../../renderer/chats/open-chats';
 import { AccountServices } from '../../renderer/core/account-services';
+import { pageSignals } from '../../renderer/core/page-signals';
 import { RealtimeClient } from '../../renderer/core/realtime-client';
 import { accountTransportServices } from '../../renderer/e2ee/account-runtime';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
@@ -55,6 +56,7 @@ export class ChatWindow {
     this.realtime = new RealtimeClient(`${baseUrl}/ws`, { recordSignaling: () => {} });
     const transportServices = accountTransportServices(device.services, {
       fetch: device.services.fetch as typeof fetch,
+      isOnline: device.services.isOnline,
     });
     const platform = {
       showNotification: async (notification: DesktopNotificationPayload) => {
@@ -72,6 +74,7 @@ export class ChatWindow {
       platform: platform as unknown as PlatformAdapter,
       realtime: this.realtime,
       baseUrl,
+      signals: pageSignals,
       runtime,
       selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
       uploads: { enqueue: () => {} },

@@ -16,6 +16,7 @@ import {
   rebaseMentions,
 } from '../../content/mention-typing';
 import { useSignedIn } from '../../core/account-context';
+import { useOfflineMode } from '../../core/offline-context';
 import { EmojiPicker } from '../../messages/emoji/load-emoji-picker';
 import { MENTION_LISTBOX_ID, MentionListbox, mentionOptionId } from '../../messages/mention-listbox';
 import { Button } from '../../ui/button';
@@ -103,7 +104,8 @@ export function ComposerInput({
     mentioning.close();
   };
 
-  const canSend = isEditing || text.trim() !== '';
+  const isSavedOnly = useOfflineMode() === 'saved';
+  const canSend = !isSavedOnly && (isEditing || text.trim() !== '');
   const { ask, question } = useMassMentionQuestion(composer, community);
   const submit = () => {
     if (sending || !canSend || composerFiles.length > 0) return;
@@ -149,7 +151,9 @@ export function ComposerInput({
             />
           </div>
         )}
-        {isReady && !isEditing && <AttachButton composer={composer} disabled={!!target.person || sending} />}
+        {isReady && !isEditing && (
+          <AttachButton composer={composer} disabled={!!target.person || sending || isSavedOnly} />
+        )}
         <ComposerTextarea
           ref={editor}
           value={text}
@@ -163,7 +167,7 @@ export function ComposerInput({
           onCompositionStart={mentioning.close}
           onCompositionEnd={mentioning.follow}
           onPaste={(event) => {
-            const files = isReady ? filesFromClipboard(event.clipboardData) : [];
+            const files = isReady && !isSavedOnly ? filesFromClipboard(event.clipboardData) : [];
             if (files.length > 0 && composer.addFiles(files)) event.preventDefault();
           }}
           {...combobox}
@@ -174,7 +178,7 @@ export function ComposerInput({
             recorder={recorder}
             hidden={isEditing}
             collapsed={text !== ''}
-            disabled={sending || composerFiles.length > 0}
+            disabled={sending || isSavedOnly || composerFiles.length > 0}
           />
         )}
         <EmojiButton disabled={sending} onSelect={insertEmoji} />

@@ -1,4 +1,4 @@
-import type { ChatsClient, MessagesClient } from '@nadri/api-client';
+import type { Chat, ChatsClient, MessagesClient } from '@nadri/api-client';
 import type { Message } from '../../content/message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
@@ -57,6 +57,8 @@ export interface ConversationServices {
   /** Whether events of the service arrive without a break. */
   isConnected(): boolean;
   isOnline(): boolean;
+  /** The user reads a protected chat that is up to date. */
+  noteRead?: ((chat: Chat) => void) | undefined;
   /** Brings another chat of the account up to date, if it is shown or remembered. */
   refreshChat(chatId: string): void;
 }

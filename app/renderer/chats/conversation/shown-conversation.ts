@@ -127,6 +127,9 @@ export abstract class ShownConversation {
     else if (isFirst) void this.readPins();
     if (failure) throw failure;
     this.state.setState({ messagesError: null, backgroundHistoryError: null });
+    const { list, isOnline, noteRead } = this.services;
+    const chat = this.isShown && !this.plain && isOnline() && list.find(this.chatId);
+    if (chat) noteRead?.(chat);
   }
 
   /** Those of a protected chat are a part of its history. */

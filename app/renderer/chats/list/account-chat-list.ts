@@ -21,6 +21,8 @@ export interface ChatListServices {
     | 'clearChatNotificationSettings'
     | 'deleteChat'
   >;
+  /** Undefined when the service is to be asked. */
+  readSaved?(): Promise<Chat[]> | undefined;
   readonly protectedChats: Pick<ProtectedChats, 'localPreviews' | 'isProtectedHere'>;
   readonly legacyHistory: { readonly purged: boolean; purge(): Promise<void> };
   now(): number;
@@ -87,13 +89,14 @@ export class AccountChatList implements ChatList {
   }
 
   private async read(): Promise<void> {
-    const { chatsApi, legacyHistory } = this.services;
+    const { chatsApi, legacyHistory, readSaved } = this.services;
     this.changedWhileLoading.clear();
     this.removedWhileLoading.clear();
     this.raisedWhileLoading.clear();
     this.state.setState({ chatsLoading: true });
     try {
-      const answer = await chatsApi.getChats();
+      const saved = await readSaved?.();
+      const answer = saved ? { chats: saved, legacyHistoryPurged: false } : await chatsApi.getChats();
       if (answer.legacyHistoryPurged) void legacyHistory.purge();
       if (!Array.isArray(answer.chats)) {
         this.state.setState({ chatsLoading: false, chatListError: 'Неверный формат ответа сервера' });

@@ -1,6 +1,7 @@
 import { MessageSquare } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { useOfflineMode } from '../../core/offline-context';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
@@ -35,6 +36,7 @@ function useMinute(): number {
 /** The account's chats in their sections. */
 export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: ChatEntriesProps) {
   const { list } = useChats();
+  const offline = useOfflineMode();
   const chats = useStore(list.state, (state) => state.chats);
   const loaded = useStore(list.state, (state) => state.loaded);
   const isFirstLoad = useStore(list.state, ({ chatsLoading, loaded }) => chatsLoading && !loaded);
@@ -83,7 +85,7 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
       onKeyDown={moveFocus}
       onFocus={(event) => setFocusedChatId(event.target.dataset['chatId'] ?? null)}
     >
-      {chatListError && (
+      {chatListError && !(offline && loaded) && (
         <div className={styles.notice}>
           <Notice tone="error" title="Не удалось загрузить чаты">
             {chatListError}{' '}

@@ -6,6 +6,7 @@ import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
 import { useSignedIn } from '../../core/account-context';
+import { useOfflineMode } from '../../core/offline-context';
 import type { PersonReference } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
 import { ContactPrompt } from '../../people/contact-prompt';
@@ -136,10 +137,11 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
 export function RefreshNotice({ chatId }: { chatId: string }) {
   const chats = useChats();
   const conversation = useMemo(() => chats.conversation(chatId), [chats, chatId]);
+  const offline = useOfflineMode();
   const error = useStore(conversation.state, ({ backgroundHistoryError, messages }) =>
     messages.length > 0 ? backgroundHistoryError : null,
   );
-  if (!error) return null;
+  if (!error || offline) return null;
   return (
     <output className={styles.refresh} title={error}>
       <Button

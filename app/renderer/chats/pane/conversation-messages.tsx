@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { PendingUploadBubble } from '../../attachments/uploads/pending-upload-bubble';
 import { useUploads } from '../../attachments/uploads/uploads-context';
 import { type Message, messageKey } from '../../content/message';
+import { useSignedIn } from '../../core/account-context';
 import { MessageScroller } from '../../messages/list/message-scroller';
 import { useMessageScroller } from '../../messages/message-scroller-context';
 import { MessageRow } from '../../messages/row/message-row';
@@ -101,8 +102,15 @@ function HistoryStart({ conversation }: { conversation: Conversation }) {
   const hasMore = useStore(conversation.state, (state) => state.hasMoreHistory);
   const loading = useStore(conversation.state, (state) => state.loadingOlderHistory);
   const loaded = useStore(conversation.state, (state) => state.loaded);
+  const isProtected = useStore(conversation.state, ({ cryptoMode }) => cryptoMode === 'e2ee_required');
+  const { kind } = useSignedIn().platform.capabilities;
   if (!loaded) return null;
-  if (!hasMore) return <small className={styles.start}>Начало истории</small>;
+  if (!hasMore)
+    return (
+      <small className={styles.start}>
+        {isProtected && kind === 'web' ? 'Начало сохранённой на устройстве истории' : 'Начало истории'}
+      </small>
+    );
   return (
     <Button look="quiet" small busy={loading} onClick={() => void conversation.loadOlder()}>
       {loading ? 'Загрузка...' : 'Загрузить ещё'}

@@ -1,6 +1,6 @@
 import type { ChatParticipant, Reaction } from '@nadri/api-client';
 import { deviceUnconfirmed, isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
-import { MessageSquare } from 'lucide-react';
+import { HardDrive, MessageSquare } from 'lucide-react';
 import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useUploads } from '../../attachments/uploads/uploads-context';
@@ -9,6 +9,7 @@ import { defaultQuickReactions, quickReactionList, recentReactions } from '../..
 import { mentionDisplayNames } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
+import { useOfflineMode } from '../../core/offline-context';
 import { usePageActions } from '../../core/page-actions';
 import { MessageMenu } from '../../messages/message-menu';
 import {
@@ -81,6 +82,7 @@ export function ConversationView({
   const pins = useStore(state, (current) => current.pinnedMessages);
   const pinBusyMessageId = useStore(state, (current) => current.pinBusyMessageId);
   const chats = useStore(list.state, (current) => current.chats);
+  const isSavedOnly = useOfflineMode() === 'saved';
   const isProtected = cryptoMode !== null && cryptoMode !== 'legacy_plain';
 
   useEffect(() => conversation.show(), [conversation]);
@@ -235,6 +237,7 @@ export function ConversationView({
         quickReactions={() => quickReactionList(recentReactions.read(user.id), defaultQuickReactions)}
         forwardTargets={() => otherChats.map((chat) => ({ id: chat.id, title: chatTitle(chat) }))}
       >
+        {isSavedOnly && <SavedOnlyNote />}
         <MediaViewerHost isGone={(id) => !hasAttachment(messages, id)}>
           <MessageArea conversation={conversation} />
         </MediaViewerHost>
@@ -288,6 +291,19 @@ function UnconfirmedDevice() {
   return <Notice title={deviceUnconfirmed} action={action} />;
 }
 
+function SavedOnlyNote() {
+  return (
+    <output className={styles.saved}>
+      <HardDrive size={18} aria-hidden="true" />
+      <span>
+        <b>Сохранённые чаты на этом устройстве</b>
+        Доступны ранее полученные защищённые сообщения. Неполученная история и файлы требуют сети. Отправка
+        станет доступна после проверки входа при восстановлении связи.
+      </span>
+    </output>
+  );
+}
+
 /** The messages, or why there are none. */
 function MessageArea({ conversation }: { conversation: Conversation }) {
   const { state } = conversation;
@@ -299,6 +315,7 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   const error = useStore(state, ({ messagesError }) => messagesError);
   const isEnrolling = useStore(state, ({ cryptoMode }) => cryptoMode === 'e2ee_enrolling');
   const afterMessages = use(AfterMessagesContext);
+  const offline = useOfflineMode();
   const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
 
   // Nothing has failed, and the composer says what the chat is waiting for.
@@ -345,7 +362,11 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   return (
     <div className={styles.area}>
       <EmptyState icon={<MessageSquare />}>
-        {isLocked ? 'Защищённая история ещё синхронизируется.' : 'Сообщений пока нет. Начните разговор.'}
+        {offline
+          ? 'На этом устройстве нет доступных сообщений этого чата. Подключитесь к сети для загрузки.'
+          : isLocked
+            ? 'Защищённая история ещё синхронизируется.'
+            : 'Сообщений пока нет. Начните разговор.'}
       </EmptyState>
       {afterMessages}
     </div>

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react';
+import { useOfflineMode } from '../../core/offline-context';
 import { usePageActions } from '../../core/page-actions';
 import { ConversationRequestCard } from '../../people/conversation-request-card';
 import { ConversationRequestGate } from '../../people/conversation-request-gate';
@@ -31,6 +32,7 @@ export function PartnerGate({ partnerId, children }: PartnerGateProps) {
 
 function Gate({ partnerId, children }: { partnerId: string; children: ReactNode }) {
   const relationships = useRelationships();
+  const offline = useOfflineMode();
   const { relationship, error } = useRelationship(partnerId);
   const isBlocked = !!relationship && isConversationBlocked(relationship);
   const { focusTextField } = usePageActions();
@@ -40,7 +42,7 @@ function Gate({ partnerId, children }: { partnerId: string; children: ReactNode 
     if (wasBlocked.current && !isBlocked && document.activeElement === document.body) focusTextField();
     wasBlocked.current = isBlocked;
   }, [isBlocked, focusTextField]);
-  if (isBlocked) {
+  if (isBlocked && !offline) {
     return <ConversationRequestGate relationship={relationship} />;
   }
   const latest = latestConversationRequest(relationship);
@@ -52,7 +54,7 @@ function Gate({ partnerId, children }: { partnerId: string; children: ReactNode 
   return (
     <>
       {/* What is on this device can be read without the service, which refuses a message if it has to. */}
-      {error && !relationship && (
+      {error && !relationship && !offline && (
         <div className={styles.notice}>
           <Notice tone="error" title="Не удалось проверить доступ к переписке">
             {error}{' '}

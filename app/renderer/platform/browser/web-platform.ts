@@ -10,6 +10,7 @@ import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
 import type { PlatformAdapter, PlatformCapabilities } from '../platform';
 import { CryptoStoreClient } from './crypto-store-client';
 import { isStandaloneDisplay } from './install-help';
+import { offlineChats } from './offline/offline-chats';
 import { WebPushController } from './push/web-push-controller';
 import { saveBlob } from './save-blob';
 import { WebAppController } from './web-app-controller';
@@ -74,6 +75,7 @@ export class WebPlatformAdapter implements PlatformAdapter {
   };
   readonly webApp = new WebAppController();
   readonly webPush = new WebPushController();
+  readonly offline = offlineChats;
   private readonly store = new CryptoStoreClient();
   /** Whether the cookie is still good shows at the first refresh. */
   private session: StoredSession | null = { accessToken: '', refreshToken: '' };
@@ -114,6 +116,7 @@ export class WebPlatformAdapter implements PlatformAdapter {
   }
 
   removeToken(): void {
+    offlineChats.endOfflineSession();
     this.session = null;
   }
 

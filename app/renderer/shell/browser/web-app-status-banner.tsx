@@ -6,10 +6,11 @@ import styles from './web-app-status-banner.module.css';
 
 interface WebAppStatusBannerProps {
   webApp: WebAppController;
+  offline: boolean;
 }
 
-export function WebAppStatusBanner({ webApp }: WebAppStatusBannerProps) {
-  const { offline, updateAvailable, updating, error } = useStore(webApp.state);
+export function WebAppStatusBanner({ webApp, offline }: WebAppStatusBannerProps) {
+  const { updateAvailable, updating, error } = useStore(webApp.state);
   if (!offline && !updateAvailable && !error) return null;
   const [Icon, title] = offline
     ? [CloudOff, 'Нет подключения']

@@ -18,6 +18,8 @@ export interface SessionView {
   signingOut: boolean;
   /** Stays over an expired session; goes with a sign-out, or when another account signs in. */
   account: AccountServices | null;
+  /** A browser shows what it has of the account, since the service is out of reach. */
+  savedOnly: boolean;
   /** A status that forbids the workspace until documents are accepted. */
   legalStatus: LegalStatus | null;
   legalStatusUnavailable: boolean;
@@ -37,11 +39,27 @@ export interface SessionDependencies {
   realtime: { connect(accessToken: string): void; announceClosing(): void; disconnect(): void };
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
   webPush?: Pick<WebPushController, 'unbind'> | undefined;
+  /** In a browser only. */
+  offline?: OfflineSession | undefined;
+}
+
+/** What a browser keeps of the session for opening the account without the service. */
+export interface OfflineSession {
+  isOnline(): boolean;
+  begin(): void;
+  end(): void;
+  /** Calls the listener when another tab has signed in or out. Returns a function that unsubscribes it. */
+  onOther(listener: () => void): () => void;
+  /** The account, or what the user should know when it can't be opened. */
+  open(): Promise<{ user: User } | { message: string | null }>;
 }
 
 export const RESTORE_RETRY_MS = 15_000;
 /** For what follows the refresh of a restore: a lost response must not keep the next attempt waiting. */
 const RESTORE_STEPS_MS = 15_000;
+
+/** Then a browser shows what it has. */
+const SERVICE_PATIENCE_MS = 3_000;
 
 const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
@@ -69,6 +87,7 @@ export class SessionController {
       currentUser: null,
       signingOut: false,
       account: null,
+      savedOnly: false,
       legalStatus: null,
       legalStatusUnavailable: false,
       legalRetryPending: false,
@@ -132,7 +151,9 @@ export class SessionController {
     const timer = setInterval(attempt, RESTORE_RETRY_MS);
     window.addEventListener('online', attempt);
     document.addEventListener('visibilitychange', attempt);
+    const unsubscribe = this.services.offline?.onOther(this.handleOtherTab);
     return () => {
+      unsubscribe?.();
       clearInterval(timer);
       window.removeEventListener('online', attempt);
       document.removeEventListener('visibilitychange', attempt);
@@ -141,6 +162,8 @@ export class SessionController {
 
   private async attemptRestore(): Promise<void> {
     if (this.restored || this.restoring || this.connectedAccessToken || !this.services.getSession()) return;
+    // Tabs that nobody looks at would all ask at once.
+    if (this.services.offline && document.hidden) return;
     this.restoring = true;
     const epoch = this.epoch;
     try {
@@ -156,8 +179,10 @@ export class SessionController {
 
   private async runRestore(epoch: number): Promise<void> {
     const { refresher } = this.services;
-    const outcome = await refresher.refresh('startup');
+    const impatience = setTimeout(() => void this.openSaved(false), SERVICE_PATIENCE_MS);
+    const outcome = await refresher.refresh('startup').finally(() => clearTimeout(impatience));
     if (epoch !== this.epoch) return;
+    if (outcome === 'transient-failure') await this.openSaved(true);
     if (outcome === 'expired' || outcome === 'no-session') {
       this.set({ authState: 'unauthenticated' });
       return;
@@ -174,6 +199,36 @@ export class SessionController {
     const steps = this.enterRestored(() => !late && epoch === this.epoch);
     await Promise.race([steps, limit]).finally(() => clearTimeout(timer));
   }
+
+  /** The service hasn't responded at once. */
+  handleFirstFailure = (): void => void this.openSaved(this.services.offline?.isOnline() === false);
+
+  /** Without the service, a browser opens what it has of the account. Attempts to restore the session go on. */
+  private async openSaved(isLastResort: boolean): Promise<void> {
+    const { offline, createAccountServices } = this.services;
+    if (!offline || this.view.authState !== 'restoring') return;
+    const { epoch } = this;
+    const saved = await offline.open();
+    if (epoch !== this.epoch || this.view.authState !== 'restoring') return;
+    if ('user' in saved) {
+      const { user } = saved;
+      if (this.view.account && this.view.account.userId !== user.id) return;
+      const account = this.view.account ?? createAccountServices(user.id);
+      account.savedOnly = true;
+      this.knowsSession = true;
+      this.set({ account, currentUser: user, savedOnly: true, authState: 'authenticated' });
+    } else if (isLastResort) {
+      this.set({ authState: 'unauthenticated', sessionMessage: saved.message });
+    }
+  }
+
+  /** The browser's one session now belongs to another tab. */
+  private readonly handleOtherTab = (): void => {
+    this.epoch += 1;
+    this.restored = true;
+    this.services.refresher.cancel();
+    this.close(null);
+  };
 
   private async enterRestored(isCurrent: () => boolean): Promise<void> {
     const { refresher } = this.services;
@@ -210,6 +265,7 @@ export class SessionController {
     }
     if (!isCurrent()) return false;
     if (status.canUseAuthenticatedRuntime) return true;
+    this.services.offline?.end();
     this.holdAtGate({ legalStatus: status, legalStatusUnavailable: false });
     return false;
   }
@@ -225,14 +281,23 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     this.connectedAccessToken = accessToken;
-    this.set({ legalStatus: null, legalStatusUnavailable: false, authState: 'authenticated' });
+    // First, since what starts with the workspace asks it for its chats.
     this.services.realtime.connect(accessToken);
+    if (this.view.account) this.view.account.savedOnly = false;
+    this.set({
+      savedOnly: false,
+      sessionMessage: null,
+      legalStatus: null,
+      legalStatusUnavailable: false,
+      authState: 'authenticated',
+    });
   }
 
   /** The sign-in screen stored a session. */
   handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
     this.epoch += 1;
     const epoch = this.epoch;
+    this.services.offline?.begin();
     this.services.refresher.cancel();
     this.set({
       sessionMessage: null,
@@ -399,6 +464,7 @@ export class SessionController {
     this.services.realtime.disconnect();
     this.set({
       authState: 'unauthenticated',
+      savedOnly: false,
       currentUser: null,
       signingOut: false,
       legalStatus: null,

@@ -8,6 +8,7 @@ import {
   realtimeClient,
 } from '../../core/page-services';
 import { SessionRefresher } from '../../core/session-refresh';
+import { BrowserOfflineSession } from '../browser/offline-session';
 import { openAccount } from '../open-account';
 import { SignedInAccount } from '../signed-in-account';
 import { SessionController, type SessionView } from './session-controller';
@@ -22,6 +23,7 @@ export const sessionRefresher: SessionRefresher = new SessionRefresher({
   connectRealtime: (accessToken) => realtimeClient.connect(accessToken),
   disconnectRealtime: () => realtimeClient.disconnect(),
   onRecovered: () => session.handleRecovered(),
+  onFirstFailure: () => session.handleFirstFailure(),
   onTransientFailure: () => session.handleTransientFailure(),
   onSessionExpired: () => session.handleSessionExpired(),
 });
@@ -35,6 +37,7 @@ export const session: SessionController = new SessionController({
   realtime: realtimeClient,
   refresher: sessionRefresher,
   webPush: platformAdapter.webPush,
+  offline: platformAdapter.offline && new BrowserOfflineSession(platformAdapter, platformAdapter.offline),
 });
 
 /** What the workspace shows and does belongs to this account. */

@@ -43,7 +43,7 @@ export function UserFooter({ user, verification, onResendVerificationEmail }: Us
       <span className={styles.text}>
         <b>{name}</b>
         <small>{connected ? user.email : 'Подключение…'}</small>
-        {!user.emailVerifiedAt && <small className={styles.unverified}>Почта не подтверждена</small>}
+        {user.emailVerifiedAt === null && <small className={styles.unverified}>Почта не подтверждена</small>}
       </span>
     </>
   );
@@ -59,7 +59,7 @@ export function UserFooter({ user, verification, onResendVerificationEmail }: Us
           {person}
         </button>
       </Tooltip>
-      {!user.emailVerifiedAt && (
+      {user.emailVerifiedAt === null && (
         <div className={styles.verification}>
           <Button small busy={verification.verificationEmailSending} onClick={onResendVerificationEmail}>
             Отправить письмо повторно

@@ -17,6 +17,7 @@ import {
   VoiceControlsContext,
 } from '../../communities/voice-controls';
 import { SignedInContext } from '../../core/account-context';
+import { useOfflineMode } from '../../core/offline-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
 import { RelationshipsContext } from '../../people/relationships-context';
@@ -140,6 +141,7 @@ interface FrameProps extends Omit<WorkspaceProps, 'account'> {
 
 function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: FrameProps) {
   const navigation = useNavigation();
+  const offline = useOfflineMode();
   const layout = useNavigationState((state) => state.layout);
   const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
   const hasInvitation = useNavigationState(({ groupInvitationShown }) => groupInvitationShown);
@@ -175,7 +177,9 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
     >
       <div className={styles.notices}>
         {view.signingOut && <LoadingText>Выходим из аккаунта…</LoadingText>}
-        {view.connectionNotice && <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>}
+        {view.connectionNotice && !offline && (
+          <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>
+        )}
         {navigationError && (
           <Notice tone="error" title={navigationError} onClose={() => navigation.showError(null)} />
         )}

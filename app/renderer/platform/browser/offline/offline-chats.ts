@@ -1,0 +1,21 @@
+import { offlineCacheOperation, verifyOfflineAccount } from './offline-cache';
+import {
+  currentOfflineFence,
+  endOfflineSession,
+  offlineAccountUserId,
+  onOtherOfflineSession,
+  startOfflineSession,
+} from './offline-fence';
+
+/** What a browser keeps of an account, so that its protected chats can be read without a connection. */
+export const offlineChats = {
+  currentOfflineFence,
+  startOfflineSession,
+  endOfflineSession,
+  onOtherOfflineSession,
+  offlineAccountUserId,
+  verifyOfflineAccount,
+  offlineCacheOperation,
+};
+
+export type OfflineChats = typeof offlineChats;

@@ -1,0 +1,86 @@
+import { isLooseId } from '@nadri/shared/e2ee/identifiers';
+
+/**
+ * Two marks that all tabs share: of the browser's session, and of what is saved for use without a connection. An
+ * operation on saved data keeps the text made of both, the fence: once that has changed, it may read and write nothing
+ * any more.
+ */
+const SESSION_KEY = 'nadri:offline-session-fence:v1';
+const CACHE_KEY = 'nadri:offline-cache-fence:v1';
+/** The account that may be opened without a connection, with the fence under which it was verified. */
+const ACCOUNT_KEY = 'nadri:offline-account:v1';
+
+/** The session that this tab belongs to. */
+let ownSession: string | null = null;
+
+const sessionOf = (fence: string | null): string | null => fence && JSON.parse(fence)[0];
+
+/** Null without a session, or where the browser has no storage. */
+export function readOfflineFence(): string | null {
+  try {
+    const session = localStorage.getItem(SESSION_KEY);
+    return session && JSON.stringify([session, localStorage.getItem(CACHE_KEY) ?? '']);
+  } catch {
+    return null;
+  }
+}
+
+/** The fence; a session begins when there is none. */
+export function currentOfflineFence(): string | null {
+  const fence = readOfflineFence() ?? startOfflineSession();
+  ownSession ??= sessionOf(fence);
+  return fence;
+}
+
+export const isCurrentOfflineFence = (fence: string | null): boolean =>
+  !!fence && fence === readOfflineFence();
+
+/** Forgets the account of the session before, and signs other tabs out. */
+export function startOfflineSession(): string | null {
+  ownSession = crypto.randomUUID();
+  try {
+    localStorage.setItem(SESSION_KEY, ownSession);
+    localStorage.removeItem(ACCOUNT_KEY);
+  } catch {
+    return null;
+  }
+  return readOfflineFence();
+}
+
+/** Ends the session of this tab, unless another one has begun. */
+export function endOfflineSession(): void {
+  if (ownSession && ownSession === sessionOf(readOfflineFence())) startOfflineSession();
+}
+
+export function offlineAccountUserId(): string | null {
+  try {
+    const { userId, fence } = JSON.parse(localStorage.getItem(ACCOUNT_KEY) ?? '{}');
+    return isLooseId(userId) && isCurrentOfflineFence(fence) ? userId : null;
+  } catch {
+    return null;
+  }
+}
+
+export function setOfflineAccount(userId: string, fence: string): void {
+  localStorage.setItem(ACCOUNT_KEY, JSON.stringify({ userId, fence }));
+}
+
+/** What was saved is about to be cleared: stops everybody who works with it. Returns the new fence. */
+export function renewCacheFence(): string | null {
+  localStorage.setItem(CACHE_KEY, crypto.randomUUID());
+  localStorage.removeItem(ACCOUNT_KEY);
+  return readOfflineFence();
+}
+
+/** Calls the listener when another tab has begun a session. Returns a function that unsubscribes it. */
+export function onOtherOfflineSession(listener: () => void): () => void {
+  currentOfflineFence();
+  const handle = ({ key }: StorageEvent) => {
+    const session = sessionOf(readOfflineFence());
+    if (key !== SESSION_KEY || !ownSession || session === ownSession) return;
+    ownSession = session;
+    listener();
+  };
+  window.addEventListener('storage', handle);
+  return () => window.removeEventListener('storage', handle);
+}
