@@ -57,6 +57,8 @@ export class WebPushController {
   readonly intents = new PushIntents(installationId, this.trace);
   private cryptoBinding: ((installationId: string) => Promise<unknown>) | null = null;
   private running = 0;
+  /** Something that the user wants is being done; a mere check is no reason to ignore them. */
+  private isChanging = false;
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
 
@@ -83,8 +85,11 @@ export class WebPushController {
 
   private async perform(failureText: string, work: () => Promise<Partial<WebPushState>>): Promise<void> {
     this.changes += 1;
+    this.isChanging = true;
     this.begin();
     const change = await work().catch((error) => ({ error: actionErrorMessage(error, failureText) }));
+    this.isChanging = false;
+    this.running -= 1;
     this.changes += 1;
     this.finish(change);
   }
@@ -95,7 +100,6 @@ export class WebPushController {
   }
 
   private finish(change: Partial<WebPushState>): void {
-    this.running -= 1;
     this.state.setState({ permission: Notification.permission, ...change, pending: this.running > 0 });
   }
 
@@ -108,11 +112,14 @@ export class WebPushController {
   async refresh(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
     const change = ++this.changes;
-    this.begin();
+    // Once they do, a check goes unseen: buttons that it disables for a moment would swallow clicks.
+    const isSeen = !isPushVerified(this.state.getState());
+    if (isSeen) this.begin();
     const result = await this.examine(client).catch((error) => ({
       verification: 'unavailable' as const,
       error: actionErrorMessage(error, 'Не удалось проверить уведомления.'),
     }));
+    if (isSeen) this.running -= 1;
     this.finish(change === this.changes ? result : {});
   }
 
@@ -138,8 +145,7 @@ export class WebPushController {
   }
 
   async enable(client: WebPushClient): Promise<void> {
-    const { supported, pending } = this.state.getState();
-    if (!supported || pending) return;
+    if (!this.state.getState().supported || this.isChanging) return;
     await this.perform('Не удалось включить уведомления.', async () => {
       if (Notification.permission === 'default') await Notification.requestPermission();
       if (Notification.permission !== 'granted') return {};
@@ -179,7 +185,7 @@ export class WebPushController {
   }
 
   async disable(client: WebPushClient): Promise<void> {
-    if (this.state.getState().pending) return;
+    if (this.isChanging) return;
     await this.perform('Не удалось отключить уведомления.', async () => {
       await client.remove(this.installationId);
       await findSubscription()
@@ -223,8 +229,7 @@ export class WebPushController {
   }
 
   async updatePreferences(client: WebPushClient, preferences: Partial<WebPushPreferences>): Promise<void> {
-    const { subscription, pending } = this.state.getState();
-    if (!subscription || pending) return;
+    if (!this.state.getState().subscription || this.isChanging) return;
     await this.perform('Не удалось сохранить настройки уведомлений.', async () => {
       const changed = await client.updatePreferences(this.installationId, preferences);
       await this.bind();
@@ -233,8 +238,7 @@ export class WebPushController {
   }
 
   async test(client: WebPushClient): Promise<void> {
-    const { subscription, pending } = this.state.getState();
-    if (!subscription || pending) return;
+    if (!this.state.getState().subscription || this.isChanging) return;
     await this.perform('Не удалось отправить тестовое уведомление.', async () => {
       await client.test(this.installationId);
       return {};
