@@ -179,7 +179,13 @@ export function openAccount(
     join: (channelId, afterwards) => sessions.joinVoiceChannel(channelId, afterwards),
   });
   const place = new CommunityPlace(navigation, communities, stage, window);
-  const shareNotices = new ShareNotices({ stage, voice: communities.voice, navigation, platform });
+  const shareNotices = new ShareNotices({
+    stage,
+    voice: communities.voice,
+    navigation,
+    communitiesApi,
+    platform,
+  });
 
   const parts: AccountPart[] = [
     people,
