@@ -147,6 +147,7 @@ function JoinButton({ channel }: { channel: CommunityChannel }) {
   const { leave } = useVoiceControls();
   const { isConnected, isDisabled, label, tooltip } = useJoinButton(channel);
   const mayTalk = isConnected || channel.effectivePermissions.includes('SPEAK');
+  const isBlocked = isDisabled || !mayTalk;
   return (
     <Button
       small
@@ -155,8 +156,13 @@ function JoinButton({ channel }: { channel: CommunityChannel }) {
       data-connected={isConnected || undefined}
       title={tooltip}
       aria-label={`${label} ${channel.name}`}
-      disabled={isDisabled || !mayTalk}
-      onClick={() => (isConnected ? leave() : joinVoice(channel.communityId, channel.id))}
+      // `disabled` would drop the keyboard's focus as soon as the user begins to join.
+      aria-disabled={isBlocked || undefined}
+      onClick={() => {
+        if (isBlocked) return;
+        if (isConnected) leave();
+        else joinVoice(channel.communityId, channel.id);
+      }}
     >
       {isConnected ? <PhoneOff aria-hidden="true" /> : <LogIn aria-hidden="true" />}
       <span>{isConnected ? 'Отключиться' : 'Подключиться'}</span>
