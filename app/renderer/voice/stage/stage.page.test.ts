@@ -89,6 +89,22 @@ test('offers the list again when the chosen window has been closed', async () =>
   });
 });
 
+test('offers nothing to share to somebody who has left while the list was loading', async () => {
+  const { stage, state, enter, listDisplayMediaSources } = openStage();
+  enter();
+  let list = (_: DisplayMediaSource[]) => {};
+  listDisplayMediaSources.mockReturnValue(
+    new Promise((resolve) => {
+      list = resolve;
+    }),
+  );
+  const choosing = stage.chooseSource();
+  state.setState({ status: 'idle', connection: null });
+  list([WINDOW]);
+  await choosing;
+  expect(stage.state.getState()).toMatchObject({ shareStep: null, isScreenBusy: false });
+});
+
 test('leaves the choice to a browser that asks by itself, without the sound of the system', async () => {
   const { stage, enter, setScreenShareEnabled, listDisplayMediaSources } = openStage(
     {},

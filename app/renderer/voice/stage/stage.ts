@@ -12,7 +12,7 @@ import {
   validateScreenShareSettings,
 } from '../share-settings';
 import type { StreamingTelemetry, StreamLayer } from '../streaming-telemetry';
-import type { VideoStream, VoiceChannel } from '../voice-channel';
+import { isInChannel, type VideoStream, type VoiceChannel } from '../voice-channel';
 import { StreamViewers } from './stream-viewers';
 
 export interface StageChannel {
@@ -180,8 +180,7 @@ export class Stage implements AccountPart {
 
   /** Whether the user is in this voice channel. */
   isIn(channelId: string): boolean {
-    const { connection, status } = this.voice.state.getState();
-    return connection?.channelId === channelId && (status === 'connected' || status === 'reconnecting');
+    return isInChannel(this.voice.state.getState(), channelId);
   }
 
   private async enter(channelId: string, afterwards: () => Promise<void>): Promise<void> {
@@ -257,7 +256,7 @@ export class Stage implements AccountPart {
       this.set({ error: 'Демонстрация экрана не поддерживается этим браузером' });
     } else if (capabilities.displaySourcePicker) {
       await this.runScreenAction(
-        async () => this.showSources(await this.platform.listDisplayMediaSources()),
+        () => this.showSources(),
         (error) => {
           console.error('[voice] failed to list display media sources', error);
           return 'Не удалось получить список экранов и окон';
@@ -269,7 +268,13 @@ export class Stage implements AccountPart {
     }
   }
 
-  private showSources(sources: readonly DisplayMediaSource[]): void {
+  private async showSources(): Promise<void> {
+    const channelId = this.voice.state.getState().connection?.channelId;
+    const { shareStep } = this.state.getState();
+    const sources = await this.platform.listDisplayMediaSources();
+    // The user may have left the channel or closed the dialog in the meantime.
+    const hasMoved = this.voice.state.getState().connection?.channelId !== channelId;
+    if (hasMoved || this.state.getState().shareStep !== shareStep) return;
     this.set({ shareStep: { kind: 'source', sources, source: null } });
   }
 
@@ -308,11 +313,10 @@ export class Stage implements AccountPart {
           : 'Выбранный экран больше недоступен. Выберите другой экран.';
       },
     );
-    if (!isSourceGone) return;
+    if (!isSourceGone || !this.state.getState().shareStep) return;
     this.set({ shareStep: { ...shareStep, source: null } });
     // The former list stays when no new one can be had.
-    const sources = await this.platform.listDisplayMediaSources().catch(() => null);
-    if (sources && this.state.getState().shareStep) this.showSources(sources);
+    await this.showSources().catch(() => {});
   }
 
   /** Ends the questions; a share that is just beginning can't be called off. */
