@@ -19,6 +19,7 @@ export class SavedChats implements AccountPart {
   private isRunning = false;
   /** On the monotonic clock. */
   private readonly notedAt = new Map<string, number>();
+  private notedUnder: string | null = null;
 
   constructor(private readonly services: SavedChatsServices) {}
 
@@ -52,6 +53,10 @@ export class SavedChats implements AccountPart {
 
   /** The user reads the chat, and the service is there. */
   readonly note = (chat: Chat): void => {
+    // After the user has cleared what was saved, everything is new again.
+    const fence = this.services.offline.currentOfflineFence();
+    if (fence !== this.notedUnder) this.notedAt.clear();
+    this.notedUnder = fence;
     const notedAt = this.notedAt.get(chat.id);
     if (!this.isRunning || (notedAt !== undefined && performance.now() - notedAt < NOTE_INTERVAL_MS)) return;
     this.notedAt.set(chat.id, performance.now());
