@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { keepRecoverySet, logIn, signOut } from '../support/application';
 import { BrowserProfile } from './browser';
@@ -69,6 +69,32 @@ it('is still signed in after a crash that came before the newest cookie was on t
   timeAhead = 3_600_000;
   await page.goto(service.origin);
   await accountLine(page, anna).waitFor();
+});
+
+it('belongs to the account that signed in last, whatever another tab still waits for', async () => {
+  const [anna, boris] = await Promise.all([
+    TestClient.register(service.origin, 'Анна'),
+    TestClient.register(service.origin, 'Борис'),
+  ]);
+  const context = await profile.start();
+  const [annasTab, borisTab] = [context.pages()[0]!, await context.newPage()];
+  await Promise.all([annasTab, borisTab].map((page) => page.goto(service.origin)));
+  const held = new Promise<Route>((resolve) => {
+    void annasTab.route(/\/chats(?:\?.*)?$/, resolve, { times: 1 });
+  });
+  await logIn(annasTab, anna.email, PASSWORD);
+  await accountLine(annasTab, anna).waitFor();
+  const request = await held;
+  await logIn(borisTab, boris.email, PASSWORD);
+  await accountLine(borisTab, boris).waitFor();
+  await annasTab.getByLabel('Электронная почта').waitFor();
+
+  const refreshes: string[] = [];
+  annasTab.on('request', (sent) => refreshes.push(new URL(sent.url()).pathname));
+  await request.fulfill({ status: 401, json: { statusCode: 401 } });
+  await borisTab.reload();
+  await accountLine(borisTab, boris).waitFor();
+  expect(refreshes).not.toContain('/auth/refresh');
 });
 
 it('serves nothing but the pages, and no page inside a frame', async () => {

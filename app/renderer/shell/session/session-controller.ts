@@ -227,6 +227,8 @@ export class SessionController {
     this.epoch += 1;
     this.restored = true;
     this.services.refresher.cancel();
+    // Work under way must not renew a token with the other tab's cookie.
+    this.services.removeToken();
     this.close(null);
   };
 

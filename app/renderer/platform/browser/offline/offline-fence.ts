@@ -78,8 +78,9 @@ export function onOtherOfflineSession(listener: () => void): () => void {
   const handle = ({ key }: StorageEvent) => {
     const session = sessionOf(readOfflineFence());
     if (key !== SESSION_KEY || !ownSession || session === ownSession) return;
-    ownSession = session;
+    // Until then this tab still belongs to the ended session, and signing out ends no other.
     listener();
+    ownSession = session;
   };
   window.addEventListener('storage', handle);
   return () => window.removeEventListener('storage', handle);
