@@ -79,7 +79,6 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
   const isVoice = channel.type === 'voice';
   const stage = useStage();
   const isStageShown = useStageState(({ channelId }) => channelId === channel.id) && isVoice;
-  const talking = useVoicePresence(({ people }) => people[channel.id]) ?? NOBODY_THERE;
   const Icon = isVoice ? Volume2 : Hash;
   const panel = isPanelOpen && <CommunityMembersPanel community={community} channel={channel} />;
   return (
@@ -96,7 +95,7 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         canRecordVoice={isVoice}
         onBack={isWide ? undefined : back}
         tabs={isVoice && <StageTabs channelId={channel.id} isStageShown={isStageShown} />}
-        stage={isStageShown && <VoiceStage channel={channel} participants={talking} members={members} />}
+        stage={isStageShown && <ChannelStage channel={channel} members={members} />}
         onLeaveStage={() => stage.show(null)}
       >
         {isVoice && <JoinButton channel={channel} />}
@@ -124,6 +123,16 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
       )}
     </div>
   );
+}
+
+interface ChannelStageProps {
+  channel: CommunityChannel;
+  members: readonly CommunityMember[];
+}
+
+function ChannelStage(props: ChannelStageProps) {
+  const participants = useVoicePresence(({ people }) => people[props.channel.id]) ?? NOBODY_THERE;
+  return <VoiceStage participants={participants} {...props} />;
 }
 
 function StageTabs({ channelId, isStageShown }: { channelId: string; isStageShown: boolean }) {
