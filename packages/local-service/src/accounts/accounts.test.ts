@@ -33,7 +33,6 @@ describe('refreshing a session', () => {
     await client.connect();
     const renewed = await refresh(client, client.refreshToken, 'run-1');
     now += 40_000;
-    expect((await refresh(client, renewed.body.refreshToken, 'run-2')).status).toBe(200);
     const stolen = await refresh(client, client.refreshToken, 'another run');
     expect(stolen).toMatchObject({ status: 401, body: { statusCode: 401 } });
     expect(stolen.body.message).toBeUndefined();
@@ -42,22 +41,6 @@ describe('refreshing a session', () => {
     client.useTokens(renewed);
     expect((await client.get('/auth/me')).status).toBe(401);
     client.disconnect();
-  });
-
-  it('goes on when the newer token was lost, and ends the session when somebody has it after all', async () => {
-    const client = await TestClient.register(service.origin);
-    const old = client.refreshToken;
-    const lost = await refresh(client, old, 'run-1');
-    now += 3_600_000;
-    // All tabs come back at once.
-    const tabs = await Promise.all(['run-2', 'run-3'].map((run) => refresh(client, old, run)));
-    expect(tabs.map(({ status }) => status)).toEqual([200, 200]);
-    now += 600_000;
-    const current = await refresh(client, tabs[1]!.body.refreshToken, 'run-4');
-    expect(current.status).toBe(200);
-
-    expect((await refresh(client, lost.body.refreshToken, 'run-5')).status).toBe(401);
-    expect((await refresh(client, current.body.refreshToken, 'run-6')).status).toBe(401);
   });
 
   it('lets the tabs of one browser share their cookie', async () => {

@@ -2,7 +2,7 @@ import { createHash, createHmac, randomBytes, randomUUID, timingSafeEqual } from
 import { isPlainRecord } from '@nadri/shared/values';
 import type { Database } from './database';
 import { unauthorized } from './http-error';
-import { type Clock, DAY, MINUTE, SECOND } from './time';
+import { type Clock, MINUTE, SECOND } from './time';
 
 /** The user and session behind a request or a socket. */
 export interface Caller {
@@ -22,11 +22,6 @@ export interface TokenPair {
 const REPEATED_REFRESH = 2 * MINUTE;
 /** The same for other requests: tabs of one browser share a cookie and refresh at the same moment. */
 const CONCURRENT_REFRESH = 30 * SECOND;
-/**
- * The same as long as nobody has used a newer token: a computer may lose power or fall asleep before it has stored one.
- * The newer ones then stop working, so if somebody does have them, their next refresh ends the session.
- */
-const LOST_REFRESH = DAY;
 
 export const sessionsSchema = [
   `CREATE TABLE sessions (
@@ -86,25 +81,21 @@ export class Sessions {
       );
       if (!token || token.endedAt !== null) return null;
 
-      const age = token.replacedAt === null ? null : this.clock() - token.replacedAt;
-      const isRepeat = requestId !== undefined && requestId === token.replacedBy;
-      if (age !== null && age < (isRepeat ? REPEATED_REFRESH : CONCURRENT_REFRESH)) return this.#issue(token);
-      if (age !== null) {
-        if (age >= LOST_REFRESH || this.#wasRefreshedAfter(token)) {
+      if (token.replacedAt === null) {
+        this.database.run(
+          'UPDATE refreshTokens SET replacedAt = ?, replacedBy = ? WHERE hash = ?',
+          this.clock(),
+          requestId ?? null,
+          hash,
+        );
+      } else {
+        const age = this.clock() - token.replacedAt;
+        const isRepeat = requestId !== undefined && requestId === token.replacedBy && age < REPEATED_REFRESH;
+        if (!isRepeat && age >= CONCURRENT_REFRESH) {
           this.end(token.sessionId);
           return null;
         }
-        this.database.run(
-          'UPDATE refreshTokens SET replacedAt = 0 WHERE sessionId = ? AND replacedAt IS NULL',
-          token.sessionId,
-        );
       }
-      this.database.run(
-        'UPDATE refreshTokens SET replacedAt = ?, replacedBy = ? WHERE hash = ?',
-        this.clock(),
-        requestId ?? null,
-        hash,
-      );
       return this.#issue(token);
     });
     if (!pair) throw unauthorized();
@@ -156,11 +147,6 @@ export class Sessions {
     const expected = Buffer.from(this.sign(text));
     const given = Buffer.from(signature);
     return expected.length === given.length && timingSafeEqual(expected, given);
-  }
-
-  #wasRefreshedAfter({ sessionId, replacedAt }: { sessionId: string; replacedAt: number | null }): boolean {
-    const sql = 'SELECT 1 FROM refreshTokens WHERE sessionId = ? AND replacedAt > ?';
-    return this.database.get(sql, sessionId, replacedAt) !== undefined;
   }
 
   #issue({ userId, sessionId }: Caller): TokenPair {
