@@ -26,7 +26,7 @@ afterEach(async () => {
 
 const accountLine = (page: Page, { email }: TestClient) => page.getByText(email, { exact: true });
 
-it('signs in, is still signed in and the same device after a restart, and forgets the session at sign-out', async () => {
+it('signs in, is still signed in and the same device after a restart, and forgets the session in all tabs at sign-out', async () => {
   const anna = await TestClient.register(service.origin, 'Анна');
   let page = (await profile.start()).pages()[0]!;
   await page.goto(service.origin);
@@ -46,8 +46,12 @@ it('signs in, is still signed in and the same device after a restart, and forget
   );
   expect(new Set(deviceIds).size).toBe(1);
 
+  const otherTab = await page.context().newPage();
+  await otherTab.goto(service.origin);
+  await accountLine(otherTab, anna).waitFor();
   await signOut(page);
   await page.getByLabel('Электронная почта').waitFor();
+  await otherTab.getByLabel('Электронная почта').waitFor();
   await page.reload();
   await page.getByLabel('Электронная почта').waitFor();
 });
