@@ -176,7 +176,7 @@ export function openAccount(
     platform,
     telemetry: streaming,
     openChannel: navigation.openChannel,
-    join: (channelId, afterwards) => sessions.joinVoiceChannel(channelId, afterwards),
+    join: (channelId) => sessions.joinVoiceChannel(channelId),
   });
   const place = new CommunityPlace(navigation, communities, stage, window);
   const shareNotices = new ShareNotices({

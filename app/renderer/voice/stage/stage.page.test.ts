@@ -27,10 +27,7 @@ function openStage(voiceChanges: Partial<VoiceChannel> = {}, capabilities = {}) 
       connection: { channelId: 'room' } as VoiceChannelState['connection'],
     });
   const setScreenShareEnabled = vi.fn(async () => {});
-  const join = vi.fn(async (_: string, afterwards: () => Promise<void>) => {
-    enter();
-    await afterwards();
-  });
+  const join = vi.fn(async () => enter());
   const listDisplayMediaSources = vi.fn(async () => [WINDOW]);
   const stage = new Stage({
     voice: { state, setScreenShareEnabled, ...voiceChanges } as VoiceChannel,
@@ -121,12 +118,10 @@ test('leaves the choice to a browser that asks by itself, without the sound of t
 
 test('shows a watched screen large when it arrives, and the common view when it ends', async () => {
   let arrive = () => {};
-  const { stage, state } = openStage({
-    watchScreenShare: () =>
-      new Promise((resolve) => {
-        arrive = resolve;
-      }),
+  const arrival = new Promise<void>((resolve) => {
+    arrive = resolve;
   });
+  const { stage, state } = openStage({ watchScreenShare: () => arrival });
   const watching = stage.watch(ROOM, 'oleg');
   await vi.waitFor(() => expect(stage.isIn('room')).toBe(true));
   state.setState({ videoStreams: [screenOf('vera')] });

@@ -61,8 +61,8 @@ export interface StageServices {
   readonly telemetry: Pick<StreamingTelemetry, 'observeRenderElement' | 'updateViewerLayer'>;
   /** Opens the channel in the window. */
   openChannel(communityId: string, channelId: string): void;
-  /** Shows by itself why the user could not join. `afterwards` runs once the user is in the channel. */
-  join(channelId: string, afterwards: () => Promise<void>): Promise<void>;
+  /** Resolves when the user is in the channel, or will not be; then it shows by itself why. */
+  join(channelId: string): Promise<void>;
 }
 
 const HIGHEST_QUALITY = 2 as VideoQuality.HIGH;
@@ -183,18 +183,10 @@ export class Stage implements AccountPart {
     return isInChannel(this.voice.state.getState(), channelId);
   }
 
-  private async enter(channelId: string, afterwards: () => Promise<void>): Promise<void> {
-    if (this.isIn(channelId)) return afterwards();
-    let failure: unknown = null;
-    await this.services.join(channelId, async () => {
-      // The user may have left again in the meantime.
-      if (this.isIn(channelId)) {
-        await afterwards().catch((error) => {
-          failure = error;
-        });
-      }
-    });
-    if (failure) throw failure;
+  /** Resolves with whether the user is in the channel. */
+  private async enter(channelId: string): Promise<boolean> {
+    if (!this.isIn(channelId)) await this.services.join(channelId);
+    return this.isIn(channelId);
   }
 
   /** Joins the channel and shows somebody's screen large. */
@@ -203,9 +195,9 @@ export class Stage implements AccountPart {
     if (this.state.getState().isScreenBusy) return;
     this.wantedUserId = userId;
     this.followStreams(this.voice.state.getState().videoStreams);
-    await this.runScreenAction(() =>
-      this.enter(channel.id, () => this.voice.watchScreenShare(channel.id, userId)),
-    );
+    await this.runScreenAction(async () => {
+      if (await this.enter(channel.id)) await this.voice.watchScreenShare(channel.id, userId);
+    });
     this.wantedUserId = null;
   }
 
@@ -227,12 +219,11 @@ export class Stage implements AccountPart {
 
   /** Ends the running share or begins with the questions before a new one. */
   async toggleScreenShare(channelId: string): Promise<void> {
-    await this.runScreenAction(() =>
-      this.enter(channelId, async () => {
-        if (this.voice.state.getState().screenShareEnabled) await this.voice.setScreenShareEnabled(false);
-        else this.set({ shareStep: { kind: 'consent' } });
-      }),
-    );
+    await this.runScreenAction(async () => {
+      if (!(await this.enter(channelId))) return;
+      if (this.voice.state.getState().screenShareEnabled) await this.voice.setScreenShareEnabled(false);
+      else this.set({ shareStep: { kind: 'consent' } });
+    });
   }
 
   private async runScreenAction(

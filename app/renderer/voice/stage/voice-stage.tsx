@@ -259,7 +259,12 @@ function WatchableShares({ channel, people }: WatchableSharesProps) {
           <span>
             <bdi>{displayName}</bdi> демонстрирует экран
           </span>
-          <Button small look="primary" disabled={isBusy} onClick={() => void stage.watch(channel, userId)}>
+          <Button
+            small
+            look="primary"
+            aria-disabled={isBusy || undefined}
+            onClick={() => !isBusy && void stage.watch(channel, userId)}
+          >
             Смотреть
           </Button>
         </li>
