@@ -230,7 +230,7 @@ export function openAccount(
         trust,
       }),
       new InstallationActivity({ webPush, webPushApi, realtime, list: chats.list, navigation }),
-      new PushNavigation({ webPush, realtime, protectedChats, chats, links, navigation }),
+      new PushNavigation({ userId, webPush, realtime, protectedChats, chats, links, navigation }),
     );
   }
   return {

@@ -160,9 +160,13 @@ it('keeps nothing for whoever uses the browser next, however the session ended',
   const sent = pushes.sent;
   await write();
   expect(pushes.sent).toBe(sent);
+  // Boris is in the same group, but the notification was not his: he starts with his latest chat.
+  const notes = (await boris.post('/chats/group', { title: 'Заметки', participantIds: [] })).body.chatId;
+  await boris.post(`/chats/${notes}/messages`, { text: 'купить верёвку' });
   await page.goto(service.origin);
   await logIn(page, boris.email, PASSWORD);
   await keepRecoverySet(page);
   await expect.poll(() => shown(page)).toEqual([]);
   await expect.poll(records).toBe(0);
+  await page.getByRole('heading', { name: 'Заметки' }).waitFor();
 });
