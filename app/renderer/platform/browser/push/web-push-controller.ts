@@ -59,7 +59,7 @@ export class WebPushController {
   readonly intents = new PushIntents(installationId, this.trace);
   private cryptoBinding: ((installationId: string) => Promise<unknown>) | null = null;
   private running = 0;
-  /** Something that the user wants is being done; a mere check is no reason to ignore them. */
+  /** A change that the user asked for is running, so further ones are ignored. Checks don't count. */
   private isChanging = false;
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
@@ -114,7 +114,7 @@ export class WebPushController {
   async refresh(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
     const change = ++this.changes;
-    // Once they do, a check goes unseen: buttons that it disables for a moment would swallow clicks.
+    // While notifications work, a check is not shown: it would disable the buttons for a moment, and clicks would be lost.
     const isSeen = !isPushVerified(this.state.getState());
     if (isSeen) this.begin();
     const result = await this.examine(client, () => change === this.changes).catch((error) => ({
