@@ -93,6 +93,10 @@ export function openAccount(
         const { id, isActive } = await security.createTransport().ownPlace();
         return isActive ? id : null;
       },
+      onTrusted: (listener) =>
+        security.trust.state.subscribe(({ deviceTrusted }, before) => {
+          if (deviceTrusted && !before.deviceTrusted) listener();
+        }),
     });
   const chats = openChats({
     user,
@@ -212,6 +216,7 @@ export function openAccount(
         uploads: attachments.uploads.state,
         composers: chats.composers.state,
         navigation: navigation.state,
+        trust: security.trust.state,
       }),
     );
   }
