@@ -5,8 +5,7 @@ import { BrowserRecords } from '../renderer/platform/browser/browser-records';
 /** Run by `browser.ts` inside the page: gives the account a history that it never received. */
 async function addHistory(userId: string, chatIds: readonly string[], messages: number): Promise<void> {
   const records = new BrowserRecords();
-  const stored = (await records.read(userId))!;
-  const record = workingCopy(stored);
+  const record = workingCopy((await records.read(userId))!);
   for (const chatId of chatIds) {
     const events = Array.from({ length: messages / chatIds.length }, (_, index): ApplicationEvent => {
       const payload = {
@@ -24,7 +23,7 @@ async function addHistory(userId: string, chatIds: readonly string[], messages: 
     });
     recordApplications(record, chatId, events);
   }
-  await records.write(userId, stored, record);
+  await records.write(userId, record);
 }
 
 Object.assign(globalThis, { addHistory });

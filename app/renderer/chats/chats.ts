@@ -4,6 +4,7 @@ import type { Outbox } from './composer/outbox';
 import type { Conversation } from './conversation/conversation';
 import type { ChatList } from './list/chat-list';
 import type { ChatMaterials } from './materials/chat-materials';
+import type { ReadingPositions } from './reading-positions';
 
 /** The account's chats as screens see them. */
 export interface Chats {
@@ -12,7 +13,9 @@ export interface Chats {
   conversation(chatId: string): Conversation;
   composer(target: ComposerTarget): Composer;
   /** Texts on their way out. Those of a chat are among its messages already. */
-  readonly outbox: Pick<Outbox, 'state' | 'retry' | 'discard'>;
+  readonly outbox: Pick<Outbox, 'state' | 'retry'>;
+  /** In a browser only. */
+  readonly readingPositions?: Pick<ReadingPositions, 'placeIn'> | undefined;
   /** What was shared in a chat, for one dialog. */
   materials(chatId: string): ChatMaterials;
 }

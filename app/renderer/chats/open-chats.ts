@@ -26,6 +26,7 @@ import { MessageNotifier } from './message-notifier';
 import { MessageSound } from './message-sound';
 import { ReadPositions } from './read-positions';
 import { ReadReceipts } from './read-receipts';
+import { ReadingPositions } from './reading-positions';
 import type { SavedChats } from './saved-chats';
 import { VisibleChat } from './visible-chat';
 
@@ -74,6 +75,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     purgeLegacyResources: () => platform.purgeLegacyResources(),
     report: (chatListMutationError) => list.state.setState({ chatListMutationError }),
   });
+  const readingPositions = platform.offline && new ReadingPositions(userId, platform.offline);
   const list = new AccountChatList({
     chatsApi,
     readSaved: () => (services.savedOnly ? savedChats?.read() : undefined),
@@ -107,7 +109,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
     isConnected: () => realtime.connected,
     isOnline: signals.isOnline,
-    noteRead: savedChats?.note,
+    noteRead: savedChats && ((chat) => void savedChats.note(chat).then(readingPositions?.save)),
     refreshChat: (chatId) => void conversations.peek(chatId)?.refresh(),
   };
   const conversations = new ChatHistoryCache(
@@ -200,6 +202,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
 
   const parts: AccountPart[] = [
     ...(savedChats ? [savedChats] : []),
+    ...(readingPositions ? [readingPositions] : []),
     legacyHistory,
     events,
     receipts,
@@ -210,6 +213,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   ];
   return {
     list,
+    readingPositions,
     conversation: (chatId) => conversations.get(chatId),
     composer: (target) => writing.composers.composer(target),
     composers: writing.composers,

@@ -1,8 +1,10 @@
 import { platformAdapter } from '#platform';
+import { BUILD_ID } from '../core/client-observation';
 import { boot } from '../shell/session/boot';
-import { holdPages } from './hold-pages';
+import { pagesOfBuild } from './service-worker/pages-of-build';
 
-holdPages();
+// Held until the tab closes.
+void navigator.locks?.request(pagesOfBuild(BUILD_ID), { mode: 'shared' }, () => new Promise(() => {}));
 platformAdapter.webApp?.start();
 platformAdapter.webPush?.start();
 boot();

@@ -2,11 +2,12 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
-import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, logIn } from '../support/application';
+import { Installation } from '../support/application';
 import { BrowserProfile } from './browser';
+import { registerReachable, signIn, writeFirst } from './signed-in';
 
 const CAMERA = { width: 640, height: 480 };
 
@@ -46,16 +47,10 @@ async function holdCameraTo(page: Page): Promise<void> {
 }
 
 it('lets a computer in by the code on its screen, together with the history', async () => {
-  const anna = await TestClient.register(service.origin, 'Анна');
-  await anna.post('/chats/group', { title: 'Заметки', participantIds: [] });
-  const page = (await phone.start()).pages()[0]!;
+  await registerReachable(service.origin, 'Борис');
+  const page = await signIn(phone, await TestClient.register(service.origin, 'Анна'));
+  await writeFirst(page, 'Борис', 'Ключ под ковриком');
   await page.setViewportSize({ width: 390, height: 800 });
-  await page.goto(service.origin);
-  await logIn(page, anna.email, PASSWORD);
-  await keepRecoverySet(page);
-  await page.getByText('Заметки').click();
-  await page.getByPlaceholder('Введите сообщение').fill('Ключ под ковриком');
-  await page.getByRole('button', { name: 'Отправить' }).click();
   await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
 
   const application = await computer.start({ environment: { NADRI_API_ORIGIN: service.origin } });

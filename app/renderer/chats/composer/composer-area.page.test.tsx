@@ -7,7 +7,6 @@ import { AccountMedia } from '../../attachments/account-media';
 import type { MentionContext } from '../../content/mention-typing';
 import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
-import { OfflineContext, type OfflineMode } from '../../core/offline-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
 import { stubLayout } from '../../testing/stub-layout';
@@ -42,19 +41,10 @@ interface Surroundings {
   community?: MentionContext;
   /** When its members are known. */
   members?: Promise<void>;
-  offline?: OfflineMode;
 }
 
 /** A group with Boris and Bella, seen by Anna. */
-async function openGroup({
-  chat,
-  pins = [],
-  isPlain = true,
-  state,
-  community,
-  members,
-  offline = null,
-}: Surroundings = {}) {
+async function openGroup({ chat, pins = [], isPlain = true, state, community, members }: Surroundings = {}) {
   const cryptoMode = isPlain ? 'legacy_plain' : 'e2ee_required';
   const composer = fakeComposer({ chatId: 'group' }, state);
   const conversation = fakeConversation({ cryptoMode, pinnedMessages: pins });
@@ -90,9 +80,7 @@ async function openGroup({
               {community ? (
                 <ComposerArea target={{ chatId: 'group' }} participants={GROUP} community={community} />
               ) : (
-                <OfflineContext value={offline}>
-                  <ChatPane target={{ chatId: 'group' }} />
-                </OfflineContext>
+                <ChatPane target={{ chatId: 'group' }} />
               )}
             </ChatsContext>
           </PeopleContext>
@@ -261,13 +249,4 @@ test('files are taken by dropping them on the chat, except during an edit', asyn
   fireEvent.dragEnter(field, { dataTransfer });
   expect(fireEvent.drop(field, { dataTransfer })).toBe(true);
   expect(composer.asked).toHaveLength(1);
-});
-
-test('a chat of which there is only what is saved takes no files', async () => {
-  const { composer, field } = await openGroup({ isPlain: false, offline: 'saved' });
-  const dataTransfer = { types: ['Files'], files: [new File(['a'], 'a.txt')] };
-  fireEvent.dragEnter(field, { dataTransfer });
-  expect(screen.queryByText('Отпустите, чтобы прикрепить')).toBeNull();
-  fireEvent.drop(field, { dataTransfer });
-  expect(composer.asked).toEqual([]);
 });

@@ -196,10 +196,9 @@ export class Drafts implements AccountPart {
 
   /** Puts the text of a cancelled message into the draft, below what is written there. */
   async returnToDraft(item: OutboxItem): Promise<void> {
-    const { chatId, targetUserId, sourceText: text, contentFormat, messageData } = item;
+    const { chatId, sourceText: text, contentFormat, messageData } = item;
     const { reply, mentions = [] } = messageData ?? {};
-    const key = chatId ?? (targetUserId && personKey(targetUserId));
-    if (!key) return;
+    if (!chatId) return;
     const returned: DraftValue = {
       text,
       contentFormat,
@@ -207,22 +206,22 @@ export class Drafts implements AccountPart {
       dismissedPreviewUrls: [],
       ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote as ReplyQuote }),
     };
-    if (await this.putWhereEmpty(key, returned)) return;
-    const written = this.store(key)?.value(key);
-    if (written) this.replace(key, withTextBelow(written, returned));
+    if (await this.putWhereEmpty(chatId, returned)) return;
+    const written = this.store(chatId)?.value(chatId);
+    if (written) this.replace(chatId, withTextBelow(written, returned));
   }
 
-  private async putWhereEmpty(key: string, value: DraftValue): Promise<boolean> {
-    const store = await this.open(key);
+  private async putWhereEmpty(chatId: string, value: DraftValue): Promise<boolean> {
+    const store = await this.open(chatId);
     if (store === this.secureStore) await this.secureStore.hydrate();
-    if (store.value(key).text) return false;
-    this.replace(key, value);
+    if (store.value(chatId).text) return false;
+    this.replace(chatId, value);
     return true;
   }
 
-  private replace(key: string, value: DraftValue): void {
-    this.store(key)?.edit(key, value);
-    this.followers.get(key)?.draftChanged();
+  private replace(chatId: string, value: DraftValue): void {
+    this.store(chatId)?.edit(chatId, value);
+    this.followers.get(chatId)?.draftChanged();
   }
 }
 

@@ -274,10 +274,6 @@ export class OutboxDeliveryQueue {
     }
   }
 
-  chatOf(id: string): string | undefined {
-    return this.items.get(id)?.chatId;
-  }
-
   isHeld(id: string): boolean {
     return this.held.has(id);
   }

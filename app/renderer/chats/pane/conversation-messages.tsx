@@ -8,6 +8,7 @@ import { MessageScroller } from '../../messages/list/message-scroller';
 import { useMessageScroller } from '../../messages/message-scroller-context';
 import { MessageRow } from '../../messages/row/message-row';
 import { Button } from '../../ui/button';
+import { useChats } from '../chats';
 import type { Conversation, HistoryGap } from '../conversation/conversation';
 import { ScrollToLatest } from '../conversation/scroll-to-latest';
 import { AfterMessagesContext } from './after-messages-context';
@@ -25,6 +26,12 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
   const latestTarget = useStore(state, (current) => current.scrollToLatestTarget);
   const selected = useMemo(() => new Set(selectedIds), [selectedIds]);
 
+  const { readingPositions } = useChats();
+  const [place] = useState(() => {
+    if (state.getState().cryptoMode === 'legacy_plain') return undefined;
+    return readingPositions?.placeIn(conversation.chatId, () => state.getState().messages);
+  });
+
   const loadOlder = useCallback(() => {
     const { hasMoreHistory, loadingOlderHistory } = state.getState();
     if (hasMoreHistory && !loadingOlderHistory) void conversation.loadOlder();
@@ -34,6 +41,7 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
   return (
     <MessageScroller
       items={messages}
+      place={place}
       keyOf={messageKey}
       idOf={idOf}
       after={

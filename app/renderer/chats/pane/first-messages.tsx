@@ -4,7 +4,6 @@ import { messageKey } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import type { PersonReference } from '../../core/page-actions';
 import { MessageScroller } from '../../messages/list/message-scroller';
-import { MessageMenu } from '../../messages/message-menu';
 import { type MessageActions, type MessageView, MessageViewContext } from '../../messages/message-view';
 import { MessageRow } from '../../messages/row/message-row';
 import { useChats } from '../chats';
@@ -35,12 +34,7 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
       showReactionAuthors: nothing,
       forward: nothing,
       askToDelete: nothing,
-      discard: ({ outbox: item }) => {
-        if (!item) return;
-        outbox
-          .discard(undefined, item.id)
-          .catch((error) => console.warn('[chats] a first message was not deleted', error));
-      },
+      discard: nothing,
       jumpToQuote: nothing,
       writeTo: async () => {},
       copy: (text) => platform.copyText(text),
@@ -64,23 +58,14 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
   if (messages.length === 0) return children;
   return (
     <MessageViewContext value={view}>
-      <MessageMenu
-        findMessage={(id) => messages.find((message) => message.id === id)}
-        isSelected={() => false}
-        isPinned={() => false}
-        pinBusyMessageId={null}
-        quickReactions={() => []}
-        forwardTargets={() => []}
+      <MessageScroller
+        items={messages}
+        keyOf={messageKey}
+        idOf={({ id }) => id}
+        renderItem={(message, index) => <MessageRow message={message} isNext={index > 0} />}
       >
-        <MessageScroller
-          items={messages}
-          keyOf={messageKey}
-          idOf={({ id }) => id}
-          renderItem={(message, index) => <MessageRow message={message} isNext={index > 0} />}
-        >
-          <ScrollToLatest targetId={messageKey(messages.at(-1)!)} onScrolled={nothing} />
-        </MessageScroller>
-      </MessageMenu>
+        <ScrollToLatest targetId={messageKey(messages.at(-1)!)} onScrolled={nothing} />
+      </MessageScroller>
     </MessageViewContext>
   );
 }

@@ -131,7 +131,6 @@ function VoiceButtons({ channel }: { channel: CommunityChannel }) {
           data-connected={isConnected || undefined}
           aria-label={`${label} ${name}`}
           aria-disabled={isDisabled || undefined}
-          aria-description={isDisabled ? tooltip : undefined}
           onClick={() => {
             if (isDisabled) return;
             if (isConnected) leave();

@@ -11,6 +11,7 @@ import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { MessageScrollerContext } from '../message-scroller-context';
 import styles from './message-scroller.module.css';
 import { useKeptRows } from './use-kept-rows';
+import { type ReadingPlace, useReadingPosition } from './use-reading-position';
 import { useStayAtEnd } from './use-stay-at-end';
 
 interface MessageScrollerProps<Item> {
@@ -25,6 +26,8 @@ interface MessageScrollerProps<Item> {
   /** One line above the messages. */
   before?: ReactNode;
   after?: ReactNode;
+  /** Without it the list begins at its end. */
+  place?: ReadingPlace | undefined;
   /** The user comes near the first message. */
   onNearStart?: () => void;
   /** Parts that need `useMessageScroller`. */
@@ -49,6 +52,7 @@ export function MessageScroller<Item>({
   renderItem,
   before,
   after,
+  place,
   onNearStart,
   children,
 }: MessageScrollerProps<Item>) {
@@ -78,21 +82,30 @@ export function MessageScroller<Item>({
     lastKey.current = newestKey;
   });
 
+  const leaveStart = useReadingPosition(place, viewport, content, leave, (messageId) => {
+    const index = items.findIndex((item) => idOf(item) === messageId);
+    rows.current?.scrollToIndex(index, { align: 'start' });
+  });
+
   const actions = useMemo(
     () => ({
-      scrollToEnd: stay,
+      scrollToEnd() {
+        leaveStart();
+        stay();
+      },
       holdInPlace(messageId: string) {
         heldId.current = messageId;
       },
       scrollToMessage(messageId: string) {
         const index = latest.current.items.findIndex((item) => latest.current.idOf(item) === messageId);
         if (index < 0) return false;
+        leaveStart();
         leave();
         rows.current?.scrollToIndex(index, { align: 'center' });
         return true;
       },
     }),
-    [stay, leave],
+    [stay, leave, leaveStart],
   );
 
   const keepMounted = useMemo(() => {
@@ -184,7 +197,7 @@ export function MessageScroller<Item>({
           title="К последнему сообщению"
           aria-label="К последнему сообщению"
           className={styles.toEnd}
-          onClick={stay}
+          onClick={actions.scrollToEnd}
         >
           <ArrowDown size={20} aria-hidden="true" />
         </button>

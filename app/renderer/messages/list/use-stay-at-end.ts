@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 /** This close to the end counts as being there. */
-const EDGE_PX = 64;
+export const EDGE_PX = 64;
 /** A scroll this soon after the user moved a wheel, a finger or a key is the user's. */
 const USER_SCROLL_MS = 400;
 

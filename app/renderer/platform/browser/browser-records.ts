@@ -7,7 +7,7 @@ import { createStorageKey, type Sealed, seal, unseal } from './sealed';
 /** The record without its histories: in their place stand the names of their blocks. */
 type StoredRecord = Sealed & Pick<CryptoRecord, 'id' | 'publicKey'> & { key: CryptoKey };
 
-interface OpenedRecord {
+interface KeptRecord {
   userId: string;
   version: string;
   key: CryptoKey;
@@ -29,45 +29,35 @@ const blockPrefix = (userId: string) => `history:${userId}:`;
 /**
  * The protected record of each account. Histories lie in blocks of their own, each encrypted once, so that a message
  * costs the same in a long history as in a short one. The last record stays in memory, opened, as long as no other tab
- * writes it. To be used under the account's lock; several accounts may be in use at once.
+ * writes it. To be used under the account's lock.
  */
 export class BrowserRecords {
-  private latest: OpenedRecord | undefined;
-  /** How the records in use are stored. */
-  private readonly opened = new WeakMap<CryptoRecord, OpenedRecord>();
+  private kept: KeptRecord | undefined;
 
   /** The record for reading only: it is frozen. Null when the account has none. */
   async read(userId: string): Promise<CryptoRecord | null> {
     const version = await readEntry(versionKey(userId));
     if (typeof version !== 'string') return null;
-    const known = this.latest;
+    const known = this.kept;
     if (known?.userId === userId && known.version === version) return known.record;
     try {
-      return this.remember(await load(userId, version));
+      this.kept = await load(userId, version);
+      return this.kept.record;
     } catch (error) {
       console.error('[crypto] The protected record is unreadable', error);
       throw new Error('Crypto state unavailable or damaged');
     }
   }
 
-  /**
-   * Replaces a record as it was read, or null by the account's first one. Fails if something else is stored by now:
-   * the browser may delete its data at any moment, and a write only contains the history's new parts. Returns the record
-   * as stored.
-   */
-  async write(
-    userId: string,
-    replaced: CryptoRecord | null,
-    changed: CryptoRecord,
-    changes: EntryChanges = {},
-  ): Promise<CryptoRecord> {
-    const previous = replaced ? this.opened.get(replaced) : undefined;
-    if (replaced && !previous) throw new Error('The record to replace was not read here');
+  /** Replaces the record as it was read last, or makes the first one. */
+  async write(userId: string, changed: CryptoRecord, changes: EntryChanges = {}): Promise<void> {
+    const previous = this.kept?.userId === userId ? this.kept : undefined;
+    this.kept = undefined;
     const record = freeze(workingCopy(changed));
     const key = previous?.key ?? (await createStorageKey());
 
     const fresh = new Map<string, readonly unknown[]>();
-    const histories: OpenedRecord['histories'] = new Map();
+    const histories: KeptRecord['histories'] = new Map();
     const addBlock = (items: readonly unknown[]) => {
       const name = crypto.randomUUID();
       fresh.set(name, items);
@@ -96,37 +86,24 @@ export class BrowserRecords {
     await changeEntries(
       [[userId, stored], [versionKey(userId), version], ...blocks, ...(changes.added ?? [])],
       [...unused.map((name) => prefix + name), ...(changes.removed ?? [])],
-      [versionKey(userId), previous?.version],
     );
-    return this.remember({ userId, version, key, record, histories });
-  }
-
-  private remember(opened: OpenedRecord): CryptoRecord {
-    this.latest = opened;
-    this.opened.set(opened.record, opened);
-    return opened.record;
+    this.kept = { userId, version, key, record, histories };
   }
 }
 
-async function load(userId: string, version: string): Promise<OpenedRecord> {
+async function load(userId: string, version: string): Promise<KeptRecord> {
   const prefix = blockPrefix(userId);
   const [stored, entries] = await Promise.all([readEntry(userId), readEntries(prefix)]);
   const { id, publicKey, key, ...sealed } = stored as StoredRecord;
   const secret = JSON.parse(await unseal(key, userId, sealed)) as CryptoRecord;
-  const named = new Set<unknown>();
-  mapHistories(secret, (names) => {
-    for (const name of names) named.add(prefix + name);
-  });
   const blocks = new Map(
     await Promise.all(
-      Array.from(entries)
-        .filter(([place]) => named.has(place))
-        .map(async ([place, block]): Promise<[string, unknown[]]> => {
-          return [place.slice(prefix.length), JSON.parse(await unseal(key, place, block as Sealed))];
-        }),
+      Array.from(entries, async ([place, block]): Promise<[string, unknown[]]> => {
+        return [place.slice(prefix.length), JSON.parse(await unseal(key, place, block as Sealed))];
+      }),
     ),
   );
-  const histories: OpenedRecord['histories'] = new Map();
+  const histories: KeptRecord['histories'] = new Map();
   const lists = mapHistories(secret, (names, place) => {
     const list = names.flatMap((name) => {
       const items = blocks.get(name as string);
@@ -157,5 +134,5 @@ function mapHistories<T>(
   );
 }
 
-const blockNames = (histories: OpenedRecord['histories'] = new Map()): Set<string> =>
+const blockNames = (histories: KeptRecord['histories'] = new Map()): Set<string> =>
   new Set(Array.from(histories.values(), ({ blocks }) => blocks).flat());

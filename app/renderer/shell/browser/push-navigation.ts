@@ -12,8 +12,7 @@ import type { Navigation } from '../window/navigation';
 const RECENT_MESSAGES = 200;
 
 interface PushNavigationServices {
-  readonly userId: string;
-  readonly webPush: Pick<WebPushController, 'intents' | 'trace' | 'enterAccount'>;
+  readonly webPush: Pick<WebPushController, 'intents' | 'trace'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'resumeCall'>;
   readonly protectedChats: Pick<ProtectedChats, 'recentHistory'>;
   readonly chats: Pick<AccountChats, 'conversation'>;
@@ -26,7 +25,7 @@ export class PushNavigation implements AccountPart {
   constructor(private readonly services: PushNavigationServices) {}
 
   start(): () => void {
-    const { userId, webPush, realtime, navigation } = this.services;
+    const { webPush, realtime, navigation } = this.services;
     const { intents } = webPush;
     let isOver = false;
     let waitingCall: PushNavigationTarget | null = null;
@@ -49,6 +48,7 @@ export class PushNavigation implements AccountPart {
       return last;
     };
     const stops = [
+      intents.onTarget(follow),
       subscribeRealtime(realtime, {
         'realtime:ready': () => {
           const call = waitingCall;
@@ -57,13 +57,9 @@ export class PushNavigation implements AccountPart {
         },
       }),
     ];
-    void webPush.enterAccount(userId).then(() => {
-      if (isOver) return;
-      stops.push(intents.onTarget(follow));
-      const earlier = intents.consumeTarget();
-      if (earlier) void follow(earlier);
-      void intents.notifyBootstrapReady(navigation.state.getState().selectedChatId);
-    });
+    const earlier = intents.consumeTarget();
+    if (earlier) void follow(earlier);
+    void intents.notifyBootstrapReady(navigation.state.getState().selectedChatId);
     return () => {
       isOver = true;
       if (waitingCall) intents.releaseTarget(waitingCall);

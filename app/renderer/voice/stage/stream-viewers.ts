@@ -34,9 +34,7 @@ export class StreamViewers {
 
   async open(stream: VideoStream, title: string, channelName: string): Promise<void> {
     const { id, track } = stream;
-    const isOpen = await this.platform
-      .openStreamViewer({ streamId: id, title, channelName })
-      .catch(() => false);
+    const isOpen = await this.platform.openStreamViewer({ streamId: id, title, channelName });
     if (!isOpen || this.pumps.has(id)) return;
     if (track.mediaStreamTrack.readyState === 'ended') this.platform.endStreamViewer(id);
     else this.feed(stream);

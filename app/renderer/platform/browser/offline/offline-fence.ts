@@ -25,12 +25,11 @@ export function readOfflineFence(): string | null {
   }
 }
 
-/** The fence of this tab's session, which begins when there is none. Null once another tab has begun the next one. */
+/** The fence; a session begins when there is none. */
 export function currentOfflineFence(): string | null {
   const fence = readOfflineFence() ?? startOfflineSession();
-  const session = sessionOf(fence);
-  ownSession ??= session;
-  return session === ownSession ? fence : null;
+  ownSession ??= sessionOf(fence);
+  return fence;
 }
 
 export const isCurrentOfflineFence = (fence: string | null): boolean =>
@@ -40,9 +39,8 @@ export const isCurrentOfflineFence = (fence: string | null): boolean =>
 export function startOfflineSession(): string | null {
   ownSession = crypto.randomUUID();
   try {
-    // Works with a full storage, too.
-    localStorage.removeItem(ACCOUNT_KEY);
     localStorage.setItem(SESSION_KEY, ownSession);
+    localStorage.removeItem(ACCOUNT_KEY);
   } catch {
     return null;
   }
@@ -80,9 +78,8 @@ export function onOtherOfflineSession(listener: () => void): () => void {
   const handle = ({ key }: StorageEvent) => {
     const session = sessionOf(readOfflineFence());
     if (key !== SESSION_KEY || !ownSession || session === ownSession) return;
-    // Until then this tab still belongs to the ended session, and signing out ends no other.
-    listener();
     ownSession = session;
+    listener();
   };
   window.addEventListener('storage', handle);
   return () => window.removeEventListener('storage', handle);

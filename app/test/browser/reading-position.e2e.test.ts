@@ -1,0 +1,46 @@
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { BrowserProfile } from './browser';
+import { registerReachable, send, signIn, writeFirst } from './signed-in';
+
+let service: LocalService;
+let profile: BrowserProfile;
+
+beforeEach(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  profile = new BrowserProfile();
+});
+afterEach(async () => {
+  await profile.remove();
+  await service.close();
+});
+
+it('opens a protected chat where the user stopped reading, also after a reload', async () => {
+  await registerReachable(service.origin, 'Борис');
+  const anna = await TestClient.register(service.origin, 'Анна');
+  await anna.post('/chats/group', { title: 'Другое', participantIds: [] });
+  const page = await signIn(profile, anna);
+  await writeFirst(page, 'Борис', 'Лови рецепты');
+  for (let number = 0; number < 9; number++) await send(page, `Рецепт ${number}${'\nещё строка'.repeat(9)}`);
+
+  const open = (title: string) => page.getByRole('navigation', { name: 'Чаты' }).getByText(title).click();
+  const list = page.locator('[data-slot="message-scroller-viewport"]');
+  const read = list.getByText('Рецепт 4');
+  const place = async () => Math.round((await read.boundingBox())?.y ?? Number.NaN);
+  await list.hover();
+  await vi.waitFor(async () => {
+    await page.mouse.wheel(0, -150);
+    await page.waitForTimeout(50);
+    expect(await place()).toBeGreaterThan(200);
+  }, 20_000);
+  await page.waitForTimeout(600);
+  const before = await place();
+  await open('Другое');
+  await read.waitFor({ state: 'detached' });
+  await open('Борис');
+  await expect.poll(place, { timeout: 20_000 }).toBe(before);
+  await page.reload();
+  await expect.poll(place, { timeout: 20_000 }).toBe(before);
+});

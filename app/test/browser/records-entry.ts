@@ -1,3 +1,0 @@
-import { BrowserRecords } from '../../renderer/platform/browser/browser-records';
-
-Object.assign(globalThis, { BrowserRecords });

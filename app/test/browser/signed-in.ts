@@ -1,0 +1,41 @@
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
+import type { Page } from 'playwright-core';
+import { keepRecoverySet, logIn } from '../support/application';
+import { BrowserProfile } from './browser';
+
+/** Signs in where nobody was. */
+export async function signIn(profile: BrowserProfile, { origin, email }: TestClient): Promise<Page> {
+  const page = (await profile.open()).pages()[0]!;
+  await page.goto(origin);
+  await logIn(page, email, PASSWORD);
+  await keepRecoverySet(page);
+  return page;
+}
+
+/** Somebody whose device has left its keys with the service, so that protected chats with them can begin. */
+export async function registerReachable(origin: string, name: string): Promise<TestClient> {
+  const client = await TestClient.register(origin, name);
+  const profile = new BrowserProfile();
+  try {
+    await signIn(profile, client);
+  } finally {
+    await profile.remove();
+  }
+  return client;
+}
+
+export async function send(page: Page, text: string): Promise<void> {
+  await page.getByPlaceholder('Введите сообщение').fill(text);
+  await page.getByRole('button', { name: 'Отправить сообщение' }).click();
+  await page.locator('main').getByText(text.split('\n')[0]!).last().waitFor();
+}
+
+/** Begins a protected chat from a wide window. */
+export async function writeFirst(page: Page, name: string, text: string): Promise<void> {
+  await page.getByRole('button', { name: 'Создать чат или встречу' }).click();
+  await page.getByRole('menuitem', { name: 'Новый личный чат' }).click();
+  await page.getByRole('dialog').locator('input').fill(name);
+  await page.getByRole('button', { name: 'Найти' }).click();
+  await page.getByRole('button', { name: `Написать пользователю ${name}` }).click();
+  await send(page, text);
+}
