@@ -1,3 +1,4 @@
+import { partsOfState } from '@nadri/e2ee-crypto/device-state';
 import { draftJournalCodec } from '@nadri/shared/chat/draft-journal-state';
 import { outboxOps } from '@nadri/shared/chat/outbox-state';
 import { archiveOperation, archiveOps } from '@nadri/shared/e2ee/archive-storage';
@@ -43,7 +44,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     private readonly cipher: SecretCipher,
   ) {
     this.#records = new ProtectedRecordStore(root, cipher);
-    this.#coreCache = new CoreCache(this.core.invokeBinary);
+    this.#coreCache = new CoreCache(this.core.invokeBinary, partsOfState);
     this.#outbox = new DesktopOutboxStore(root, cipher);
     this.#journal = new DesktopEncryptedJsonStore<unknown>(root, cipher, draftJournalCodec);
   }

@@ -1,6 +1,7 @@
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { sharedGroup, TestDevice } from '../test/devices';
+import { partsOfState } from './device-state';
 import { invokeCore } from './node';
 
 const HOUR = 3_600_000;
@@ -253,6 +254,33 @@ describe('a group', () => {
       back: true,
     });
   });
+});
+
+it('reads from a part of the state what it reads from all of it', async () => {
+  const [device, other] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+  await device.run('create_group', { chatId: 'second', identity: 'a' });
+  await device.keyPackage();
+  const { publicKey } = await device.run('prepare_signing_key');
+  await device.run('activate_signing_key', { publicKey });
+  const { state } = device;
+  const partOf = partsOfState(state);
+  const questions = [
+    { op: 'sign', bytes: 'bmFkcmk=' },
+    { op: 'key_package_refs' },
+    ...['members', 'get_checkpoint', 'group_status'].flatMap((op) =>
+      [chatId, 'second', 'missing', ''].map((id) => ({ op, chatId: id })),
+    ),
+  ];
+  for (const question of questions) {
+    const part = partOf(question);
+    expect(await invokeCore({ ...question, state: part })).toEqual(await invokeCore({ ...question, state }));
+    expect(part.includes('"seed"')).toBe(question.op === 'sign');
+    expect(part.length).toBeLessThan(state.length / 2);
+  }
+  const before = partOf({ op: 'members', chatId: 'second' });
+  const { bytes } = await other.run('send', { chatId, payload: {} });
+  await device.run('receive', { chatId, bytes, sequence: 2 });
+  expect(partsOfState(device.state)({ op: 'members', chatId: 'second' })).toBe(before);
 });
 
 it('refuses what is no request, with a code and nothing else', async () => {

@@ -61,3 +61,27 @@ export function readDeviceState(text: unknown): DeviceState {
 export function writeDeviceState(state: DeviceState): string {
   return JSON.stringify({ v: STATE_VERSION, ...state, groups: Object.fromEntries(state.groups) });
 }
+
+/**
+ * Returns what the core needs of a state for a reading request: the active signing key, the key packages or one group.
+ * It stays short however many groups there are, and the same while only others change.
+ */
+export function partsOfState(text: string): (request: { op: string; chatId?: unknown }) => string {
+  let device: DeviceState;
+  try {
+    device = readDeviceState(text);
+  } catch {
+    // The core says what is wrong with it.
+    return () => text;
+  }
+  const { active, keys, packages, groups } = device;
+  const only = (part: Partial<DeviceState>) =>
+    writeDeviceState({ active: '', next: null, keys: [], packages: [], groups: new Map(), ...part });
+  return ({ op, chatId }) => {
+    if (op === 'sign') return only({ active, keys: keys.filter(({ pub }) => pub === active) });
+    if (op === 'key_package_refs') return only({ packages });
+    const id = String(chatId);
+    const group = groups.get(id);
+    return only({ groups: new Map(group && [[id, group]]) });
+  };
+}

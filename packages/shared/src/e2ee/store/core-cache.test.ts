@@ -2,6 +2,12 @@ import { expect, test } from 'vitest';
 import { CoreCache } from './core-cache';
 import type { CoreRequest } from './store-operation';
 
+/** Chats have their own part when the state names them: "second other=5". */
+const partsOfState =
+  (state: string) =>
+  ({ op, chatId }: CoreRequest) =>
+    op === 'sign' ? 'key' : (state.split(' ').find((part) => part.startsWith(`${chatId}=`)) ?? state);
+
 function openCore() {
   const requests: CoreRequest[] = [];
   const clock = { now: 1_000_000 };
@@ -10,7 +16,7 @@ function openCore() {
     if (chatId === 'refused') return { error: 'unknown' };
     return { members: [{ deviceId: `${op} ${state} ${chatId}` }] };
   };
-  const { call } = new CoreCache(core, () => clock.now);
+  const { call } = new CoreCache(core, partsOfState, () => clock.now);
   const answer = async (op: string, state: string, chatId = 'chat') =>
     ((await call({ op, state, chatId })).members as { deviceId: string }[])[0];
   return { call, answer, requests, clock };
@@ -28,7 +34,7 @@ test('a changed state never gets the result of another one', async () => {
       }
     }
   }
-  expect(requests.length).toBe(7 * ops.length * 2);
+  expect(requests.length).toBe(6 * ops.length * 2);
 });
 
 test('what a caller does to a result stays with that caller', async () => {
@@ -67,4 +73,22 @@ test('only a status that is recent is used again', async () => {
   clock.now -= 3_600_000;
   await answer('group_status', 'state');
   expect(requests.length).toBe(3);
+});
+
+test('a change of one group asks again only about that group', async () => {
+  const { call, requests } = openCore();
+  for (const state of ['one=1 other=1', 'one=1 other=2']) {
+    for (const chatId of ['one', 'other']) await call({ op: 'get_checkpoint', state, chatId });
+    await call({ op: 'send', state, chatId: 'other' });
+    await call({ op: 'sign', state });
+  }
+  expect(requests.map(({ op, state }) => `${op}: ${state}`)).toEqual([
+    'get_checkpoint: one=1',
+    'get_checkpoint: other=1',
+    'send: one=1 other=1',
+    'sign: key',
+    'get_checkpoint: other=2',
+    'send: one=1 other=2',
+    'sign: key',
+  ]);
 });

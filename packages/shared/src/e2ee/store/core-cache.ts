@@ -1,9 +1,10 @@
 import { copyJson } from '../../chat/protected-json-state';
-import type { CallCore, CoreReply, CoreRequest } from './store-operation';
+import { sha } from '../encoding';
+import { type CallCore, type CoreReply, type CoreRequest, coreReadOps } from './store-operation';
 
 /**
- * How long the result of a reading request stays valid for one state. Signatures are always created again. A group's
- * status also reports expired lifetimes, which are counted in days, so a minute doesn't matter.
+ * How long the result of a reading request stays valid while its part of the state is the same. Signatures are always
+ * created again. A group's status also reports expired lifetimes, which are counted in days, so a minute doesn't matter.
  */
 const LIFETIMES = new Map([
   ['members', Number.POSITIVE_INFINITY],
@@ -11,53 +12,64 @@ const LIFETIMES = new Map([
   ['get_checkpoint', Number.POSITIVE_INFINITY],
   ['group_status', 60_000],
 ]);
-/** The current states of two accounts, each with the state before a pending change. */
-const MAX_STATES = 4;
-const MAX_RESULTS = 64;
+/** Enough for a thousand chats. */
+const MAX_RESULTS = 4_000;
 
 interface CachedResult {
   reply: CoreReply;
   time: number;
 }
 
-/** A cache for the core's results, by state and request. */
+/** Returns the part of one state that a reading request is about. */
+type PartOf = (request: CoreRequest) => string;
+
+/**
+ * Gives the core no more of a state than a reading request needs, and caches the results by part and request: a change
+ * of one group leaves those of all others valid.
+ */
 export class CoreCache {
-  /** The most recently used state is the last one. */
-  #states: { state: string; results: Map<string, CachedResult> }[] = [];
+  /** By digest, so that no keys of an older state stay in memory. The most recently used result is the last one. */
+  readonly #results = new Map<string, CachedResult>();
+  #current: { state: string; partOf: PartOf } | undefined;
 
   constructor(
     private readonly callCore: CallCore,
+    private readonly partsOfState: (state: string) => PartOf,
     private readonly now: () => number = Date.now,
   ) {}
 
   call: CallCore = async (request) => {
     const { state, ...question } = request;
+    if (state === undefined || !coreReadOps.includes(request.op)) return this.callCore(request);
+    const part = this.#partOf(state, request);
     const lifetime = LIFETIMES.get(request.op);
-    if (!lifetime || state === undefined) return this.callCore(request);
+    if (!lifetime) return this.callCore({ ...question, state: part });
 
-    const results = this.#resultsFor(state);
-    const key = textOf(question);
-    const known = results.get(key);
+    const key = await sha(textOf(question) + part);
+    const known = this.#results.get(key);
     const age = known ? this.now() - known.time : 0;
     // If the clock was set back, the age is unknown.
-    if (known && age >= 0 && age < lifetime) return copyJson(known.reply);
-
-    const time = this.now();
-    const { state: _, ...reply } = await this.callCore(request);
-    results.delete(key);
-    if (reply.error) return reply;
-    results.set(key, { reply: copyJson(reply), time });
-    for (const oldest of results.keys()) {
-      if (results.size <= MAX_RESULTS) break;
-      results.delete(oldest);
+    if (known && age >= 0 && age < lifetime) {
+      this.#keep(key, known);
+      return copyJson(known.reply);
     }
+    const time = this.now();
+    const { state: _, ...reply } = await this.callCore({ ...question, state: part });
+    if (reply.error) this.#results.delete(key);
+    else this.#keep(key, { reply: copyJson(reply), time });
     return reply;
   };
 
-  #resultsFor(state: string): Map<string, CachedResult> {
-    const known = this.#states.find((entry) => entry.state === state) ?? { state, results: new Map() };
-    this.#states = [...this.#states.filter((entry) => entry !== known), known].slice(-MAX_STATES);
-    return known.results;
+  #partOf(state: string, request: CoreRequest): string {
+    if (this.#current?.state !== state) this.#current = { state, partOf: this.partsOfState(state) };
+    return this.#current.partOf(request);
+  }
+
+  #keep(key: string, result: CachedResult): void {
+    this.#results.delete(key);
+    this.#results.set(key, result);
+    const [oldest] = this.#results.keys();
+    if (this.#results.size > MAX_RESULTS && oldest) this.#results.delete(oldest);
   }
 }
 
