@@ -36,7 +36,7 @@ function quietServices() {
     matchesQr: vi.fn(async () => false),
     withAccountSnapshot: (step: () => unknown) => step(),
     accountSigns: vi.fn(async () => 'signs'),
-    maintainGroups: vi.fn(async () => ({ waiting: [] })),
+    maintainGroups: vi.fn(async () => ({ waiting: [], isComplete: true })),
     joinAvailableWelcomes: vi.fn(async () => ({ joined: [], waiting: [] })),
     finishAccepted: vi.fn(async () => ({ confirmationCode: 'transfer code', waiting: [] })),
     flush: vi.fn(async () => ({})),
@@ -126,6 +126,14 @@ it('while nothing changes, a pass looks only whether something does, and once a 
   emit('crypto:device-transfer');
   await vi.advanceTimersByTimeAsync(10);
   expect(transport.pending).toHaveBeenCalledTimes(4);
+});
+
+it('groups that are left for the next pass do not wait for a minute', async () => {
+  const { transport } = services;
+  transport.maintainGroups.mockResolvedValueOnce({ waiting: [], isComplete: false });
+  await start();
+  for (let pass = 0; pass < 3; pass++) await nextPass();
+  expect(transport.maintainGroups).toHaveBeenCalledTimes(2);
 });
 
 it('a device that has its history cannot shut itself out by asking for it', async () => {

@@ -287,7 +287,7 @@ export class TrustPass {
     this.showWaiting([...groups.waiting, ...waiting].map(({ message }) => message));
 
     await this.handOver(accepted);
-    return (await this.backUp()) && requests.length === 0;
+    return (await this.backUp()) && groups.isComplete && requests.length === 0;
   }
 
   private async showIncoming(request: TransferRequest | undefined): Promise<void> {

@@ -19,6 +19,8 @@ const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенн�
 const TRUST_MS = 60 * 60_000;
 /** A service that gives no marks doesn't say which devices wait to be let in. */
 const TRUST_WITHOUT_MARK_MS = 50_000;
+/** After a start all groups are unknown. Whoever waits for something else of the account shouldn't wait for all of them. */
+const MAX_ROUTINE_LOOKS = 20;
 
 /** Keeps the groups of all chats fresh while the user does something else. */
 export class GroupUpkeep {
@@ -40,10 +42,13 @@ export class GroupUpkeep {
     return JSON.stringify([version, chats]);
   }
 
-  /** Keeps the keys of all groups fresh. `pause` lets the user's own work go first. */
+  /**
+   * Keeps the keys of all groups fresh. `pause` lets the user's own work go first. With many groups to look at for no
+   * special reason, some are left for the next call, and `isComplete` is false.
+   */
   async maintainGroups(
     pause: () => Promise<unknown> = async () => {},
-  ): Promise<{ waiting: MaintenanceNotice[] }> {
+  ): Promise<{ waiting: MaintenanceNotice[]; isComplete: boolean }> {
     this.attachments.finishInterruptedUpload();
     const chats = await this.backups.recoveryChats();
     const waiting: MaintenanceNotice[] = [];
@@ -57,12 +62,21 @@ export class GroupUpkeep {
       });
     }
     const { deferred } = await this.link.store.deferred_send();
+    let routineLooks = 0;
+    let isComplete = true;
     for (const chat of chats) {
       const { chatId } = chat;
-      if (deferred?.chatId !== chatId && this.isUnchanged(chat)) continue;
+      const isUrgent = deferred?.chatId === chatId || this.hasNews(chat);
+      if (!isUrgent && this.isUnchanged(chat)) continue;
+      if (!isUrgent && routineLooks === MAX_ROUTINE_LOOKS) {
+        isComplete = false;
+        continue;
+      }
       await pause();
       try {
         await this.link.withMetadataSnapshot(() => this.maintainGroup(chat));
+        // Groups that stay in disorder are looked at each time: they must not keep the others from their turn.
+        if (!isUrgent && this.isUnchanged(chat)) routineLooks++;
       } catch (error) {
         const text = errorText(error);
         const message = WAITING_TEXTS.some((beginning) => text.startsWith(beginning))
@@ -71,7 +85,12 @@ export class GroupUpkeep {
         waiting.push({ chatId, message });
       }
     }
-    return { waiting };
+    return { waiting, isComplete };
+  }
+
+  private hasNews(chat: RecoveryChat): boolean {
+    const known = this.orderlyGroups.get(this.keyOf(chat));
+    return !!known && known.line !== JSON.stringify(chat);
   }
 
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { GroupUpkeep } from './group-upkeep';
+
+/** An account in many groups; one of them, the first, can't be brought into order. */
+function openAccount(count: number) {
+  const chats = Array.from({ length: count }, (_, index) => ({
+    chatId: `chat ${index}`,
+    groupId: 'group',
+    upkeepMark: 'first',
+  }));
+  const looks: string[] = [];
+  const parts = {
+    link: {
+      userId: 'anna',
+      services: { scope: {} },
+      store: { deferred_send: async () => ({ deferred: null }) },
+      withMetadataSnapshot: (step: () => unknown) => step(),
+    },
+    log: {
+      groups: { selfChatId: 'self:anna', localCheckpoint: async () => ({ groupId: 'group' }) },
+      membership: {
+        async maintainGroupMaterial(chatId: string) {
+          looks.push(chatId);
+          if (chatId === 'chat 0') throw new Error('Группа ждёт');
+        },
+      },
+    },
+    selfGroup: { membership: { maintainGroupMaterial: async () => {} } },
+    enrollment: { resumeEnrollment: async () => {}, isProtected: async () => true },
+    attachments: { finishInterruptedUpload: () => {} },
+    backups: { recoveryChats: async () => chats },
+  };
+  const { link, log, selfGroup, enrollment, attachments, backups } = parts;
+  const upkeep = new GroupUpkeep(
+    ...([link, log, selfGroup, enrollment, attachments, backups] as unknown as ConstructorParameters<
+      typeof GroupUpkeep
+    >),
+  );
+  const maintain = async () => {
+    looks.length = 0;
+    return { ...(await upkeep.maintainGroups()), looks: [...looks] };
+  };
+  return { chats, maintain };
+}
+
+test('many groups take turns after a start, and one with news goes at once', async () => {
+  const { chats, maintain } = openAccount(50);
+  const first = await maintain();
+  expect(first.isComplete).toBe(false);
+  expect(first.looks.length).toBeLessThan(25);
+
+  chats[5]!.upkeepMark = 'second';
+  const second = await maintain();
+  expect(second.looks).toContain('chat 5');
+  const third = await maintain();
+  expect(third.isComplete).toBe(true);
+  expect(new Set([...first.looks, ...second.looks, ...third.looks]).size).toBe(50);
+  expect((await maintain()).looks).toEqual(['chat 0']);
+});
