@@ -5,7 +5,8 @@ import { BrowserRecords } from '../renderer/platform/browser/browser-records';
 /** Run by `browser.ts` inside the page: gives the account a history that it never received. */
 async function addHistory(userId: string, chatIds: readonly string[], messages: number): Promise<void> {
   const records = new BrowserRecords();
-  const record = workingCopy((await records.read(userId))!);
+  const stored = (await records.read(userId))!;
+  const record = workingCopy(stored);
   for (const chatId of chatIds) {
     const events = Array.from({ length: messages / chatIds.length }, (_, index): ApplicationEvent => {
       const payload = {
@@ -23,7 +24,7 @@ async function addHistory(userId: string, chatIds: readonly string[], messages: 
     });
     recordApplications(record, chatId, events);
   }
-  await records.write(userId, record);
+  await records.write(userId, stored, record);
 }
 
 Object.assign(globalThis, { addHistory });

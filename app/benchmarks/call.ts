@@ -10,6 +10,7 @@ import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { Installation, keepRecoverySet, logIn } from '../test/support/application';
+import { COUNT_REDRAWS } from './redraws';
 
 const SECONDS = 10;
 /** Of the kernel's clock for processor time. */
@@ -20,29 +21,6 @@ const service = await startLocalService({ dataFolder, port: 0 });
 const people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
 await people.anna('POST', '/chats/direct/enroll', { participantUserId: people.ids.boris });
 const installations = [new Installation(), new Installation()];
-
-/** Counts the components that React calls again. */
-const COUNT_REDRAWS = `
-  globalThis.commits = 0;
-  globalThis.redrawn = 0;
-  const visit = (fiber, before) => {
-    if (fiber === before) return;
-    if ([0, 1, 11, 14, 15].includes(fiber.tag) && fiber.flags & 1) redrawn += 1;
-    if (before && fiber.child === before.child) return;
-    for (let child = fiber.child; child; child = child.sibling) visit(child, child.alternate);
-  };
-  globalThis.__REACT_DEVTOOLS_GLOBAL_HOOK__ = {
-    supportsFiber: true,
-    inject: () => 1,
-    onCommitFiberUnmount() {},
-    onPostCommitFiberRoot() {},
-    onCommitFiberRoot(_id, { current }) {
-      commits += 1;
-      visit(current, current.alternate);
-    },
-  };
-  localStorage.setItem('nadri.microphone-onboarding.v1', JSON.stringify({ completed: true }));
-`;
 
 const [anna, boris] = (await Promise.all(
   (['anna', 'boris'] as const).map(async (name, index) => {

@@ -13,7 +13,7 @@ export interface Chats {
   conversation(chatId: string): Conversation;
   composer(target: ComposerTarget): Composer;
   /** Texts on their way out. Those of a chat are among its messages already. */
-  readonly outbox: Pick<Outbox, 'state' | 'retry'>;
+  readonly outbox: Pick<Outbox, 'state' | 'retry' | 'discard'>;
   /** In a browser only. */
   readonly readingPositions?: Pick<ReadingPositions, 'placeIn'> | undefined;
   /** What was shared in a chat, for one dialog. */

@@ -12,6 +12,8 @@ export interface SavedChatsServices {
   readonly protectedChats: Pick<ProtectedChats, 'localPreviews'>;
   /** Null unless the account trusts this device. */
   trustedDeviceId(): Promise<string | null>;
+  /** Calls the listener when the service has said that the account trusts this device. */
+  onTrusted(listener: () => void): () => void;
 }
 
 /** Notes which protected chats the user reads in a browser, so that they can be opened there without a connection. */
@@ -19,12 +21,16 @@ export class SavedChats implements AccountPart {
   private isRunning = false;
   /** On the monotonic clock. */
   private readonly notedAt = new Map<string, number>();
+  private notedUnder: string | null = null;
 
   constructor(private readonly services: SavedChatsServices) {}
 
   start(): () => void {
     this.isRunning = true;
+    const verify = () => this.verify(this.services.offline.currentOfflineFence());
+    const unsubscribe = this.services.onTrusted(() => void verify().catch(() => {}));
     return () => {
+      unsubscribe();
       this.isRunning = false;
       this.notedAt.clear();
     };
@@ -52,6 +58,10 @@ export class SavedChats implements AccountPart {
 
   /** The user reads the chat, and the service is there. */
   readonly note = async (chat: Chat): Promise<void> => {
+    // After the user has cleared what was saved, everything is new again.
+    const fence = this.services.offline.currentOfflineFence();
+    if (fence !== this.notedUnder) this.notedAt.clear();
+    this.notedUnder = fence;
     const notedAt = this.notedAt.get(chat.id);
     if (!this.isRunning || (notedAt !== undefined && performance.now() - notedAt < NOTE_INTERVAL_MS)) return;
     this.notedAt.set(chat.id, performance.now());
@@ -62,16 +72,23 @@ export class SavedChats implements AccountPart {
   };
 
   private async save(chat: Chat): Promise<void> {
-    const { offline, user, trustedDeviceId } = this.services;
+    const { offline, user } = this.services;
     const fence = offline.currentOfflineFence();
-    const deviceId = await trustedDeviceId();
-    if (deviceId) await offline.verifyOfflineAccount(user, () => this.isRunning, deviceId, fence);
-    if (!deviceId || offline.offlineAccountUserId() !== user.id) {
+    if (!(await this.verify(fence))) {
       this.notedAt.delete(chat.id);
       return;
     }
     const record = { ...chat, cryptoMode: 'e2ee_required' };
     await offline.offlineCacheOperation(user.id, 'open', { chat: record }, fence);
+  }
+
+  /** Returns whether the account can be opened here without a connection. */
+  private async verify(fence: string | null): Promise<boolean> {
+    const { offline, user, trustedDeviceId } = this.services;
+    const deviceId = await trustedDeviceId();
+    if (!deviceId) return false;
+    await offline.verifyOfflineAccount(user, () => this.isRunning, deviceId, fence);
+    return offline.offlineAccountUserId() === user.id;
   }
 
   readonly forgetChat = (chatId: string): void => {

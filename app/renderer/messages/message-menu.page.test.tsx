@@ -51,13 +51,13 @@ test.each<[string, Partial<Message>, Partial<MessageView>, string]>([
     'one on its way out',
     { senderId: 'me', outbox: { id: 'o', state: 'waiting', error: '', durable: true } },
     {},
-    'Копировать',
+    'Копировать Удалить',
   ],
   [
-    'one that was refused',
-    { senderId: 'me', outbox: { id: 'o', state: 'error', error: '', durable: true } },
+    'one that has just gone out',
+    { senderId: 'me', outbox: { id: 'o', state: 'accepted', error: '', durable: true } },
     {},
-    'Копировать Удалить',
+    'Копировать',
   ],
 ])('%s offers what can be done with it', async (_name, changes, rights, expected) => {
   show([aMessage({ id: 'm', ...changes })], rights);

@@ -11,6 +11,7 @@ import { AboutSettings } from './about-settings';
 import { ApplicationSettings } from './application/application-settings';
 import { KeybindingSettings } from './keybinding-settings';
 import { LegalSettings } from './legal-settings';
+import { MemorySettings } from './memory-settings';
 import { SystemNotificationSettings } from './notification-settings';
 import { ProfileForm } from './profile/profile-form';
 import { ProfileSettings } from './profile/profile-settings';
@@ -248,6 +249,8 @@ function SectionContent({
       return <SystemNotificationSettings />;
     case 'application':
       return <ApplicationSettings />;
+    case 'memory':
+      return <MemorySettings />;
     case 'security':
       return securityContent;
     case 'legal':

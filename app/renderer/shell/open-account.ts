@@ -93,6 +93,10 @@ export function openAccount(
         const { id, isActive } = await security.createTransport().ownPlace();
         return isActive ? id : null;
       },
+      onTrusted: (listener) =>
+        security.trust.state.subscribe(({ deviceTrusted }, before) => {
+          if (deviceTrusted && !before.deviceTrusted) listener();
+        }),
     });
   const chats = openChats({
     user,
@@ -176,10 +180,16 @@ export function openAccount(
     platform,
     telemetry: streaming,
     openChannel: navigation.openChannel,
-    join: (channelId, afterwards) => sessions.joinVoiceChannel(channelId, afterwards),
+    join: (channelId) => sessions.joinVoiceChannel(channelId),
   });
   const place = new CommunityPlace(navigation, communities, stage, window);
-  const shareNotices = new ShareNotices({ stage, voice: communities.voice, navigation, platform });
+  const shareNotices = new ShareNotices({
+    stage,
+    voice: communities.voice,
+    navigation,
+    communitiesApi,
+    platform,
+  });
 
   const parts: AccountPart[] = [
     people,
@@ -206,6 +216,7 @@ export function openAccount(
         uploads: attachments.uploads.state,
         composers: chats.composers.state,
         navigation: navigation.state,
+        trust: security.trust.state,
       }),
     );
   }
@@ -224,7 +235,7 @@ export function openAccount(
         trust,
       }),
       new InstallationActivity({ webPush, webPushApi, realtime, list: chats.list, navigation }),
-      new PushNavigation({ webPush, realtime, protectedChats, chats, links, navigation }),
+      new PushNavigation({ userId, webPush, realtime, protectedChats, chats, links, navigation }),
     );
   }
   return {

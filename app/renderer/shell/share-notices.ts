@@ -1,3 +1,5 @@
+import type { CommunitiesClient } from '@nadri/api-client';
+import type { StreamNotificationTarget } from '../../src/bridge/types';
 import type { VoicePresence } from '../communities/voice-presence';
 import type { AccountPart } from '../core/account-part';
 import type { PlatformAdapter } from '../platform/platform';
@@ -8,7 +10,8 @@ import type { Navigation } from './window/navigation';
 interface ShareNoticesServices {
   readonly stage: Stage;
   readonly voice: Pick<VoicePresence, 'state'>;
-  readonly navigation: Pick<Navigation, 'state'>;
+  readonly navigation: Pick<Navigation, 'state' | 'showError'>;
+  readonly communitiesApi: Pick<CommunitiesClient, 'getCommunity'>;
   readonly platform: Pick<PlatformAdapter, 'showNotification' | 'onNotificationOpenStream'>;
 }
 
@@ -20,13 +23,31 @@ export class ShareNotices implements AccountPart {
     const { stage, platform } = this.services;
     const stops = [
       stage.voice.subscribeScreenShareStarted((notice) => this.announce(notice)),
-      platform.onNotificationOpenStream(
-        ({ communityId, channelId, userId }) => void stage.watch({ communityId, id: channelId }, userId),
-      ),
+      platform.onNotificationOpenStream((target) => void this.open(target)),
     ];
     return () => {
       for (const stop of stops) stop();
     };
+  }
+
+  /** The notice may be old: nobody leaves their channel for one that is closed to them. */
+  private async open({ communityId, channelId, userId }: StreamNotificationTarget): Promise<void> {
+    const { stage, navigation } = this.services;
+    if (stage.isIn(channelId) || (await this.mayEnter(communityId, channelId))) {
+      await stage.watch({ communityId, id: channelId }, userId);
+    } else {
+      navigation.showError('Нет доступа к голосовому каналу или трансляции');
+    }
+  }
+
+  private async mayEnter(communityId: string, channelId: string): Promise<boolean> {
+    try {
+      const { community } = await this.services.communitiesApi.getCommunity(communityId);
+      const rights = community.channels.find(({ id }) => id === channelId)?.effectivePermissions ?? [];
+      return rights.includes('VIEW_CHANNEL') && rights.includes('CONNECT_VOICE');
+    } catch {
+      return false;
+    }
   }
 
   private announce({ channelId, publicationId, userId }: ScreenShareStartedNotice): void {

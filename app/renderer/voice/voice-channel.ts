@@ -46,6 +46,13 @@ export interface VoiceChannelState {
   readonly error: string | null;
 }
 
+export function isInChannel(
+  { connection, status }: Pick<VoiceChannelState, 'connection' | 'status'>,
+  channelId: string,
+): boolean {
+  return connection?.channelId === channelId && (status === 'connected' || status === 'reconnecting');
+}
+
 /** Apart from the rest, since it changes twenty times a second while people speak. */
 export interface VoiceLevelsState {
   readonly speakingUserIds: readonly string[];

@@ -111,6 +111,7 @@ function PanelButton({ label, icon, isOn, isPressed, isDisabled, obstacle, onCli
         data-on={isOn || undefined}
         aria-pressed={isPressed}
         aria-disabled={isBlocked || undefined}
+        aria-description={obstacle ?? undefined}
         onClick={() => !isBlocked && onClick()}
       >
         {icon}

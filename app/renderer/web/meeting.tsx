@@ -4,7 +4,10 @@ import { MeetingRoom } from '../meetings/meeting-room';
 import { MeetingView } from '../meetings/meeting-view';
 import { MeetingsClient } from '../meetings/meetings-client';
 import { BrandMark } from '../ui/brand-mark';
+import { holdPages } from './hold-pages';
 import styles from './meeting.module.css';
+
+holdPages();
 
 /** Guests have no account, and nothing of the page outlives it. */
 const room = new MeetingRoom({

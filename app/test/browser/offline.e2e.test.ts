@@ -6,6 +6,7 @@ import { startTestService, TestClient } from '@nadri/local-service/testing/clien
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { retryUntilReady } from '../protected-chats/retry-until-ready';
+import { keepRecoverySet, workspaceMenu } from '../support/application';
 import { BrowserDevice } from './browser-device';
 import { buildTestPages } from './test-pages';
 
@@ -39,6 +40,23 @@ afterAll(async () => {
 const composerOf = (page: Page) => page.getByRole('textbox', { name: 'Новое сообщение' });
 const noConnection = (page: Page) => page.getByText('Нет подключения', { exact: true });
 
+async function untilChatsAreSaved(page: Page, count: number): Promise<void> {
+  await workspaceMenu(page).click();
+  await page.getByRole('menuitem', { name: 'Настройки' }).click();
+  const settings = page.getByRole('dialog', { name: 'Настройки' });
+  // Each visit counts once.
+  await expect
+    .poll(async () => {
+      await settings.getByRole('button', { name: 'О приложении' }).click();
+      await settings.getByRole('button', { name: 'Управление памятью' }).click();
+      return settings.getByText(/чатов: \d/).textContent();
+    })
+    .toContain(`чатов: ${count} из`);
+  await page.keyboard.press('Escape');
+  // The browser goes back by what was opened, which a reload would cross.
+  await expect.poll(() => page.evaluate(() => history.state.nadriNavigation.layers)).toBe(0);
+}
+
 test('a chat that was read can be read without the service, and goes on when that is back', async () => {
   const { chatId } = await boris.transport.beginDirect(
     anna.userId,
@@ -51,11 +69,14 @@ test('a chat that was read can be read without the service, and goes on when tha
   anna.isPageQuiet = false;
   await anna.restart();
   const { page } = anna.host;
-  await page.getByRole('button', { name: 'Борис' }).first().click();
-  await page.getByText('Завтра в девять').last().waitFor();
+  await keepRecoverySet(page);
+  // The account can be opened offline before she has opened a chat.
   await expect
     .poll(() => page.evaluate(() => localStorage.getItem('nadri:offline-account:v1')))
     .toContain(anna.userId);
+  await page.getByRole('button', { name: 'Борис' }).first().click();
+  await page.getByText('Завтра в девять').last().waitFor();
+  await untilChatsAreSaved(page, 1);
 
   const { origin } = service;
   await service.close();

@@ -57,6 +57,9 @@ async function enable(client: TestClient): Promise<Page> {
   return page;
 }
 
+/** While a page shows a chat, nobody is notified of it. */
+const hasLeft = () => expect.poll(() => service.service.realtime.isUserConnected(anna.id)).toBe(false);
+
 /** As if the user clicked the notification. The page is not brought to the front, which takes a real click. */
 const click = () =>
   expect
@@ -100,6 +103,7 @@ it('opens what was clicked while no page was open, and is silent after the sign-
   await anna.post('/chats/group', { title: 'Заметки', participantIds: [] });
   let page = await enable(anna);
   await page.close();
+  await hasLeft();
   await write();
   await click();
   page = await context.newPage();
@@ -146,6 +150,7 @@ it('keeps nothing for whoever uses the browser next, however the session ended',
     );
   const page = await enable(anna);
   await page.goto('about:blank');
+  await hasLeft();
   await write();
   await page.goto(`${service.origin}/manifest.webmanifest`);
   await expect.poll(() => shown(page)).toHaveLength(1);
@@ -155,9 +160,13 @@ it('keeps nothing for whoever uses the browser next, however the session ended',
   const sent = pushes.sent;
   await write();
   expect(pushes.sent).toBe(sent);
+  // Boris is in the same group, but the notification was not his: he starts with his latest chat.
+  const notes = (await boris.post('/chats/group', { title: 'Заметки', participantIds: [] })).body.chatId;
+  await boris.post(`/chats/${notes}/messages`, { text: 'купить верёвку' });
   await page.goto(service.origin);
   await logIn(page, boris.email, PASSWORD);
   await keepRecoverySet(page);
   await expect.poll(() => shown(page)).toEqual([]);
   await expect.poll(records).toBe(0);
+  await page.getByRole('heading', { name: 'Заметки' }).waitFor();
 });

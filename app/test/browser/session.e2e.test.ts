@@ -2,16 +2,21 @@ import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { keepRecoverySet, logIn, signOut } from '../support/application';
 import { BrowserProfile } from './browser';
 
 let service: LocalService;
 let profile: BrowserProfile;
+let timeAhead = 0;
 
 beforeEach(async () => {
-  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  timeAhead = 0;
+  service = await startTestService({
+    webFolder: join(import.meta.dirname, '../../dist/web'),
+    clock: () => Date.now() + timeAhead,
+  });
   profile = new BrowserProfile();
 });
 afterEach(async () => {
@@ -21,7 +26,7 @@ afterEach(async () => {
 
 const accountLine = (page: Page, { email }: TestClient) => page.getByText(email, { exact: true });
 
-it('signs in, is still signed in and the same device after a restart, and forgets the session at sign-out', async () => {
+it('signs in, is still signed in and the same device after a restart, and forgets the session in all tabs at sign-out', async () => {
   const anna = await TestClient.register(service.origin, 'Анна');
   let page = (await profile.start()).pages()[0]!;
   await page.goto(service.origin);
@@ -41,10 +46,59 @@ it('signs in, is still signed in and the same device after a restart, and forget
   );
   expect(new Set(deviceIds).size).toBe(1);
 
+  const otherTab = await page.context().newPage();
+  await otherTab.goto(service.origin);
+  await accountLine(otherTab, anna).waitFor();
   await signOut(page);
   await page.getByLabel('Электронная почта').waitFor();
+  await otherTab.getByLabel('Электронная почта').waitFor();
   await page.reload();
   await page.getByLabel('Электронная почта').waitFor();
+});
+
+it('is still signed in after a crash that came before the newest cookie was on the disk', async () => {
+  const anna = await TestClient.register(service.origin, 'Анна');
+  const context = await profile.start();
+  const page = context.pages()[0]!;
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await accountLine(page, anna).waitFor();
+  const onDisk = await context.cookies();
+  await page.reload();
+  await accountLine(page, anna).waitFor();
+  expect(await context.cookies()).not.toEqual(onDisk);
+
+  await page.goto('about:blank');
+  await context.addCookies(onDisk);
+  timeAhead = 3_600_000;
+  await page.goto(service.origin);
+  await accountLine(page, anna).waitFor();
+});
+
+it('belongs to the account that signed in last, whatever another tab still waits for', async () => {
+  const [anna, boris] = await Promise.all([
+    TestClient.register(service.origin, 'Анна'),
+    TestClient.register(service.origin, 'Борис'),
+  ]);
+  const context = await profile.start();
+  const [annasTab, borisTab] = [context.pages()[0]!, await context.newPage()];
+  await Promise.all([annasTab, borisTab].map((page) => page.goto(service.origin)));
+  const held = new Promise<Route>((resolve) => {
+    void annasTab.route(/\/chats(?:\?.*)?$/, resolve, { times: 1 });
+  });
+  await logIn(annasTab, anna.email, PASSWORD);
+  await accountLine(annasTab, anna).waitFor();
+  const request = await held;
+  await logIn(borisTab, boris.email, PASSWORD);
+  await accountLine(borisTab, boris).waitFor();
+  await annasTab.getByLabel('Электронная почта').waitFor();
+
+  const refreshes: string[] = [];
+  annasTab.on('request', (sent) => refreshes.push(new URL(sent.url()).pathname));
+  await request.fulfill({ status: 401, json: { statusCode: 401 } });
+  await borisTab.reload();
+  await accountLine(borisTab, boris).waitFor();
+  expect(refreshes).not.toContain('/auth/refresh');
 });
 
 it('serves nothing but the pages, and no page inside a frame', async () => {

@@ -33,7 +33,7 @@ function release(version: string): void {
 /** The builds whose pages the browser keeps. */
 const keptBuilds = (page: Page) => page.evaluate(() => caches.keys());
 
-it('reloads the page with a newer version when the user says so, but never while something would be lost', async () => {
+it('changes to a newer version when the user says so, but never while something would be lost', async () => {
   const anna = await TestClient.register(service.origin, 'Анна');
   await anna.post('/chats/group', { title: 'Заметки', participantIds: [] });
   const context = await profile.start();
@@ -56,6 +56,7 @@ it('reloads the page with a newer version when the user says so, but never while
   await page.getByText('Завершите звонок, голосовую сессию, запись').waitFor({ state: 'detached' });
 
   await restart.click();
+  await restart.waitFor({ state: 'detached' });
   // With the test's own connection to it, the engine may keep the replaced worker for minutes, but not after a restart.
   await profile.close();
   const newPage = (await profile.start()).pages()[0]!;

@@ -7,6 +7,7 @@ import { AccountMedia } from '../../attachments/account-media';
 import type { MentionContext } from '../../content/mention-typing';
 import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
+import { OfflineContext, type OfflineMode } from '../../core/offline-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
 import { stubLayout } from '../../testing/stub-layout';
@@ -41,10 +42,19 @@ interface Surroundings {
   community?: MentionContext;
   /** When its members are known. */
   members?: Promise<void>;
+  offline?: OfflineMode;
 }
 
 /** A group with Boris and Bella, seen by Anna. */
-async function openGroup({ chat, pins = [], isPlain = true, state, community, members }: Surroundings = {}) {
+async function openGroup({
+  chat,
+  pins = [],
+  isPlain = true,
+  state,
+  community,
+  members,
+  offline = null,
+}: Surroundings = {}) {
   const cryptoMode = isPlain ? 'legacy_plain' : 'e2ee_required';
   const composer = fakeComposer({ chatId: 'group' }, state);
   const conversation = fakeConversation({ cryptoMode, pinnedMessages: pins });
@@ -80,7 +90,9 @@ async function openGroup({ chat, pins = [], isPlain = true, state, community, me
               {community ? (
                 <ComposerArea target={{ chatId: 'group' }} participants={GROUP} community={community} />
               ) : (
-                <ChatPane target={{ chatId: 'group' }} />
+                <OfflineContext value={offline}>
+                  <ChatPane target={{ chatId: 'group' }} />
+                </OfflineContext>
               )}
             </ChatsContext>
           </PeopleContext>
@@ -249,4 +261,13 @@ test('files are taken by dropping them on the chat, except during an edit', asyn
   fireEvent.dragEnter(field, { dataTransfer });
   expect(fireEvent.drop(field, { dataTransfer })).toBe(true);
   expect(composer.asked).toHaveLength(1);
+});
+
+test('a chat of which there is only what is saved takes no files', async () => {
+  const { composer, field } = await openGroup({ isPlain: false, offline: 'saved' });
+  const dataTransfer = { types: ['Files'], files: [new File(['a'], 'a.txt')] };
+  fireEvent.dragEnter(field, { dataTransfer });
+  expect(screen.queryByText('Отпустите, чтобы прикрепить')).toBeNull();
+  fireEvent.drop(field, { dataTransfer });
+  expect(composer.asked).toEqual([]);
 });

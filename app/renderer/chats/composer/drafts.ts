@@ -196,9 +196,10 @@ export class Drafts implements AccountPart {
 
   /** Puts the text of a cancelled message into the draft, below what is written there. */
   async returnToDraft(item: OutboxItem): Promise<void> {
-    const { chatId, sourceText: text, contentFormat, messageData } = item;
+    const { chatId, targetUserId, sourceText: text, contentFormat, messageData } = item;
     const { reply, mentions = [] } = messageData ?? {};
-    if (!chatId) return;
+    const key = chatId ?? (targetUserId && personKey(targetUserId));
+    if (!key) return;
     const returned: DraftValue = {
       text,
       contentFormat,
@@ -206,22 +207,22 @@ export class Drafts implements AccountPart {
       dismissedPreviewUrls: [],
       ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote as ReplyQuote }),
     };
-    if (await this.putWhereEmpty(chatId, returned)) return;
-    const written = this.store(chatId)?.value(chatId);
-    if (written) this.replace(chatId, withTextBelow(written, returned));
+    if (await this.putWhereEmpty(key, returned)) return;
+    const written = this.store(key)?.value(key);
+    if (written) this.replace(key, withTextBelow(written, returned));
   }
 
-  private async putWhereEmpty(chatId: string, value: DraftValue): Promise<boolean> {
-    const store = await this.open(chatId);
+  private async putWhereEmpty(key: string, value: DraftValue): Promise<boolean> {
+    const store = await this.open(key);
     if (store === this.secureStore) await this.secureStore.hydrate();
-    if (store.value(chatId).text) return false;
-    this.replace(chatId, value);
+    if (store.value(key).text) return false;
+    this.replace(key, value);
     return true;
   }
 
-  private replace(chatId: string, value: DraftValue): void {
-    this.store(chatId)?.edit(chatId, value);
-    this.followers.get(chatId)?.draftChanged();
+  private replace(key: string, value: DraftValue): void {
+    this.store(key)?.edit(key, value);
+    this.followers.get(key)?.draftChanged();
   }
 }
 

@@ -1,5 +1,6 @@
 import { Upload } from 'lucide-react';
 import { type DragEvent, type ReactNode, useRef, useState } from 'react';
+import { useOfflineMode } from '../../core/offline-context';
 import { useChats } from '../chats';
 import styles from './file-drop-area.module.css';
 
@@ -12,11 +13,13 @@ interface FileDropAreaProps {
 /** Accepts files dropped anywhere on a chat. */
 export function FileDropArea({ chatId, className, children }: FileDropAreaProps) {
   const { composer, list } = useChats();
+  const isSavedOnly = useOfflineMode() === 'saved';
   const [isOver, setOver] = useState(false);
   /** Entering a child comes before leaving its parent. */
   const depth = useRef(0);
 
   const accepts = ({ dataTransfer }: DragEvent): boolean => {
+    if (isSavedOnly) return false;
     const mode = list.state.getState().chatCryptoModes[chatId];
     const { editingMessageId, sending } = composer({ chatId }).state.getState();
     const isReady = mode === 'legacy_plain' || mode === 'e2ee_required';

@@ -271,6 +271,26 @@ test('unsent messages go with a chat that was lost while the application was clo
   expect([PLAIN, OTHER].map((chat) => outbox.itemsOf(chat).length)).toEqual([0, 1]);
 });
 
+test('a refused first message can be deleted before there is a chat, and its text comes back', async () => {
+  const window = await open({
+    protectedChats: {
+      beginDirect: async () => {
+        throw new ApiError('This user accepts messages from contacts only', 403);
+      },
+    },
+  });
+  const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Вера' };
+  const composer = window.writing.composers.composer({ person });
+  composer.change({ text: 'привет' });
+  await composer.submit();
+  await pause();
+  const { outbox } = window.writing;
+  const [refused] = outbox.state.getState().items;
+  expect(refused).toMatchObject({ state: 'error', retryable: false });
+  expect(await outbox.discard(undefined, refused!.id)).toBe('cancelled');
+  expect([outbox.state.getState().items, composer.state.getState().text]).toEqual([[], 'привет']);
+});
+
 test('a text too long for a message stays where it is written, with the reason', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

@@ -274,6 +274,10 @@ export class OutboxDeliveryQueue {
     }
   }
 
+  chatOf(id: string): string | undefined {
+    return this.items.get(id)?.chatId;
+  }
+
   isHeld(id: string): boolean {
     return this.held.has(id);
   }

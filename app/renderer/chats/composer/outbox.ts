@@ -216,9 +216,12 @@ export class Outbox implements AccountPart {
     }
   }
 
-  /** The user deletes one unsent message; its text goes back to the chat's draft. */
-  discard(chatId: string, id: string): Promise<CancelOutcome> {
+  /** The user deletes one unsent message; its text goes back to the draft. A first message may have no chat yet. */
+  discard(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
     return this.queue.pause(id, async () => {
+      if (!knownChatId) await this.queue.idle(id);
+      const chatId = knownChatId ?? this.queue.chatOf(id);
+      if (!chatId) return this.takeBack(id);
       const isPlain = (await this.services.modes.cryptoMode(chatId)) === 'legacy_plain';
       const outcome = isPlain ? 'empty' : await this.cancelPending(chatId, id);
       if (outcome !== 'empty') return outcome;
@@ -226,11 +229,15 @@ export class Outbox implements AccountPart {
       // The last attempt may have prepared it, to be sent as soon as there are keys.
       const isSent =
         !isPlain && (await this.services.protectedChats.cancelPending(chatId, id)) === 'accepted';
-      const item = isSent ? undefined : await this.queue.remove(id);
-      if (!item) return 'accepted';
-      await this.services.returnToDraft(item);
-      return 'cancelled';
+      return isSent ? 'accepted' : this.takeBack(id);
     });
+  }
+
+  private async takeBack(id: string): Promise<CancelOutcome> {
+    const item = await this.queue.remove(id);
+    if (!item) return 'accepted';
+    await this.services.returnToDraft(item);
+    return 'cancelled';
   }
 
   /** The account has lost the chat. */

@@ -39,10 +39,14 @@ function openList(chats: Chat[]) {
       list.forgetPlainHistory();
     },
   };
-  const services = { chatsApi, protectedChats, legacyHistory, now: () => 0 };
+  const services = {
+    ...{ chatsApi, protectedChats, legacyHistory },
+    now: () => 0,
+    readSaved: async (): Promise<Chat[] | undefined> => undefined,
+  };
   const list: AccountChatList = new AccountChatList(services as unknown as ChatListServices);
   const shown = () => list.state.getState().chats;
-  return { service, chatsApi, protectedChats, list, shown };
+  return { service, services, chatsApi, protectedChats, list, shown };
 }
 
 function holdAnswer<Answer>(mock: ReturnType<typeof vi.fn>, answer: Answer) {
@@ -96,6 +100,24 @@ test('a chat that is left while the list loads does not come back', async () => 
   await loading;
   expect(shown().map(({ id }) => id)).toEqual(['a']);
   expect(removed).toHaveBeenCalledWith('b');
+});
+
+test('a chat that is not saved for reading offline any more is not lost, and its unsent messages stay', async () => {
+  const { list, service, services, shown } = openList([chat('a')]);
+  const removed = vi.fn();
+  list.onRemoved(removed);
+  let saved: Chat[] | undefined = [chat('a')];
+  services.readSaved = async () => saved;
+  await list.refresh();
+  saved = [];
+  await list.refresh();
+  expect([shown(), removed.mock.calls]).toEqual([[], []]);
+  saved = undefined;
+  await list.refresh();
+  expect(shown()).toHaveLength(1);
+  service.chats = [];
+  await list.refresh();
+  expect(removed).toHaveBeenCalledExactlyOnceWith('a');
 });
 
 test('the service can not lower the protection of a chat', async () => {

@@ -102,7 +102,7 @@ export class AccountChatList implements ChatList {
         this.state.setState({ chatsLoading: false, chatListError: 'Неверный формат ответа сервера' });
         return;
       }
-      this.takeList(answer.chats);
+      this.takeList(answer.chats, !saved);
       await this.readLocalPreviews();
       this.state.setState({ chatsLoading: false, chatListError: null });
     } catch (error) {
@@ -110,7 +110,8 @@ export class AccountChatList implements ChatList {
     }
   }
 
-  private takeList(listed: readonly Chat[]): void {
+  /** What is saved on this device may lack chats that the account still has. */
+  private takeList(listed: readonly Chat[], isComplete: boolean): void {
     const previous = new Map(this.state.getState().chats.map((chat) => [chat.id, chat]));
     const isNewerHere = (id: string) => this.changedWhileLoading.has(id) || this.runningActions.has(id);
     const isOutdated = this.changedWhileLoading.size > 0 || this.removedWhileLoading.size > 0;
@@ -132,7 +133,7 @@ export class AccountChatList implements ChatList {
     this.state.setState({ chats: isSameList ? shown : chats, loaded: true });
     const listedIds = new Set(listed.map(({ id }) => id));
     for (const id of previous.keys()) {
-      if (!listedIds.has(id)) this.notifyRemoved(id);
+      if (isComplete && !listedIds.has(id)) this.notifyRemoved(id);
     }
     if (isOutdated) void this.refresh();
   }

@@ -4,6 +4,7 @@ import { messageKey } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import type { PersonReference } from '../../core/page-actions';
 import { MessageScroller } from '../../messages/list/message-scroller';
+import { MessageMenu } from '../../messages/message-menu';
 import { type MessageActions, type MessageView, MessageViewContext } from '../../messages/message-view';
 import { MessageRow } from '../../messages/row/message-row';
 import { useChats } from '../chats';
@@ -34,7 +35,12 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
       showReactionAuthors: nothing,
       forward: nothing,
       askToDelete: nothing,
-      discard: nothing,
+      discard: ({ outbox: item }) => {
+        if (!item) return;
+        outbox
+          .discard(undefined, item.id)
+          .catch((error) => console.warn('[chats] a first message was not deleted', error));
+      },
       jumpToQuote: nothing,
       writeTo: async () => {},
       copy: (text) => platform.copyText(text),
@@ -58,14 +64,23 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
   if (messages.length === 0) return children;
   return (
     <MessageViewContext value={view}>
-      <MessageScroller
-        items={messages}
-        keyOf={messageKey}
-        idOf={({ id }) => id}
-        renderItem={(message, index) => <MessageRow message={message} isNext={index > 0} />}
+      <MessageMenu
+        findMessage={(id) => messages.find((message) => message.id === id)}
+        isSelected={() => false}
+        isPinned={() => false}
+        pinBusyMessageId={null}
+        quickReactions={() => []}
+        forwardTargets={() => []}
       >
-        <ScrollToLatest targetId={messageKey(messages.at(-1)!)} onScrolled={nothing} />
-      </MessageScroller>
+        <MessageScroller
+          items={messages}
+          keyOf={messageKey}
+          idOf={({ id }) => id}
+          renderItem={(message, index) => <MessageRow message={message} isNext={index > 0} />}
+        >
+          <ScrollToLatest targetId={messageKey(messages.at(-1)!)} onScrolled={nothing} />
+        </MessageScroller>
+      </MessageMenu>
     </MessageViewContext>
   );
 }

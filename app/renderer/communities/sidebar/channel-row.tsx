@@ -131,6 +131,7 @@ function VoiceButtons({ channel }: { channel: CommunityChannel }) {
           data-connected={isConnected || undefined}
           aria-label={`${label} ${name}`}
           aria-disabled={isDisabled || undefined}
+          aria-description={isDisabled ? tooltip : undefined}
           onClick={() => {
             if (isDisabled) return;
             if (isConnected) leave();

@@ -2,6 +2,7 @@ import assetVersion from 'virtual:emoji-version';
 import { type CatalogEmoji, createEmojisClient, type EmojisClient } from '@nadri/api-client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { isPlainRecord } from '@nadri/shared/values';
+import { guardedLocalStorage } from '../../core/guarded-storage';
 
 export type EmojiCatalogEntry = CatalogEmoji;
 
@@ -137,4 +138,4 @@ export function searchEmojiCatalog(emojis: EmojiCatalogEntry[], query: string): 
 }
 
 /** The page's one catalogue. The list is public, so its client has no access token. */
-export const emojiCatalog = new EmojiCatalog(createEmojisClient(API_ORIGIN), globalThis.localStorage);
+export const emojiCatalog = new EmojiCatalog(createEmojisClient(API_ORIGIN), guardedLocalStorage);

@@ -119,18 +119,17 @@ export class BrowserCryptoStore {
 
   private async createRecord(userId: string, op: string): Promise<CryptoRecord> {
     if (!FIRST_OPS.has(op)) throw new Error('Crypto identity missing');
-    const record = await createIdentity(this.callCore);
-    await this.records.write(userId, record);
-    return record;
+    return this.records.write(userId, null, await createIdentity(this.callCore));
   }
 
   /** Stores what has changed, the objects of an upload together with the record that names them. */
   private async complete(
     userId: string,
     op: string,
-    { attachmentUpload: previous }: CryptoRecord,
+    record: CryptoRecord,
     { result, next }: StoreOutcome,
   ): Promise<object> {
+    const previous = record.attachmentUpload;
     if (op === 'attachment_upload_get') {
       return { pending: previous ? await readObjects(userId, previous) : null };
     }
@@ -140,9 +139,9 @@ export class BrowserCryptoStore {
     const removed = isEnded && previous && !upload ? objectKeys(userId, previous) : [];
     if (op === 'attachment_upload_set' && upload && !previous) {
       const separated = separateObjects(userId, upload);
-      await this.records.write(userId, { ...next, attachmentUpload: separated.upload }, separated);
+      await this.records.write(userId, record, { ...next, attachmentUpload: separated.upload }, separated);
     } else {
-      await this.records.write(userId, next, { removed });
+      await this.records.write(userId, record, next, { removed });
     }
     return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
   }

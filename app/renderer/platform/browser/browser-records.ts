@@ -7,7 +7,7 @@ import { createStorageKey, type Sealed, seal, unseal } from './sealed';
 /** The record without its histories: in their place stand the names of their blocks. */
 type StoredRecord = Sealed & Pick<CryptoRecord, 'id' | 'publicKey'> & { key: CryptoKey };
 
-interface KeptRecord {
+interface OpenedRecord {
   userId: string;
   version: string;
   key: CryptoKey;
@@ -29,35 +29,45 @@ const blockPrefix = (userId: string) => `history:${userId}:`;
 /**
  * The protected record of each account. Histories lie in blocks of their own, each encrypted once, so that a message
  * costs the same in a long history as in a short one. The last record stays in memory, opened, as long as no other tab
- * writes it. To be used under the account's lock.
+ * writes it. To be used under the account's lock; several accounts may be in use at once.
  */
 export class BrowserRecords {
-  private kept: KeptRecord | undefined;
+  private latest: OpenedRecord | undefined;
+  /** How the records in use are stored. */
+  private readonly opened = new WeakMap<CryptoRecord, OpenedRecord>();
 
   /** The record for reading only: it is frozen. Null when the account has none. */
   async read(userId: string): Promise<CryptoRecord | null> {
     const version = await readEntry(versionKey(userId));
     if (typeof version !== 'string') return null;
-    const known = this.kept;
+    const known = this.latest;
     if (known?.userId === userId && known.version === version) return known.record;
     try {
-      this.kept = await load(userId, version);
-      return this.kept.record;
+      return this.remember(await load(userId, version));
     } catch (error) {
       console.error('[crypto] The protected record is unreadable', error);
       throw new Error('Crypto state unavailable or damaged');
     }
   }
 
-  /** Replaces the record as it was read last, or makes the first one. */
-  async write(userId: string, changed: CryptoRecord, changes: EntryChanges = {}): Promise<void> {
-    const previous = this.kept?.userId === userId ? this.kept : undefined;
-    this.kept = undefined;
+  /**
+   * Replaces a record as it was read, or null by the account's first one. Fails if something else is stored by now:
+   * the browser may delete its data at any moment, and a write only contains the history's new parts. Returns the record
+   * as stored.
+   */
+  async write(
+    userId: string,
+    replaced: CryptoRecord | null,
+    changed: CryptoRecord,
+    changes: EntryChanges = {},
+  ): Promise<CryptoRecord> {
+    const previous = replaced ? this.opened.get(replaced) : undefined;
+    if (replaced && !previous) throw new Error('The record to replace was not read here');
     const record = freeze(workingCopy(changed));
     const key = previous?.key ?? (await createStorageKey());
 
     const fresh = new Map<string, readonly unknown[]>();
-    const histories: KeptRecord['histories'] = new Map();
+    const histories: OpenedRecord['histories'] = new Map();
     const addBlock = (items: readonly unknown[]) => {
       const name = crypto.randomUUID();
       fresh.set(name, items);
@@ -86,24 +96,37 @@ export class BrowserRecords {
     await changeEntries(
       [[userId, stored], [versionKey(userId), version], ...blocks, ...(changes.added ?? [])],
       [...unused.map((name) => prefix + name), ...(changes.removed ?? [])],
+      [versionKey(userId), previous?.version],
     );
-    this.kept = { userId, version, key, record, histories };
+    return this.remember({ userId, version, key, record, histories });
+  }
+
+  private remember(opened: OpenedRecord): CryptoRecord {
+    this.latest = opened;
+    this.opened.set(opened.record, opened);
+    return opened.record;
   }
 }
 
-async function load(userId: string, version: string): Promise<KeptRecord> {
+async function load(userId: string, version: string): Promise<OpenedRecord> {
   const prefix = blockPrefix(userId);
   const [stored, entries] = await Promise.all([readEntry(userId), readEntries(prefix)]);
   const { id, publicKey, key, ...sealed } = stored as StoredRecord;
   const secret = JSON.parse(await unseal(key, userId, sealed)) as CryptoRecord;
+  const named = new Set<unknown>();
+  mapHistories(secret, (names) => {
+    for (const name of names) named.add(prefix + name);
+  });
   const blocks = new Map(
     await Promise.all(
-      Array.from(entries, async ([place, block]): Promise<[string, unknown[]]> => {
-        return [place.slice(prefix.length), JSON.parse(await unseal(key, place, block as Sealed))];
-      }),
+      Array.from(entries)
+        .filter(([place]) => named.has(place))
+        .map(async ([place, block]): Promise<[string, unknown[]]> => {
+          return [place.slice(prefix.length), JSON.parse(await unseal(key, place, block as Sealed))];
+        }),
     ),
   );
-  const histories: KeptRecord['histories'] = new Map();
+  const histories: OpenedRecord['histories'] = new Map();
   const lists = mapHistories(secret, (names, place) => {
     const list = names.flatMap((name) => {
       const items = blocks.get(name as string);
@@ -134,5 +157,5 @@ function mapHistories<T>(
   );
 }
 
-const blockNames = (histories: KeptRecord['histories'] = new Map()): Set<string> =>
+const blockNames = (histories: OpenedRecord['histories'] = new Map()): Set<string> =>
   new Set(Array.from(histories.values(), ({ blocks }) => blocks).flat());

@@ -20,13 +20,17 @@ export async function readEntries(prefix: string): Promise<Map<string, unknown>>
   return new Map(keys.map((key, index) => [String(key), values[index]]));
 }
 
-/** Writes all or nothing; when it completes, it is on the disk. */
+/** Writes all or nothing, and nothing unless the expected entry is there; when it completes, it is on the disk. */
 export async function changeEntries(
   added: Iterable<readonly [key: string, value: unknown]>,
   removed: Iterable<string | IDBKeyRange> = [],
+  expected?: readonly [key: string, value: string | undefined],
 ): Promise<void> {
   const database = await openIdentityDatabase();
   const transaction = database.transaction(STORE, 'readwrite', { durability: 'strict' });
+  if (expected && (await transaction.store.get(expected[0])) !== expected[1]) {
+    throw new Error('Secure storage has changed meanwhile');
+  }
   const steps = [
     ...[...removed].map((key) => transaction.store.delete(key)),
     ...[...added].map(([key, value]) => transaction.store.put(value, key)),

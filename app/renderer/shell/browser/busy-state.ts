@@ -4,6 +4,7 @@ import { isTerminal } from '../../calls/call-state';
 import type { DirectCallController } from '../../calls/direct-call-controller';
 import type { AccountPart } from '../../core/account-part';
 import type { WebAppController } from '../../platform/browser/web-app-controller';
+import type { DeviceTrust } from '../../security/device-trust';
 import type { VoiceSession } from '../live-sessions/live-sessions';
 import type { NavigationState } from '../window/navigation';
 
@@ -13,6 +14,7 @@ interface Activities {
   readonly uploads: AttachmentUploadQueue['state'];
   readonly composers: StoreApi<{ readonly hasUnsaved: boolean }>;
   readonly navigation: StoreApi<NavigationState>;
+  readonly trust: DeviceTrust['state'];
 }
 
 const HOLDER = 'app';
@@ -27,10 +29,12 @@ export class BusyState implements AccountPart {
   ) {}
 
   start(): () => void {
-    const { call, voice, uploads, composers, navigation } = this.activities;
+    const { call, voice, uploads, composers, navigation, trust } = this.activities;
     const update = () => this.webApp.setBusy(HOLDER, this.isBusy());
     const timer = setInterval(update, CHECK_INTERVAL_MS);
-    const stops = [call.state, voice, uploads, composers, navigation].map((each) => each.subscribe(update));
+    const stops = [call.state, voice, uploads, composers, navigation, trust].map((each) =>
+      each.subscribe(update),
+    );
     update();
     return () => {
       clearInterval(timer);
@@ -40,7 +44,7 @@ export class BusyState implements AccountPart {
   }
 
   private isBusy(): boolean {
-    const { call, voice, uploads, composers, navigation } = this.activities;
+    const { call, voice, uploads, composers, navigation, trust } = this.activities;
     const callState = call.state.getState();
     return (
       (callState.status !== 'idle' && !isTerminal(callState)) ||
@@ -48,6 +52,8 @@ export class BusyState implements AccountPart {
       voice.sessionActivity() !== 'none' ||
       uploads.getState().jobs.length > 0 ||
       composers.getState().hasUnsaved ||
+      // Shown once, for the user to keep.
+      trust.getState().recoverySet !== '' ||
       navigation.getState().openDialogs.some(({ kind }) => kind === 'meeting')
     );
   }

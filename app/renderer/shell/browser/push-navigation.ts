@@ -12,7 +12,8 @@ import type { Navigation } from '../window/navigation';
 const RECENT_MESSAGES = 200;
 
 interface PushNavigationServices {
-  readonly webPush: Pick<WebPushController, 'intents' | 'trace'>;
+  readonly userId: string;
+  readonly webPush: Pick<WebPushController, 'intents' | 'trace' | 'enterAccount'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'resumeCall'>;
   readonly protectedChats: Pick<ProtectedChats, 'recentHistory'>;
   readonly chats: Pick<AccountChats, 'conversation'>;
@@ -25,7 +26,7 @@ export class PushNavigation implements AccountPart {
   constructor(private readonly services: PushNavigationServices) {}
 
   start(): () => void {
-    const { webPush, realtime, navigation } = this.services;
+    const { userId, webPush, realtime, navigation } = this.services;
     const { intents } = webPush;
     let isOver = false;
     let waitingCall: PushNavigationTarget | null = null;
@@ -48,7 +49,6 @@ export class PushNavigation implements AccountPart {
       return last;
     };
     const stops = [
-      intents.onTarget(follow),
       subscribeRealtime(realtime, {
         'realtime:ready': () => {
           const call = waitingCall;
@@ -57,9 +57,13 @@ export class PushNavigation implements AccountPart {
         },
       }),
     ];
-    const earlier = intents.consumeTarget();
-    if (earlier) void follow(earlier);
-    void intents.notifyBootstrapReady(navigation.state.getState().selectedChatId);
+    void webPush.enterAccount(userId).then(() => {
+      if (isOver) return;
+      stops.push(intents.onTarget(follow));
+      const earlier = intents.consumeTarget();
+      if (earlier) void follow(earlier);
+      void intents.notifyBootstrapReady(navigation.state.getState().selectedChatId);
+    });
     return () => {
       isOver = true;
       if (waitingCall) intents.releaseTarget(waitingCall);

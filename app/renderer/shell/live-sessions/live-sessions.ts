@@ -145,13 +145,13 @@ export class LiveSessions implements AccountPart {
     });
   }
 
-  /** `afterwards` runs once the user is in the channel. */
-  async joinVoiceChannel(channelId: string, afterwards?: () => Promise<void>): Promise<void> {
+  /** Resolves when the user is in the channel, or will not be. */
+  async joinVoiceChannel(channelId: string): Promise<void> {
     if (this.isJoining || this.coordinator.busy) return;
     if (this.isInMeeting('Сначала закройте встречу, чтобы войти в голосовой канал')) return;
     this.isJoining = true;
     try {
-      await this.join(channelId, afterwards);
+      await this.join(channelId);
     } catch (error) {
       this.services.showError(userErrorMessage(error));
     } finally {
@@ -159,7 +159,7 @@ export class LiveSessions implements AccountPart {
     }
   }
 
-  private async join(channelId: string, afterwards?: () => Promise<void>): Promise<void> {
+  private async join(channelId: string): Promise<void> {
     const { call, coordinator, activation } = this;
     const { realtime, voice } = this.services;
     if (!voice) return;
@@ -189,11 +189,7 @@ export class LiveSessions implements AccountPart {
         await call.endForVoiceChannelTransition();
         if (signal.aborted) return;
         // A failure stays in the session's state, where the window shows it.
-        const isIn = await voice.connect(channelId, otherVoiceSessionIds).then(
-          () => true,
-          () => false,
-        );
-        if (isIn && !signal.aborted) await afterwards?.();
+        await voice.connect(channelId, otherVoiceSessionIds).catch(() => {});
       },
     );
   }

@@ -61,7 +61,7 @@ const RESTORE_STEPS_MS = 15_000;
 /** Then a browser shows what it has. */
 const SERVICE_PATIENCE_MS = 3_000;
 
-const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
+export const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
 
@@ -227,6 +227,8 @@ export class SessionController {
     this.epoch += 1;
     this.restored = true;
     this.services.refresher.cancel();
+    // Work under way must not renew a token with the other tab's cookie.
+    this.services.removeToken();
     this.close(null);
   };
 
@@ -273,7 +275,7 @@ export class SessionController {
   private holdAtGate(gate: Pick<SessionView, 'legalStatus' | 'legalStatusUnavailable'>): void {
     this.connectedAccessToken = null;
     this.services.realtime.disconnect();
-    this.set({ ...gate, authState: 'unauthenticated' });
+    this.set({ ...gate, savedOnly: false, authState: 'unauthenticated' });
   }
 
   /** Reads the token again: it may have been replaced meanwhile. */

@@ -1,8 +1,8 @@
-import { ApiError } from '@nadri/api-client';
+import { ApiError, type User } from '@nadri/api-client';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AccountServices } from '../../core/account-services';
-import { SessionController, type SessionDependencies } from './session-controller';
+import { RESTORE_RETRY_MS, SessionController, type SessionDependencies } from './session-controller';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 
 const NOW = Date.UTC(2026, 11, 25);
@@ -68,6 +68,24 @@ it('asks again every 15 seconds until the service responds, then no more', async
   expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', currentUser: anna });
   expect(refresher.refresh).toHaveBeenCalledTimes(3);
   expect(realtime.connect).toHaveBeenCalledExactlyOnceWith('access');
+  stop();
+});
+
+it('holds a browser that has opened the saved chats at new legal documents, as one that is connected', async () => {
+  const { authApi, refresher, services } = controller(stored);
+  const offline = {
+    ...{ isOnline: () => false, begin: vi.fn(), end: vi.fn(), onOther: () => () => {} },
+    open: async () => ({ user: anna as User }),
+  };
+  const session = new SessionController({ ...services, offline });
+  refresher.refresh.mockResolvedValueOnce('transient-failure');
+  authApi.getLegalStatus.mockResolvedValue({ ...allowed, canUseAuthenticatedRuntime: false });
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', savedOnly: true });
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', savedOnly: false });
+  expect(offline.end).toHaveBeenCalledOnce();
   stop();
 });
 

@@ -79,7 +79,6 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
   const isVoice = channel.type === 'voice';
   const stage = useStage();
   const isStageShown = useStageState(({ channelId }) => channelId === channel.id) && isVoice;
-  const talking = useVoicePresence(({ people }) => people[channel.id]) ?? NOBODY_THERE;
   const Icon = isVoice ? Volume2 : Hash;
   const panel = isPanelOpen && <CommunityMembersPanel community={community} channel={channel} />;
   return (
@@ -96,7 +95,7 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         canRecordVoice={isVoice}
         onBack={isWide ? undefined : back}
         tabs={isVoice && <StageTabs channelId={channel.id} isStageShown={isStageShown} />}
-        stage={isStageShown && <VoiceStage channel={channel} participants={talking} members={members} />}
+        stage={isStageShown && <ChannelStage channel={channel} members={members} />}
         onLeaveStage={() => stage.show(null)}
       >
         {isVoice && <JoinButton channel={channel} />}
@@ -126,6 +125,16 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
   );
 }
 
+interface ChannelStageProps {
+  channel: CommunityChannel;
+  members: readonly CommunityMember[];
+}
+
+function ChannelStage(props: ChannelStageProps) {
+  const participants = useVoicePresence(({ people }) => people[props.channel.id]) ?? NOBODY_THERE;
+  return <VoiceStage participants={participants} {...props} />;
+}
+
 function StageTabs({ channelId, isStageShown }: { channelId: string; isStageShown: boolean }) {
   const stage = useStage();
   return (
@@ -147,6 +156,7 @@ function JoinButton({ channel }: { channel: CommunityChannel }) {
   const { leave } = useVoiceControls();
   const { isConnected, isDisabled, label, tooltip } = useJoinButton(channel);
   const mayTalk = isConnected || channel.effectivePermissions.includes('SPEAK');
+  const isBlocked = isDisabled || !mayTalk;
   return (
     <Button
       small
@@ -155,8 +165,13 @@ function JoinButton({ channel }: { channel: CommunityChannel }) {
       data-connected={isConnected || undefined}
       title={tooltip}
       aria-label={`${label} ${channel.name}`}
-      disabled={isDisabled || !mayTalk}
-      onClick={() => (isConnected ? leave() : joinVoice(channel.communityId, channel.id))}
+      // `disabled` would drop the keyboard's focus as soon as the user begins to join.
+      aria-disabled={isBlocked || undefined}
+      onClick={() => {
+        if (isBlocked) return;
+        if (isConnected) leave();
+        else joinVoice(channel.communityId, channel.id);
+      }}
     >
       {isConnected ? <PhoneOff aria-hidden="true" /> : <LogIn aria-hidden="true" />}
       <span>{isConnected ? 'Отключиться' : 'Подключиться'}</span>

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { guardedLocalStorage } from '../../core/guarded-storage';
 import type { WorkspaceName } from './navigation';
 import {
   COLLAPSED_WIDTH,
@@ -14,8 +15,8 @@ import {
 import styles from './sidebar-resizer.module.css';
 
 export function useSidebarLayout() {
-  const [layout, setLayout] = useState(() => readSidebarLayout(window.localStorage));
-  useEffect(() => saveSidebarLayout(layout, window.localStorage), [layout]);
+  const [layout, setLayout] = useState(() => readSidebarLayout(guardedLocalStorage));
+  useEffect(() => saveSidebarLayout(layout, guardedLocalStorage), [layout]);
   return [layout, setLayout] as const;
 }
 

@@ -35,7 +35,7 @@ import type { Invitation } from '../invitation';
 import { GroupInvitePreview, InviteDialog } from '../invitation-views';
 import { CallAvailability, LiveSessionSurfaces } from '../live-sessions/live-session-surfaces';
 import type { Account } from '../open-account';
-import type { SessionView } from '../session/session-controller';
+import { INTERRUPTED, type SessionView } from '../session/session-controller';
 import { ChatHeaderActions } from './chat-header-actions';
 import { CommunityPane } from './community-pane';
 import { MeetingWindow } from './meeting-window';
@@ -177,7 +177,7 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
     >
       <div className={styles.notices}>
         {view.signingOut && <LoadingText>Выходим из аккаунта…</LoadingText>}
-        {view.connectionNotice && !offline && (
+        {view.connectionNotice && !(offline && view.connectionNotice === INTERRUPTED) && (
           <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>
         )}
         {navigationError && (

@@ -27,10 +27,7 @@ function openStage(voiceChanges: Partial<VoiceChannel> = {}, capabilities = {}) 
       connection: { channelId: 'room' } as VoiceChannelState['connection'],
     });
   const setScreenShareEnabled = vi.fn(async () => {});
-  const join = vi.fn(async (_: string, afterwards: () => Promise<void>) => {
-    enter();
-    await afterwards();
-  });
+  const join = vi.fn(async () => enter());
   const listDisplayMediaSources = vi.fn(async () => [WINDOW]);
   const stage = new Stage({
     voice: { state, setScreenShareEnabled, ...voiceChanges } as VoiceChannel,
@@ -89,6 +86,22 @@ test('offers the list again when the chosen window has been closed', async () =>
   });
 });
 
+test('offers nothing to share to somebody who has left while the list was loading', async () => {
+  const { stage, state, enter, listDisplayMediaSources } = openStage();
+  enter();
+  let list = (_: DisplayMediaSource[]) => {};
+  listDisplayMediaSources.mockReturnValue(
+    new Promise((resolve) => {
+      list = resolve;
+    }),
+  );
+  const choosing = stage.chooseSource();
+  state.setState({ status: 'idle', connection: null });
+  list([WINDOW]);
+  await choosing;
+  expect(stage.state.getState()).toMatchObject({ shareStep: null, isScreenBusy: false });
+});
+
 test('leaves the choice to a browser that asks by itself, without the sound of the system', async () => {
   const { stage, enter, setScreenShareEnabled, listDisplayMediaSources } = openStage(
     {},
@@ -105,12 +118,10 @@ test('leaves the choice to a browser that asks by itself, without the sound of t
 
 test('shows a watched screen large when it arrives, and the common view when it ends', async () => {
   let arrive = () => {};
-  const { stage, state } = openStage({
-    watchScreenShare: () =>
-      new Promise((resolve) => {
-        arrive = resolve;
-      }),
+  const arrival = new Promise<void>((resolve) => {
+    arrive = resolve;
   });
+  const { stage, state } = openStage({ watchScreenShare: () => arrival });
   const watching = stage.watch(ROOM, 'oleg');
   await vi.waitFor(() => expect(stage.isIn('room')).toBe(true));
   state.setState({ videoStreams: [screenOf('vera')] });

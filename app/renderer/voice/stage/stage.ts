@@ -12,7 +12,7 @@ import {
   validateScreenShareSettings,
 } from '../share-settings';
 import type { StreamingTelemetry, StreamLayer } from '../streaming-telemetry';
-import type { VideoStream, VoiceChannel } from '../voice-channel';
+import { isInChannel, type VideoStream, type VoiceChannel } from '../voice-channel';
 import { StreamViewers } from './stream-viewers';
 
 export interface StageChannel {
@@ -61,8 +61,8 @@ export interface StageServices {
   readonly telemetry: Pick<StreamingTelemetry, 'observeRenderElement' | 'updateViewerLayer'>;
   /** Opens the channel in the window. */
   openChannel(communityId: string, channelId: string): void;
-  /** Shows by itself why the user could not join. `afterwards` runs once the user is in the channel. */
-  join(channelId: string, afterwards: () => Promise<void>): Promise<void>;
+  /** Resolves when the user is in the channel, or will not be; then it shows by itself why. */
+  join(channelId: string): Promise<void>;
 }
 
 const HIGHEST_QUALITY = 2 as VideoQuality.HIGH;
@@ -180,22 +180,13 @@ export class Stage implements AccountPart {
 
   /** Whether the user is in this voice channel. */
   isIn(channelId: string): boolean {
-    const { connection, status } = this.voice.state.getState();
-    return connection?.channelId === channelId && (status === 'connected' || status === 'reconnecting');
+    return isInChannel(this.voice.state.getState(), channelId);
   }
 
-  private async enter(channelId: string, afterwards: () => Promise<void>): Promise<void> {
-    if (this.isIn(channelId)) return afterwards();
-    let failure: unknown = null;
-    await this.services.join(channelId, async () => {
-      // The user may have left again in the meantime.
-      if (this.isIn(channelId)) {
-        await afterwards().catch((error) => {
-          failure = error;
-        });
-      }
-    });
-    if (failure) throw failure;
+  /** Resolves with whether the user is in the channel. */
+  private async enter(channelId: string): Promise<boolean> {
+    if (!this.isIn(channelId)) await this.services.join(channelId);
+    return this.isIn(channelId);
   }
 
   /** Joins the channel and shows somebody's screen large. */
@@ -204,9 +195,9 @@ export class Stage implements AccountPart {
     if (this.state.getState().isScreenBusy) return;
     this.wantedUserId = userId;
     this.followStreams(this.voice.state.getState().videoStreams);
-    await this.runScreenAction(() =>
-      this.enter(channel.id, () => this.voice.watchScreenShare(channel.id, userId)),
-    );
+    await this.runScreenAction(async () => {
+      if (await this.enter(channel.id)) await this.voice.watchScreenShare(channel.id, userId);
+    });
     this.wantedUserId = null;
   }
 
@@ -228,12 +219,11 @@ export class Stage implements AccountPart {
 
   /** Ends the running share or begins with the questions before a new one. */
   async toggleScreenShare(channelId: string): Promise<void> {
-    await this.runScreenAction(() =>
-      this.enter(channelId, async () => {
-        if (this.voice.state.getState().screenShareEnabled) await this.voice.setScreenShareEnabled(false);
-        else this.set({ shareStep: { kind: 'consent' } });
-      }),
-    );
+    await this.runScreenAction(async () => {
+      if (!(await this.enter(channelId))) return;
+      if (this.voice.state.getState().screenShareEnabled) await this.voice.setScreenShareEnabled(false);
+      else this.set({ shareStep: { kind: 'consent' } });
+    });
   }
 
   private async runScreenAction(
@@ -257,7 +247,7 @@ export class Stage implements AccountPart {
       this.set({ error: 'Демонстрация экрана не поддерживается этим браузером' });
     } else if (capabilities.displaySourcePicker) {
       await this.runScreenAction(
-        async () => this.showSources(await this.platform.listDisplayMediaSources()),
+        () => this.showSources(),
         (error) => {
           console.error('[voice] failed to list display media sources', error);
           return 'Не удалось получить список экранов и окон';
@@ -269,7 +259,13 @@ export class Stage implements AccountPart {
     }
   }
 
-  private showSources(sources: readonly DisplayMediaSource[]): void {
+  private async showSources(): Promise<void> {
+    const channelId = this.voice.state.getState().connection?.channelId;
+    const { shareStep } = this.state.getState();
+    const sources = await this.platform.listDisplayMediaSources();
+    // The user may have left the channel or closed the dialog in the meantime.
+    const hasMoved = this.voice.state.getState().connection?.channelId !== channelId;
+    if (hasMoved || this.state.getState().shareStep !== shareStep) return;
     this.set({ shareStep: { kind: 'source', sources, source: null } });
   }
 
@@ -308,11 +304,10 @@ export class Stage implements AccountPart {
           : 'Выбранный экран больше недоступен. Выберите другой экран.';
       },
     );
-    if (!isSourceGone) return;
+    if (!isSourceGone || !this.state.getState().shareStep) return;
     this.set({ shareStep: { ...shareStep, source: null } });
     // The former list stays when no new one can be had.
-    const sources = await this.platform.listDisplayMediaSources().catch(() => null);
-    if (sources && this.state.getState().shareStep) this.showSources(sources);
+    await this.showSources().catch(() => {});
   }
 
   /** Ends the questions; a share that is just beginning can't be called off. */

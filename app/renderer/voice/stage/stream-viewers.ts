@@ -34,7 +34,9 @@ export class StreamViewers {
 
   async open(stream: VideoStream, title: string, channelName: string): Promise<void> {
     const { id, track } = stream;
-    const isOpen = await this.platform.openStreamViewer({ streamId: id, title, channelName });
+    const isOpen = await this.platform
+      .openStreamViewer({ streamId: id, title, channelName })
+      .catch(() => false);
     if (!isOpen || this.pumps.has(id)) return;
     if (track.mediaStreamTrack.readyState === 'ended') this.platform.endStreamViewer(id);
     else this.feed(stream);

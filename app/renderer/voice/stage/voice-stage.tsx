@@ -12,7 +12,7 @@ import { useLayer } from '../../ui/layers';
 import { Notice } from '../../ui/notice';
 import { Tag } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
-import type { VideoStream } from '../voice-channel';
+import { isInChannel, type VideoStream } from '../voice-channel';
 import { ShareDialogs } from './share-dialogs';
 import { useStage, useStageState, useVoiceState } from './stage-context';
 import { CARD_ID, StreamCard, type StreamOwner } from './stream-card';
@@ -39,10 +39,7 @@ function inStageOrder(streams: readonly VideoStream[]): VideoStream[] {
 export function VoiceStage({ channel, participants, members }: VoiceStageProps) {
   const stage = useStage();
   const { user } = useSignedIn();
-  const isIn = useVoiceState(
-    ({ connection, status }) =>
-      connection?.channelId === channel.id && (status === 'connected' || status === 'reconnecting'),
-  );
+  const isIn = useVoiceState((state) => isInChannel(state, channel.id));
   const isReconnecting = useVoiceState(({ status }) => status === 'reconnecting') && isIn;
   const isSharing = useVoiceState(({ screenShareEnabled }) => screenShareEnabled) && isIn;
   const warning = useVoiceState(({ screenShareInfo }) => screenShareInfo?.warning);
@@ -69,7 +66,7 @@ export function VoiceStage({ channel, participants, members }: VoiceStageProps) 
         <output>
           {isReconnecting ? (
             <Tag>Переподключение</Tag>
-          ) : isSharing || isLive ? (
+          ) : isLive ? (
             <Tag tone="success">{isSharing ? 'Вы демонстрируете экран' : 'В эфире'}</Tag>
           ) : isIn ? (
             <Tag tone="success">Подключено</Tag>
@@ -262,7 +259,12 @@ function WatchableShares({ channel, people }: WatchableSharesProps) {
           <span>
             <bdi>{displayName}</bdi> демонстрирует экран
           </span>
-          <Button small look="primary" disabled={isBusy} onClick={() => void stage.watch(channel, userId)}>
+          <Button
+            small
+            look="primary"
+            aria-disabled={isBusy || undefined}
+            onClick={() => !isBusy && void stage.watch(channel, userId)}
+          >
             Смотреть
           </Button>
         </li>

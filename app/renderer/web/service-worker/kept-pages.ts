@@ -15,7 +15,7 @@ interface RoutedInstallEvent extends ExtendableEvent {
 }
 
 self.addEventListener('install', (event: RoutedInstallEvent) => {
-  // All else passes by the worker: requests under way can keep the engine from replacing it, for minutes.
+  // Everything else bypasses the worker: a running request can delay its replacement for minutes.
   const routes = event.addRoutes?.([
     { condition: { requestMode: 'navigate' }, source: 'fetch-event' },
     ...['js', 'css', 'woff2'].map((type) => ({

@@ -57,7 +57,8 @@ async function keepRecord({ title: _, body: __, ...message }: PushMessage): Prom
 type Clicked = Omit<PushMessage, 'title' | 'body'> | null;
 
 async function follow(clicked: Clicked): Promise<void> {
-  const signal = clicked && (await noteClick(clicked).catch(() => null));
+  const signal = clicked && signalOf(clicked);
+  if (clicked) await keepClick(clicked).catch((error) => console.warn('[push] a click is not kept', error));
   const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
   // Guests of a meeting have a page of their own.
   const pages = windows.filter(({ url }) => new URL(url).pathname === '/');
@@ -72,28 +73,41 @@ async function follow(clicked: Clicked): Promise<void> {
   if (signal) page.postMessage({ ...signal.message, phase: 'AFTER_FOCUS' });
 }
 
-/** Leaves the click where the pages look for it. Returns what tells them to look. */
-async function noteClick(clicked: NonNullable<Clicked>) {
-  const { pushInteractionId, target, ...context } = clicked;
+const intentOf = ({ pushInteractionId, target: _, ...context }: NonNullable<Clicked>) => ({
+  ...context,
+  notificationId: pushInteractionId,
+  intentId: pushInteractionId,
+});
+
+/** Stores the click for the pages, also for one that is opened later. */
+async function keepClick(clicked: NonNullable<Clicked>): Promise<void> {
+  const { pushInteractionId, notificationType, target } = clicked;
   const database = await openPushMetaDatabase();
-  if (isChatMessageNotificationType(clicked.notificationType)) {
+  if (isChatMessageNotificationType(notificationType)) {
     const { store, done } = database.transaction('notifications', 'readwrite');
     const record = await store.get(pushInteractionId);
     await Promise.all([record && store.put({ ...record, activatedAt: Date.now() }), done]);
+  } else if (target) await database.put('navigation', { ...intentOf(clicked), id: 'pending', target });
+}
+
+/** What makes a page look for the click: a message to an open one, an address for a new one. */
+function signalOf(clicked: NonNullable<Clicked>) {
+  const { pushInteractionId, notificationType, target } = clicked;
+  const intent = intentOf(clicked);
+  if (isChatMessageNotificationType(notificationType)) {
     return {
       address: `/?pushInteractionId=${pushInteractionId}`,
       message: {
         type: 'NADRI_PUSH_INTENT_AVAILABLE',
-        diagnostic: { ...target, ...context, notificationId: pushInteractionId },
+        diagnostic: { ...target, ...intent },
         pushInteractionId,
       },
     };
   }
-  if (!target) return null;
-  const intent = { ...context, notificationId: pushInteractionId, intentId: pushInteractionId };
-  await database.put('navigation', { ...intent, id: 'pending', target });
-  return {
-    address: `/?pushTarget=${encodeURIComponent(JSON.stringify({ ...target, ...intent }))}`,
-    message: { type: 'NADRI_NOTIFICATION_NAVIGATE', target, ...intent },
-  };
+  return (
+    target && {
+      address: `/?pushTarget=${encodeURIComponent(JSON.stringify({ ...target, ...intent }))}`,
+      message: { type: 'NADRI_NOTIFICATION_NAVIGATE', target, ...intent },
+    }
+  );
 }

@@ -12,7 +12,7 @@ interface Activity {
   at: number;
 }
 
-/** Which browsers have the application before their user, and with which chat. */
+/** Knows in which browsers the application has the focus, and which chat it shows there. */
 export class InstallationActivities {
   /** By connection: a browser may have several tabs. */
   readonly #inForeground = new Map<string, Activity>();
@@ -32,7 +32,7 @@ export class InstallationActivities {
     realtime.onDisconnected(({ id }: Connection) => this.#inForeground.delete(id));
   }
 
-  /** With a chat: whether it is the one that is shown. */
+  /** With a chat id: whether that chat is shown there. */
   isInForeground({ installationId, sessionId }: PushRegistration, chatId?: string): boolean {
     return [...this.#inForeground.values()].some(
       (activity) =>

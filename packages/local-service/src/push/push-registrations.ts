@@ -59,7 +59,7 @@ export class PushRegistrations {
     { endpoint, keys }: Pick<PushSubscription, 'endpoint' | 'keys'>,
   ): void {
     this.database.write(() => {
-      // Whoever used the browser before may have allowed texts in notifications.
+      // The browser's former user may have allowed message texts in notifications.
       this.database.run(
         'DELETE FROM pushSubscriptions WHERE installationId = ? AND userId <> ?',
         installationId,

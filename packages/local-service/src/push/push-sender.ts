@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { Agent } from 'node:https';
+import { Agent, request } from 'node:https';
 import { PRIVACY_CONTACT_EMAIL } from '@nadri/shared/configuration';
-import { generateVAPIDKeys, type PushSubscription, sendNotification, type VapidKeys } from 'web-push';
+import { generateRequestDetails, generateVAPIDKeys, type PushSubscription, type VapidKeys } from 'web-push';
 import { SECOND } from '../core/time';
 import { publicLookup } from '../public/public-fetch';
 
@@ -25,14 +25,22 @@ export function pushSender(vapidKeys: VapidKeys): PushSender {
   const vapidDetails = { subject: `mailto:${PRIVACY_CONTACT_EMAIL}`, ...vapidKeys };
   // The address of a push service comes from the client.
   const agent = new Agent({ lookup: publicLookup });
-  return (subscription, payload, { lifetimeSeconds, urgency }) =>
-    sendNotification(subscription, payload, {
-      vapidDetails,
-      agent,
-      timeout: SEND_TIME,
-      TTL: lifetimeSeconds,
-      urgency,
+  return (subscription, payload, { lifetimeSeconds, urgency }) => {
+    const options = { vapidDetails, TTL: lifetimeSeconds, urgency };
+    const { endpoint, method, headers, body } = generateRequestDetails(subscription, payload, options);
+    return new Promise<void>((resolve, reject) => {
+      const signal = AbortSignal.timeout(SEND_TIME);
+      request(endpoint, { agent, method, headers: { ...headers }, signal }, (response) => {
+        // Only the status matters; the rest could be endless.
+        response.destroy();
+        const { statusCode = 0 } = response;
+        if (statusCode >= 200 && statusCode < 300) resolve();
+        else reject(Object.assign(new Error('The push service refused the message'), { statusCode }));
+      })
+        .on('error', reject)
+        .end(body);
     });
+  };
 }
 
 /** Created at the first start. Browsers accept pushes only from the holder of the pair that they subscribed to. */

@@ -72,7 +72,7 @@ it('notifies of a message without its text, until the user allows it', async () 
   expect(await write('ещё')).toEqual([]);
 });
 
-it('says of a protected message only where it is, and only to a browser that can read it', async () => {
+it('sends only the place of a protected message, and only to a browser that can read it', async () => {
   const [reader, writer] = await Promise.all([CryptoDevice.first(anna), CryptoDevice.first(boris)]);
   const chat = await protectDirectChat(writer, reader);
   const send = async (fields = {}) => {
@@ -117,7 +117,7 @@ it('is silent about a muted chat, and about the one that the browser shows', asy
   expect(await write('без звука')).toEqual([]);
 });
 
-it('tells of a call at once, and in the same place that it was missed', async () => {
+it('notifies of a call at once, and replaces that notification when the call was missed', async () => {
   const enrolled = await boris.post('/chats/direct/enroll', { participantUserId: anna.id });
   const directChatId: string = enrolled.body.chatId;
   await boris.connect();

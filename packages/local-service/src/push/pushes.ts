@@ -36,7 +36,7 @@ interface PushServices {
   readonly send: PushSender;
 }
 
-/** Notifies the browsers of users who don't have the application before them. */
+/** Sends notifications to browsers, except where the user already sees what they are about. */
 export class Pushes {
   constructor(
     readonly publicKey: string,
@@ -69,7 +69,7 @@ export class Pushes {
     }
   }
 
-  /** The service can't read it, so nobody gets one who wants to hear only of mentions. */
+  /** The service can't read mentions in it, so users who want only those are not notified. */
   protectedMessage(chat: ChatRow, { senderId, eventId, sequence, createdAt }: ProtectedMessage): void {
     for (const reader of this.#readers(chat, senderId)) {
       const isWanted =
@@ -105,7 +105,7 @@ export class Pushes {
     }
   }
 
-  /** Takes the place of the notification of the same call. */
+  /** Replaces the notification of the incoming call. */
   missedCall({ id, chatId, calleeId, startedAt }: Call & { startedAt: number }, callerName: string): void {
     for (const registration of this.#of(calleeId, 'callsEnabled')) {
       if (this.services.activities.isInForeground(registration, chatId)) continue;
@@ -158,7 +158,7 @@ export class Pushes {
     return this.services.registrations.reachable(preference).filter((one) => one.userId === userId);
   }
 
-  /** The browsers of others in the chat that don't show it this moment. */
+  /** Browsers of the chat's other members, except those that show the chat right now. */
   #readers(chat: ChatRow, senderId: string): PushRegistration[] {
     const { registrations, activities, chats } = this.services;
     return registrations

@@ -25,11 +25,12 @@ export function readOfflineFence(): string | null {
   }
 }
 
-/** The fence; a session begins when there is none. */
+/** The fence of this tab's session, which begins when there is none. Null once another tab has begun the next one. */
 export function currentOfflineFence(): string | null {
   const fence = readOfflineFence() ?? startOfflineSession();
-  ownSession ??= sessionOf(fence);
-  return fence;
+  const session = sessionOf(fence);
+  ownSession ??= session;
+  return session === ownSession ? fence : null;
 }
 
 export const isCurrentOfflineFence = (fence: string | null): boolean =>
@@ -39,8 +40,9 @@ export const isCurrentOfflineFence = (fence: string | null): boolean =>
 export function startOfflineSession(): string | null {
   ownSession = crypto.randomUUID();
   try {
-    localStorage.setItem(SESSION_KEY, ownSession);
+    // Works with a full storage, too.
     localStorage.removeItem(ACCOUNT_KEY);
+    localStorage.setItem(SESSION_KEY, ownSession);
   } catch {
     return null;
   }
@@ -78,8 +80,9 @@ export function onOtherOfflineSession(listener: () => void): () => void {
   const handle = ({ key }: StorageEvent) => {
     const session = sessionOf(readOfflineFence());
     if (key !== SESSION_KEY || !ownSession || session === ownSession) return;
-    ownSession = session;
+    // Until then this tab still belongs to the ended session, and signing out ends no other.
     listener();
+    ownSession = session;
   };
   window.addEventListener('storage', handle);
   return () => window.removeEventListener('storage', handle);

@@ -45,7 +45,7 @@ const CONTEXT = [
 ] as const;
 /** The same target from two signals of one click. */
 const REPEAT_MS = 1_500;
-/** For a chat that is being opened when the user signs out. */
+/** How long a sign-out waits for a chat that is being opened. */
 const FAREWELL_LIMIT_MS = 5_000;
 
 const intentKey = ({ pushInteractionId, intentId }: PushNavigationTarget) =>
@@ -152,7 +152,7 @@ export class PushIntents {
     return this.consumePendingPushIntent('BOOTSTRAP_READY', undefined, selectedChatId);
   }
 
-  /** The user is there. */
+  /** The application shows what the target names. */
   async completeTarget(target: PushNavigationTarget): Promise<void> {
     const { intentId, pushInteractionId } = target;
     if (!intentId) return;
@@ -163,13 +163,13 @@ export class PushIntents {
     if (this.activeIntentId === intentKey(target)) this.activeIntentId = null;
   }
 
-  /** It didn't work out; the next signal may try again, however soon it comes. */
+  /** The target could not be opened. The next signal may try again, however soon it comes. */
   releaseTarget(target: PushNavigationTarget): void {
     this.lastTarget = null;
     if (this.activeIntentId === intentKey(target)) this.activeIntentId = null;
   }
 
-  /** Before the next user. */
+  /** At the end of a session, so that the next user gets none of it. */
   async forget(): Promise<void> {
     this.queuedIntentSignal = null;
     await within(FAREWELL_LIMIT_MS, this.intentConsume ?? Promise.resolve()).catch(() => {});

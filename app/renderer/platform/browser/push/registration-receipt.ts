@@ -3,6 +3,7 @@ import { sha } from '@nadri/shared/e2ee/encoding';
 const INSTALLATION = 'nadri:web-installation-id';
 const KEY = 'nadri:web-push-vapid-public-key';
 const RECEIPT = 'nadri:web-push-registration-receipt';
+const ACCOUNT = 'nadri:web-push-account';
 const INSTALLATION_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/;
 
 let ownId: string | undefined;
@@ -46,6 +47,11 @@ export function forgetRegistration(): void {
   write(RECEIPT, null);
 }
 
+/** Whether the notifications kept in this browser are the account's. */
+export const isLastAccount = (userId: string): boolean => read(ACCOUNT) === userId;
+
+export const rememberAccount = (userId: string): void => write(ACCOUNT, userId);
+
 function read(key: string): string | null {
   try {
     return localStorage.getItem(key);
@@ -59,6 +65,6 @@ function write(key: string, value: string | null): void {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
   } catch {
-    // It holds for as long as the page does.
+    // Without storage it is forgotten when the page closes.
   }
 }

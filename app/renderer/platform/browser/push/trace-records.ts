@@ -18,7 +18,7 @@ export async function appendPushTrace(event: PushTraceEvent): Promise<void> {
     );
     await Promise.all([...dropped.map(({ key }) => store.delete(key)), transaction.done]);
   } catch {
-    // A trace is worth no trouble.
+    // The trace is only for diagnosis.
   }
 }
 

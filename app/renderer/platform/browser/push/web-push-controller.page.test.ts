@@ -65,6 +65,8 @@ it('does not let a slow check undo what was done meanwhile', async () => {
   let register = (_: unknown) => {};
   api.register.mockReturnValue(new Promise((resolve) => (register = resolve)));
   api.getCurrent.mockReturnValue(new Promise((resolve) => (respond = resolve)));
+  localStorage.setItem('nadri:web-push-vapid-public-key', 'key');
+  pushManager.getSubscription.mockResolvedValue(browserSubscription);
   const enabling = controller.enable(client);
   const refreshing = controller.refresh(client);
   await vi.waitFor(() => expect(api.register).toHaveBeenCalled());
@@ -73,6 +75,7 @@ it('does not let a slow check undo what was done meanwhile', async () => {
   expect(controller.state.getState()).toMatchObject({ verification: 'active', pending: true });
   respond({ subscription: null });
   await refreshing;
+  expect(browserSubscription.unsubscribe).not.toHaveBeenCalled();
   expect(controller.state.getState()).toMatchObject({ verification: 'active', pending: false });
 });
 
@@ -83,8 +86,10 @@ it('takes the subscription away from a browser whose session has ended', async (
   await controller.refresh(client);
   expect(controller.state.getState().verification).toBe('active');
   api.getCurrent.mockResolvedValue({ subscription: null });
+  browserSubscription.unsubscribe.mockRejectedValueOnce(new Error('offline'));
   await controller.refresh(client);
-  expect(browserSubscription.unsubscribe).toHaveBeenCalled();
+  await controller.refresh(client);
+  expect(browserSubscription.unsubscribe).toHaveBeenCalledTimes(2);
   expect(controller.state.getState()).toMatchObject({ verification: 'inactive', browserSubscribed: false });
 });
 

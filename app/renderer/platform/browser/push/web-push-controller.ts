@@ -9,7 +9,9 @@ import { PushTrace } from './push-trace';
 import {
   forgetRegistration,
   installationId,
+  isLastAccount,
   isRegistrationCurrent,
+  rememberAccount,
   rememberRegistration,
   wasRegistered,
   wasRegisteredWithKey,
@@ -57,7 +59,7 @@ export class WebPushController {
   readonly intents = new PushIntents(installationId, this.trace);
   private cryptoBinding: ((installationId: string) => Promise<unknown>) | null = null;
   private running = 0;
-  /** Something that the user wants is being done; a mere check is no reason to ignore them. */
+  /** A change that the user asked for is running, so further ones are ignored. Checks don't count. */
   private isChanging = false;
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
@@ -112,10 +114,10 @@ export class WebPushController {
   async refresh(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
     const change = ++this.changes;
-    // Once they do, a check goes unseen: buttons that it disables for a moment would swallow clicks.
+    // While notifications work, a check is not shown: it would disable the buttons for a moment, and clicks would be lost.
     const isSeen = !isPushVerified(this.state.getState());
     if (isSeen) this.begin();
-    const result = await this.examine(client).catch((error) => ({
+    const result = await this.examine(client, () => change === this.changes).catch((error) => ({
       verification: 'unavailable' as const,
       error: actionErrorMessage(error, 'Не удалось проверить уведомления.'),
     }));
@@ -123,14 +125,17 @@ export class WebPushController {
     this.finish(change === this.changes ? result : {});
   }
 
-  private async examine(client: WebPushClient): Promise<Partial<WebPushState>> {
+  private async examine(client: WebPushClient, isCurrent: () => boolean): Promise<Partial<WebPushState>> {
     const browserSubscription = await findSubscription();
     const { subscription } = await client.getCurrent(this.installationId);
-    if (!subscription && browserSubscription && wasRegistered()) {
+    // The user may have turned notifications on since the service was asked.
+    if (!isCurrent()) return {};
+    if (!subscription && wasRegistered()) {
       // The session that it belonged to has ended, perhaps another user's.
-      await unsubscribe(browserSubscription).catch(() => {});
+      const isGone = !browserSubscription || (await unsubscribe(browserSubscription).catch(() => false));
+      // Otherwise the next check tries again.
+      if (isGone) forgetRegistration();
       await this.forgetNotifications();
-      forgetRegistration();
       return OFF;
     }
     const isUsable =
@@ -176,7 +181,7 @@ export class WebPushController {
     const current = await within(PUSH_SERVICE_LIMIT_MS, pushManager.getSubscription());
     const isGivenUp = !!this.state.getState().subscription?.invalidatedAt;
     if (current && !isGivenUp && isMadeWith(current, publicKey)) return current;
-    if (current && !(await unsubscribe(current)) && (await pushManager.getSubscription()))
+    if (current && !(await unsubscribe(current)) && (await findSubscription()))
       throw new UserError('Не удалось заменить старую подписку. Повторите попытку.');
     return within(
       PUSH_SERVICE_LIMIT_MS,
@@ -199,7 +204,7 @@ export class WebPushController {
 
   /**
    * Before a sign-out: nobody who uses the browser later may get this account's notifications. Fails when neither the
-   * browser nor the service could be told.
+   * browser's subscription nor the service's record could be removed.
    */
   async unbind(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
@@ -221,6 +226,13 @@ export class WebPushController {
     this.syncBadge(0);
     this.changes += 1;
     this.state.setState({ ...OFF, permission: Notification.permission });
+  }
+
+  /** Drops what another account has left, when its session ended without a sign-out. */
+  async enterAccount(userId: string): Promise<void> {
+    if (!this.state.getState().supported || isLastAccount(userId)) return;
+    await this.forgetNotifications();
+    rememberAccount(userId);
   }
 
   private async forgetNotifications(): Promise<void> {

@@ -1,0 +1,3 @@
+import { BrowserRecords } from '../../renderer/platform/browser/browser-records';
+
+Object.assign(globalThis, { BrowserRecords });
