@@ -77,7 +77,7 @@ it('stays at the newest message, or where the user reads while older and newer o
     await route.continue();
   });
   await viewport(page).hover();
-  const row = viewport(page).getByText('Строка 75.');
+  const row = page.locator('[data-slot="message-scroller-item"]', { hasText: 'Строка 75.' });
   await waitUntil('the first page is being read', async () => {
     await page.mouse.wheel(0, -300);
     return isAskedFor && row.isVisible();
