@@ -17,14 +17,14 @@ const counts = process.argv.slice(2).map(Number);
 
 /** Processor time of each of the application's processes, in seconds. The service runs in this one. */
 function processorTimes(): Map<string, number> {
-  const times = new Map<number, { parent: number; ticks: number }>();
+  const times = new Map<number, { name: string; parent: number; ticks: number }>();
   for (const name of readdirSync('/proc').filter((entry) => /^\d+$/.test(entry))) {
     try {
       const stat = readFileSync(`/proc/${name}/stat`, 'utf8');
       const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
       const [parent, user, system, ...children] = [1, 11, 12, 13, 14].map((place) => Number(fields[place]));
       const ended = children.reduce((sum, ticks) => sum + ticks, 0);
-      times.set(Number(name), { parent: parent!, ticks: user! + system! + ended });
+      times.set(Number(name), { name: nameOf(name), parent: parent!, ticks: user! + system! + ended });
     } catch {
       // It has just ended.
     }
@@ -34,10 +34,10 @@ function processorTimes(): Map<string, number> {
     return parent === process.pid || (parent !== undefined && parent > 1 && isOurs(parent));
   };
   const found = [...times].filter(([id]) => isOurs(id));
-  return new Map(found.map(([id, { ticks }]) => [nameOf(id), ticks / TICKS]));
+  return new Map(found.map(([, { name, ticks }]) => [name, ticks / TICKS]));
 }
 
-function nameOf(id: number): string {
+function nameOf(id: string): string {
   const words = readFileSync(`/proc/${id}/cmdline`, 'utf8').split('\0');
   const kind = words.find((word) => word.startsWith('--type='))?.slice(7);
   return `${id} ${kind ?? words.slice(0, 3).join(' ').slice(0, 60)}`;
