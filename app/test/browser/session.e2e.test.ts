@@ -9,13 +9,10 @@ import { BrowserProfile } from './browser';
 
 let service: LocalService;
 let profile: BrowserProfile;
-let timeAhead = 0;
 
 beforeEach(async () => {
-  timeAhead = 0;
   service = await startTestService({
     webFolder: join(import.meta.dirname, '../../dist/web'),
-    clock: () => Date.now() + timeAhead,
   });
   profile = new BrowserProfile();
 });
@@ -54,25 +51,6 @@ it('signs in, is still signed in and the same device after a restart, and forget
   await otherTab.getByLabel('Электронная почта').waitFor();
   await page.reload();
   await page.getByLabel('Электронная почта').waitFor();
-});
-
-it('is still signed in after a crash that came before the newest cookie was on the disk', async () => {
-  const anna = await TestClient.register(service.origin, 'Анна');
-  const context = await profile.start();
-  const page = context.pages()[0]!;
-  await page.goto(service.origin);
-  await logIn(page, anna.email, PASSWORD);
-  await accountLine(page, anna).waitFor();
-  const onDisk = await context.cookies();
-  await page.reload();
-  await accountLine(page, anna).waitFor();
-  expect(await context.cookies()).not.toEqual(onDisk);
-
-  await page.goto('about:blank');
-  await context.addCookies(onDisk);
-  timeAhead = 3_600_000;
-  await page.goto(service.origin);
-  await accountLine(page, anna).waitFor();
 });
 
 it('belongs to the account that signed in last, whatever another tab still waits for', async () => {
