@@ -48,7 +48,7 @@ function buildModules(): Record<string, unknown> {
   };
 }
 
-/** Gives the pages their emoji as modules, made anew by every build. */
+/** Gives the pages their emoji as modules, made again by every build. */
 export function emojiData(): Plugin {
   let modules: Record<string, unknown> | undefined;
   return {

@@ -105,7 +105,7 @@ export async function ensureNodeModules() {
   console.log('Устанавливаются пакеты npm…');
   const options = { cwd: root, stdio: 'inherit' };
   const quietly = ['--no-audit', '--no-fund', '--loglevel=error'];
-  // What is there already stays: a fresh installation compiles native packages anew.
+  // What is there already stays: a fresh installation compiles native packages again.
   const isUpdated =
     existsSync(mark) && spawnSync('npm', ['install', '--no-save', ...quietly], options).status === 0;
   if (!isUpdated) {

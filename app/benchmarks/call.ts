@@ -1,6 +1,6 @@
 /**
  * Prints what a running call costs: the part of a core that the microphone's processing takes, and what the window draws
- * anew. Run it after `npm run build` with `npx tsx app/benchmarks/call.ts`.
+ * again. Run it after `npm run build` with `npx tsx app/benchmarks/call.ts`.
  */
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -87,7 +87,7 @@ await anna.getByRole('menuitem', { name: 'Настройки' }).click();
 await anna.getByRole('button', { name: 'Звук' }).click();
 await anna.getByRole('combobox', { name: 'Режим обработки' }).click();
 await anna.getByRole('option', { name: 'Выключено' }).click();
-// The microphone is opened anew.
+// The microphone is opened again.
 await new Promise((resolve) => setTimeout(resolve, 3000));
 await measure('without noise suppression');
 

@@ -75,7 +75,7 @@ export class ApplicationQuit {
    * The system asks the process to end, as at the end of a session on Linux. The page still gets its last moment, but
    * the recovery kit can't hold the system up.
    */
-  obeyTermination(): void {
+  handleTermination(): void {
     if (this.recoveryScreenActive) this.confirmSystemShutdown();
   }
 

@@ -39,7 +39,7 @@ export interface ApplicationOptions {
 
 export interface Application {
   /** To be called when the system asks the process to end, before the platform quits. */
-  obeyTermination(): void;
+  handleTermination(): void;
 }
 
 /** Starts the application. Ends early, having touched nothing, when it runs already. */
@@ -285,7 +285,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     return token ? { Authorization: `Bearer ${token}` } : ({} as Record<string, string>);
   });
   await tray.create();
-  const application = { obeyTermination: () => quit.obeyTermination() };
+  const application = { handleTermination: () => quit.handleTermination() };
   if (quit.reason) return application;
   windowsMayOpen = true;
   const firstWindow = mainWindow.create(!isAutostartLaunch(app.argv) || DeepLinks.areIn(app.argv));

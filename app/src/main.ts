@@ -34,7 +34,7 @@ try {
     pageScript: isPackaged ? undefined : env['NADRI_TEST_PAGE_SCRIPT'],
     createServices: (context) => createHostServices(context, coreForTests),
   });
-  process.prependListener('SIGTERM', () => application?.obeyTermination());
+  process.prependListener('SIGTERM', () => application?.handleTermination());
 } catch (error) {
   console.error('[Desktop] Failed to start:', error instanceof Error ? error.message : error);
   process.exit(1);

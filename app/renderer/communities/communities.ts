@@ -131,7 +131,7 @@ export class Communities implements AccountPart {
   private readonly muteRequests = new LimitedRequests(MUTE_REQUESTS_AT_ONCE);
   private readonly pendingCreations: PendingChannelCreations;
   private readonly leaving = new Set<string>();
-  /** Thousands of members are read anew at each change of their community: changes in a row share one reading. */
+  /** Thousands of members are read again at each change of their community: changes in a row share one reading. */
   private readonly nextMembersReadAt = new Map<string, number>();
   private pause: ReturnType<typeof setTimeout> | null = null;
   private isListDue = false;

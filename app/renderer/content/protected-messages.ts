@@ -44,7 +44,7 @@ export class ProtectedMessages {
 
   read(history: readonly ReadableMessage[]): Message[] {
     const byId = new Map(history.map((row) => [row.messageId, row]));
-    // The service reports reading only once, but whoever writes has read what stands above.
+    // The service reports reading only once, but a user who writes has read what stands above.
     const answer = history.findLast(({ senderUserId }) => senderUserId !== this.context.user.id);
     if (answer) this.readByOther(answer.createdAt);
     const messages = history.map((row) => {

@@ -68,7 +68,7 @@ export class GlobalInputController implements GlobalInputService {
     return true;
   }
 
-  /** For good. */
+  /** Permanently. */
   stop(): void {
     this.cancelCapture();
     this.reset();

@@ -87,7 +87,7 @@ test('a message that always comes too late waits, and goes out when the others a
   expect((await boris.read(chatId)).filter((text) => text === 'наконец')).toHaveLength(1);
 });
 
-test('what is cancelled while it is encrypted anew does not arrive, or is said to have been accepted', async () => {
+test('what is cancelled while it is encrypted again does not arrive, or is said to have been accepted', async () => {
   const chatId = await world.createGroup([anna, boris]);
   await boris.read(chatId);
   for (const moment of [

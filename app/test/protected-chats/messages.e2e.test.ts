@@ -57,7 +57,7 @@ test('messages are edited, reacted to, pinned and deleted on both sides', async 
   );
 });
 
-test('a picture arrives as it was sent, and is encrypted anew when it is forwarded', async () => {
+test('a picture arrives as it was sent, and is encrypted again when it is forwarded', async () => {
   const bytes = new Uint8Array(randomBytes(1_500_000));
   const file = new File([bytes], 'Закат.png', { type: 'image/png' });
   const item = { file, displayMode: 'file', kind: 'image' } as const;
@@ -135,7 +135,7 @@ test('a catch-up that meets a message on its way out of the same device goes on'
   expect((await boris.read(chatId)).at(-1)).toBe('одновременно');
 });
 
-test('an action that the service refuses for good holds up nothing', async () => {
+test('an action that the service refuses permanently holds up nothing', async () => {
   const [{ messageId }] = (await seen()) as [ReadableMessage];
   world.service.faults!.add({ method: 'POST', path: '/events$', status: 403 });
   await expect(anna.transport.action(chatId, 'pin', messageId)).rejects.toThrow('403');

@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-test('a restore that comes too late is given up and begun anew', async () => {
+test('a restore that comes too late is given up and started again', async () => {
   const device = await signIn(world, anna);
   await expect(trustOf(device).restore()).rejects.toThrow('Recovery material required');
   const wrong = code.replace(/.$/, (digit) => (digit === '0' ? '1' : '0'));

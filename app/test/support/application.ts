@@ -125,7 +125,7 @@ export class RunningApplication {
     return this.#page;
   }
 
-  /** Loads the main page anew. */
+  /** Loads the main page again. */
   async reload(): Promise<void> {
     const loaded = this.page.waitForEvent('load');
     this.play('reload-pages');

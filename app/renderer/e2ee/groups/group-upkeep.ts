@@ -19,7 +19,7 @@ const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенн�
 const TRUST_MS = 60 * 60_000;
 /** A service that gives no marks doesn't say which devices wait to be let in. */
 const TRUST_WITHOUT_MARK_MS = 50_000;
-/** After a start all groups are unknown. Whoever waits for something else of the account shouldn't wait for all of them. */
+/** After a start all groups are unknown. What else the account waits for shouldn't wait for all of them. */
 const MAX_ROUTINE_LOOKS = 20;
 
 /** Keeps the groups of all chats fresh while the user does something else. */

@@ -18,7 +18,7 @@ interface PushNotificationOfferProps {
   accountId: string;
 }
 
-/** In the installed application: whoever uses it there wants to know of messages while it is closed. */
+/** In the installed application: its users want to know of messages while it is closed. */
 export function PushNotificationOffer(props: PushNotificationOfferProps) {
   const [isInstalled] = useState(isStandaloneDisplay);
   return isInstalled ? <InstalledOffer {...props} /> : null;

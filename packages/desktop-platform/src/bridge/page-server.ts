@@ -130,7 +130,7 @@ export class PageLine {
       // Refused below.
     }
     if (!isPageMessage(message)) {
-      // Our own script sends no such thing; whoever does has no business here.
+      // Our own script sends no such thing: refuse those who do.
       socket.terminate();
       return;
     }

@@ -19,7 +19,7 @@ export function setApplicationPreferences(profileFolder: string): void {
   try {
     present = JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    // A new profile, or one that the engine would begin anew as well.
+    // A new profile, or one that the engine would start again as well.
   }
   mkdirSync(join(profileFolder, 'Default'), { recursive: true, mode: 0o700 });
   writeFileSync(file, JSON.stringify(merge(present, APPLICATION_PREFERENCES)), { mode: 0o600 });

@@ -4,7 +4,7 @@ import type { CaptureSource } from '../platform';
 import type { PreparedCapture, SystemCapture } from './system-services';
 import { call, type Geometry, type WindowProperty, X11Connection } from './x11-connection';
 
-/** A covered window is drawn anew once it is redirected; sooner its picture shows what covers it. */
+/** A covered window is drawn again once it is redirected; sooner its picture shows what covers it. */
 const repaintTime = 100;
 const iconSize = 32;
 const viewable = 2;

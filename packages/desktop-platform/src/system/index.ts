@@ -11,7 +11,7 @@ export interface SystemOptions {
   userDataPath: () => string;
   /**
    * Keeps the encryption key in this file in place of the system's keyring, for development and demonstrations
-   * on machines without one. Whoever can read the file can read what the application protects.
+   * on machines without one. Anybody who can read the file can read what the application protects.
    */
   devSecretKeyFile?: string;
 }

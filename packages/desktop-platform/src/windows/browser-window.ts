@@ -44,7 +44,7 @@ export interface WindowHost {
   /** Opens the blank page in a new window, which waits until it is told to run. */
   openTarget(path: string): Promise<EngineTarget>;
   createSurface(parts: SurfaceParts): Promise<WindowSurface>;
-  /** The window is gone for good. */
+  /** The window is gone permanently. */
   forget(window: BrowserWindow): void;
 }
 

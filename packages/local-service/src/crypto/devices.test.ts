@@ -99,7 +99,7 @@ describe('rosters', () => {
     expect((await ask()).status).toBe(401);
   });
 
-  it('revokes devices for good, also the asking one', async () => {
+  it('revokes devices permanently, also the asking one', async () => {
     const sibling = await device.admitSibling();
     expect((await device.revoke(sibling)).status).toBe(200);
     expect((await sibling.get('/crypto/welcomes')).status).toBe(403);
@@ -117,7 +117,7 @@ describe('rosters', () => {
     expect(roster.devices.map(({ status }) => status)).toEqual(['revoked', 'revoked']);
   });
 
-  it('lets the remaining devices begin their group anew when nobody is left to let them in', async () => {
+  it('lets the remaining devices start their group again when nobody is left to let them in', async () => {
     const path = '/crypto/self/state';
     await device.post(path, { groupId: randomUUID() });
     const sibling = await device.admitSibling();

@@ -90,7 +90,7 @@ describe('preparing a chat', () => {
     });
   });
 
-  it('lets somebody else begin anew when the preparing device is gone', async () => {
+  it('lets somebody else start again when the preparing device is gone', async () => {
     const sibling = await anna.admitSibling();
     const { body } = await anna.client.post('/chats/direct/enroll', { participantUserId: boris.client.id });
     await inChat(sibling, body.chatId).begin();

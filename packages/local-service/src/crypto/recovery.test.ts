@@ -262,7 +262,7 @@ describe('restoring with the recovery code', () => {
     });
   });
 
-  it('says that the roster has moved, so that the client begins anew', async () => {
+  it('says that the roster has moved, so that the client starts again', async () => {
     await backUp(device, 0);
     const fresh = new CryptoDevice(device.client);
     const body = await prepareRestore(fresh);
@@ -315,7 +315,7 @@ describe('resetting the account', () => {
     expect((await backUp(fresh, 0)).answer.body.version).toBe(1);
   });
 
-  it('lets an overtaken attempt begin anew', async () => {
+  it('lets an overtaken attempt start again', async () => {
     const fresh = new CryptoDevice(device.client);
     const operationId = randomUUID();
     await challenge(fresh, operationId);

@@ -40,7 +40,7 @@ export interface ConnectionEvents {
   control(packet: Buffer): void;
   data?(channel: DataChannelName, message: Buffer): void;
   connected?(): void;
-  /** The connection has failed for good. */
+  /** The connection has failed permanently. */
   lost(): void;
 }
 

@@ -57,7 +57,7 @@ test('only the last hundred receipts are remembered', async () => {
   expect(await store.run('ack_send', acks[1])).toEqual({ sequence: 2 });
 });
 
-test('a refused send is taken back and encrypted anew under another event id', async () => {
+test('a refused send is taken back and encrypted again under another event id', async () => {
   const store = new TestStore();
   const send = sendOf(message());
   await store.run('prepare_send', send);
@@ -97,7 +97,7 @@ test('a cancelled message is gone, with its attachments, and cannot be sent any 
   }
 });
 
-test('a message that was encrypted anew several times is cancelled under its first event id too', async () => {
+test('a message that was encrypted again several times is cancelled under its first event id too', async () => {
   const store = new TestStore();
   const send = sendOf(message());
   await store.run('prepare_send', send);
