@@ -27,6 +27,13 @@ export interface MeetingRequestOptions {
   signal?: AbortSignal;
 }
 
+/** So that a lost network doesn't hold back the user's next action. */
+const REQUEST_LIMIT_MS = 15_000;
+export const limitedSignal = (signal?: AbortSignal): AbortSignal => {
+  const limit = AbortSignal.timeout(REQUEST_LIMIT_MS);
+  return signal ? AbortSignal.any([signal, limit]) : limit;
+};
+
 const authorization = (token: string | null | undefined): Record<string, string> =>
   token ? { Authorization: `Bearer ${token}` } : {};
 

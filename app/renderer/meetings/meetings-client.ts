@@ -1,4 +1,4 @@
-import { meetingRequest } from './meeting-request';
+import { limitedSignal, meetingRequest } from './meeting-request';
 
 export interface MeetingCreateResult {
   /** The link for guests; its last part is the meeting's id. */
@@ -17,10 +17,6 @@ interface RaisedHands {
   readonly participants: readonly { readonly identity: string; readonly handRaised: boolean }[];
 }
 
-/** So that a lost network doesn't hold back the user's next action. */
-const ACTION_LIMIT_MS = 15_000;
-const limited = () => AbortSignal.timeout(ACTION_LIMIT_MS);
-
 /** What the service does for a meeting. A link is the meeting's id of 32 characters. */
 export class MeetingsClient {
   constructor(
@@ -32,8 +28,8 @@ export class MeetingsClient {
     return this.organize('');
   }
 
-  status(link: string, signal = limited()): Promise<{ readonly expiresAt: string }> {
-    return meetingRequest(`/${link}`, { signal });
+  status(link: string): Promise<{ readonly expiresAt: string }> {
+    return meetingRequest(`/${link}`, { signal: limitedSignal() });
   }
 
   async isHost(link: string): Promise<boolean> {
@@ -46,7 +42,7 @@ export class MeetingsClient {
   /** `recordingConsent` is the id of the recording's notice that the user has agreed to. */
   join(link: string, name: string, recordingConsent: string | null): Promise<MeetingJoinResult> {
     const body = { name, ...(recordingConsent && { recordingConsent }) };
-    return meetingRequest(`/${link}/join`, { method: 'POST', body, signal: limited() });
+    return meetingRequest(`/${link}/join`, { method: 'POST', body, signal: limitedSignal() });
   }
 
   async leave(link: string, leaveToken: string): Promise<void> {
@@ -59,7 +55,7 @@ export class MeetingsClient {
   }
 
   async raiseHand(link: string, token: string, raised: boolean): Promise<boolean> {
-    const options = { method: 'POST', token, body: { raised }, signal: limited() };
+    const options = { method: 'POST', token, body: { raised }, signal: limitedSignal() };
     return (await meetingRequest<{ raised: boolean }>(`/${link}/hand`, options)).raised;
   }
 
@@ -72,6 +68,6 @@ export class MeetingsClient {
   }
 
   private organize<Answer>(path: string): Promise<Answer> {
-    return meetingRequest(path, { method: 'POST', token: this.getToken(), signal: limited() });
+    return meetingRequest(path, { method: 'POST', token: this.getToken(), signal: limitedSignal() });
   }
 }

@@ -1,12 +1,11 @@
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
-import { meetingRequest, statusOf } from '../meeting-request';
+import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
 import { type MeetingChatOutgoing, sendMeetingChatMessage } from './send-chat-message';
 
 const INTERVAL_MS = 2_000;
 const INTERVAL_AFTER_FULL_PAGE_MS = 50;
 const INTERVAL_AFTER_FAILURE_MS = 5_000;
-const REQUEST_LIMIT_MS = 15_000;
 const PAGE_SIZE = 100;
 const LARGEST_IMAGE = 5 * 1024 * 1024;
 export const CHAT_IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp'];
@@ -104,7 +103,7 @@ export class ChatSession {
     try {
       const news = await meetingRequest<readonly MeetingChatMessage[]>(
         `/${link}/chat?after=${this.lastSequence}`,
-        { token, signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_LIMIT_MS)]) },
+        { token, signal: limitedSignal(signal) },
       );
       if (!signal.aborted) this.add(news);
       return news.length === PAGE_SIZE ? INTERVAL_AFTER_FULL_PAGE_MS : INTERVAL_MS;

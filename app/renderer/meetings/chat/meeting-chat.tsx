@@ -16,6 +16,7 @@ import { ChatPictures } from './chat-pictures';
 import { CHAT_IMAGE_TYPES, ChatSession, type MeetingChatMessage } from './chat-session';
 import styles from './meeting-chat.module.css';
 
+export const MEETING_CHAT_ID = 'meeting-chat';
 const LONGEST_TEXT = 4000;
 
 export interface MeetingChatProps {
@@ -56,7 +57,7 @@ export function MeetingChat({ link, leaveToken, visible, onClose, onUnread, onRe
 
   return (
     <aside
-      id="meeting-chat"
+      id={MEETING_CHAT_ID}
       className={styles.chat}
       aria-label="Чат встречи"
       hidden={!visible}

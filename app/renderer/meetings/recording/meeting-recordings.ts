@@ -1,11 +1,10 @@
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
-import { meetingRequest, statusOf } from '../meeting-request';
+import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
 import { poll } from '../poll';
 import {
   canRecord,
   downloadRecording,
-  limitedSignal,
   type MeetingRecording,
   RECORDING_STATES,
   type RecordingMode,

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
-import { meetingRequest, statusOf } from '../meeting-request';
+import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
 import { poll } from '../poll';
-import { canRecord, limitedSignal, type RecordingMode } from './recordings';
+import { canRecord, type RecordingMode } from './recordings';
 
 const INTERVAL_MS = 2_000;
 

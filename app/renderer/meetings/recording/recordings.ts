@@ -1,5 +1,5 @@
 import { saveBlob } from '../../platform/browser/save-blob';
-import { fetchFromMeetings, meetingRequest, refusal } from '../meeting-request';
+import { fetchFromMeetings, limitedSignal, meetingRequest, refusal } from '../meeting-request';
 
 export type RecordingMode = 'audio' | 'video';
 
@@ -44,12 +44,6 @@ export const meetingRecordingModeLabel = (mode: string): string =>
 /** Within a sentence. */
 export const modeInText = (mode: string): string =>
   meetingRecordingModeLabel(mode).toLocaleLowerCase('ru-RU');
-
-const REQUEST_LIMIT_MS = 15_000;
-export const limitedSignal = (signal?: AbortSignal): AbortSignal => {
-  const limit = AbortSignal.timeout(REQUEST_LIMIT_MS);
-  return signal ? AbortSignal.any([signal, limit]) : limit;
-};
 
 /** Whether the service records meetings at all. */
 export async function canRecord(signal: AbortSignal): Promise<boolean> {

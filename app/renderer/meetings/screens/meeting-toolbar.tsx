@@ -14,11 +14,10 @@ import {
 } from 'lucide-react';
 import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { Tooltip } from '../../ui/tooltip';
+import { MEETING_CHAT_ID } from '../chat/meeting-chat';
 import type { MeetingVisit } from '../meeting-visit';
 import styles from './meeting-toolbar.module.css';
 import { useMeetingRoom, useRoomState, useVisitState } from './room-context';
-
-export const MEETING_CHAT_ID = 'meeting-chat';
 
 interface MeetingToolbarProps {
   visit: MeetingVisit;
