@@ -9,7 +9,7 @@ export interface WorkspaceSidebarLayout {
 
 const STORAGE_KEY = 'nadri.workspace-sidebar-layout';
 const DEFAULT_WIDTH = 320;
-const MIN_WIDTH = { messenger: 240, community: 320 };
+export const MIN_WIDTH = { messenger: 240, community: 320 };
 const MAX_WIDTH = 640;
 export const COLLAPSED_WIDTH = 72;
 /** A messenger sidebar made narrower than this collapses. */

@@ -4,6 +4,7 @@ import type { WorkspaceName } from './navigation';
 import {
   COLLAPSED_WIDTH,
   effectiveSidebarWidth,
+  MIN_WIDTH,
   maxSidebarWidth,
   readSidebarLayout,
   resetSidebarLayout,
@@ -76,7 +77,7 @@ export function SidebarResizer({ layout, workspace, onChange }: SidebarResizerPr
       role="separator"
       aria-label="Изменить ширину сайдбара"
       aria-orientation="vertical"
-      aria-valuemin={workspace === 'community' ? 320 : COLLAPSED_WIDTH}
+      aria-valuemin={workspace === 'community' ? MIN_WIDTH.community : COLLAPSED_WIDTH}
       aria-valuemax={maxSidebarWidth(workspace, windowWidth)}
       aria-valuenow={width}
       tabIndex={0}

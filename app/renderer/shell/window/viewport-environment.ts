@@ -1,6 +1,7 @@
+import { isPhoneLayout } from '../../ui/phone-layout';
+
 /** An on-screen keyboard takes more than this; browser bars take less. */
 const KEYBOARD_MIN_HEIGHT = 120;
-const COMPACT_SCREEN = '(max-width: 600px), (max-height: 479px) and (max-width: 900px)';
 
 /** Keeps the root element's attributes and variables for pointer, orientation and visible height current. */
 export function installViewportEnvironment(): () => void {
@@ -38,10 +39,10 @@ export function installViewportEnvironment(): () => void {
     root.dataset.visualKeyboard = layout - height > KEYBOARD_MIN_HEIGHT ? 'open' : 'closed';
   }
 
-  /** In the browser edition's compact layout only the image viewer may be pinched. */
+  /** In the browser edition's phone layout only the image viewer may be pinched. */
   function blockPinch(event: Event) {
     const target = event.target instanceof Element ? event.target : null;
-    if (!matchMedia(COMPACT_SCREEN).matches || !target?.closest('.app-shell[data-runtime="web"]')) return;
+    if (!isPhoneLayout() || !target?.closest('.app-shell[data-runtime="web"]')) return;
     if (!target.closest('[data-slot="image-viewer-surface"]')) event.preventDefault();
   }
 
