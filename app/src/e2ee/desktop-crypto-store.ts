@@ -6,7 +6,6 @@ import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
-import { receiveBatch } from '@nadri/shared/e2ee/store/receive-batch';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import type { CryptoStoreService } from '../host-services';
@@ -54,7 +53,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     if (isLooseId(userId)) {
       // Never behind the core: a message is safe as soon as it is here.
       if (OUTBOX_OPS.has(op)) return (await this.#outbox.invoke(userId, op, input)) as Fields;
-      if (op === 'identity' || op === 'receive_batch' || recordOps.has(op) || ARCHIVE_OPS.has(op)) {
+      if (op === 'identity' || recordOps.has(op) || ARCHIVE_OPS.has(op)) {
         return this.#queues.run(userId, () => this.#perform(userId, op, input));
       }
     }
@@ -84,7 +83,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
       callCore: this.#coreCache.call,
       openRecord: async () => (await this.#records.open(userId)) ?? record,
     };
-    const outcome = await (op === 'receive_batch' ? receiveBatch(call) : runRecordOperation(op, call));
+    const outcome = await runRecordOperation(op, call);
     if (op === 'get_draft_journal') {
       const { journal } = (await this.#journal.invoke(userId, op)) as { journal: Fields };
       return { journal: { ...record.draftJournal, ...journal } };

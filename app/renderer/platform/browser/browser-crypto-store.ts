@@ -8,7 +8,6 @@ import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { callInProcess } from '@nadri/shared/e2ee/store/core-call';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
-import { receiveBatch } from '@nadri/shared/e2ee/store/receive-batch';
 import { workingCopy } from '@nadri/shared/e2ee/store/record-copy';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
@@ -50,7 +49,7 @@ export class BrowserCryptoStore {
     if (!isLooseId(userId)) throw new Error('Invalid crypto request');
     // Never behind the core: a message is safe as soon as it is here.
     if (OUTBOX_OPS.has(op)) return (await invokeProtectedJsonStore(userId, outboxCodec, op, input)) as Fields;
-    if (op !== 'identity' && op !== 'receive_batch' && !recordOps.has(op) && !ARCHIVE_OPS.has(op)) {
+    if (op !== 'identity' && !recordOps.has(op) && !ARCHIVE_OPS.has(op)) {
       throw new Error('Invalid crypto request');
     }
     const result = await this.queue(userId, () => this.perform(userId, op, input));
@@ -113,7 +112,7 @@ export class BrowserCryptoStore {
       callCore: this.coreCache.call,
       openRecord: () => workingCopy(record),
     };
-    const outcome = await (op === 'receive_batch' ? receiveBatch(call) : runRecordOperation(op, call));
+    const outcome = await runRecordOperation(op, call);
     return (await this.complete(userId, op, record, outcome)) as Fields;
   }
 

@@ -1,6 +1,5 @@
 import { isPlainRecord } from '../../values';
-import { type RecordCall, runRecordOperation } from './record-operations';
-import type { StoreOutcome } from './store-operation';
+import type { StoreCall, StoreOutcome } from './store-operation';
 
 const MAX_EVENTS = 16;
 
@@ -8,7 +7,10 @@ const MAX_EVENTS = 16;
  * Receives several events of one chat with a single write of the record. Each event is applied to the result of the one
  * before, and if one is refused, all are.
  */
-export async function receiveBatch(call: RecordCall): Promise<StoreOutcome> {
+export async function receiveBatch(
+  call: StoreCall,
+  receive: (step: Pick<StoreCall, 'record' | 'input'>) => Promise<StoreOutcome>,
+): Promise<StoreOutcome> {
   const { chatId, events } = call.input;
   const isValid =
     Array.isArray(events) &&
@@ -22,7 +24,7 @@ export async function receiveBatch(call: RecordCall): Promise<StoreOutcome> {
   let { record } = call;
   const payloads: unknown[] = [];
   for (const input of events) {
-    const { result, next } = await runRecordOperation('receive', { ...call, record, input });
+    const { result, next } = await receive({ record, input });
     payloads.push((result as { payload: unknown }).payload);
     record = next ?? record;
   }

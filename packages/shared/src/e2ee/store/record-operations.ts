@@ -8,6 +8,7 @@ import { proveDevice, resetIdentityOperations } from './identity-operations';
 import { localOperations } from './local-operations';
 import { pendingCommitOperations } from './pending-commits';
 import { pendingSendOperations } from './pending-sends';
+import { receiveBatch } from './receive-batch';
 import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation';
 import type { StoreResult } from './store-operations';
 import { assertTransferReady } from './transfer-gate';
@@ -44,6 +45,7 @@ export const recordOps: ReadonlySet<string> = new Set([
   ...urgentOperations.keys(),
   ...gatedOperations.keys(),
   ...HANDOFF_OPS,
+  'receive_batch',
 ]);
 
 export interface RecordCall extends StoreCall {
@@ -59,6 +61,9 @@ export interface RecordCall extends StoreCall {
 export async function runRecordOperation(op: string, call: RecordCall): Promise<StoreOutcome> {
   const urgent = urgentOperations.get(op);
   if (urgent) return urgent(call);
+  if (op === 'receive_batch') {
+    return receiveBatch(call, (step) => runRecordOperation('receive', { ...call, ...step }));
+  }
   const { record, input } = call;
   if (record.credentialRotation?.phase === 'prepared' && WAITING_FOR_ROTATION.has(op)) {
     throw new Error('Credential transition pending');

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CryptoRecord } from '../crypto-record';
 import type { ApplicationPayload } from '../message-actions';
-import { receiveBatch } from './receive-batch';
 import { runRecordOperation } from './record-operations';
 import type { CoreReply, CoreRequest } from './store-operation';
 
@@ -43,9 +42,7 @@ export class TestStore {
       openRecord: () => structuredClone(this.record),
       storage: { put: missing, get: missing, remove: missing },
     };
-    const { result, next } = await (op === 'receive_batch'
-      ? receiveBatch(call)
-      : runRecordOperation(op, call));
+    const { result, next } = await runRecordOperation(op, call);
     if (next) {
       this.record = next;
       this.writes += 1;
