@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
@@ -20,6 +20,7 @@ import { createHttpServer } from './core/http-server';
 import { Mailbox } from './core/mailbox';
 import { ObjectStore } from './core/object-store';
 import { Realtime } from './core/realtime';
+import { readSecretFile } from './core/secret-file';
 import { Sessions, sessionsSchema } from './core/sessions';
 import { type Clock, MINUTE, SECOND } from './core/time';
 import { families } from './families';
@@ -93,7 +94,8 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const sessions = new Sessions(
     database,
     clock,
-    readSigningKey(join(dataFolder, 'signing.key')),
+    // It signs access tokens, so a leaked key allows signing in as any user.
+    readSecretFile(join(dataFolder, 'signing.key'), () => randomBytes(32)),
     settings.accessTokenSeconds,
     (sessionId) => realtime.endSession(sessionId),
   );
@@ -174,14 +176,4 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
       database.close();
     },
   };
-}
-
-/** Created at the first start. It signs access tokens, so a leaked key allows signing in as any user. */
-function readSigningKey(file: string): Buffer {
-  try {
-    writeFileSync(file, randomBytes(32), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-  }
-  return readFileSync(file);
 }

@@ -18,9 +18,6 @@ const SOURCES = Object.keys(RIGHTS) as MediaSource[];
  * enter.
  */
 export class VoiceMedia {
-  /** Sources that are muted here because their owner may not publish them now. */
-  readonly #muted = new Set<string>();
-
   constructor(
     private readonly service: Service,
     private readonly directory: CommunityDirectory,
@@ -82,17 +79,10 @@ export class VoiceMedia {
     const permissions = found.rights.inPlace(seat.userId, found.channel);
     for (const { source } of participant.tracks) {
       const isMuted = source === 'microphone' && seat.serverMuted;
-      this.#setMuted(participant, source, isMuted || !(permissions & maskOf(RIGHTS[source])));
+      const mayPublish = (permissions & maskOf(RIGHTS[source])) !== 0;
+      this.service.media.mute(participant.room, participant.identity, source, isMuted || !mayPublish);
     }
     this.#showScreenShare(participant);
-  }
-
-  #setMuted({ room, identity }: MediaParticipant, source: MediaSource, isMuted: boolean): void {
-    const key = JSON.stringify([room, identity, source]);
-    if (this.#muted.has(key) === isMuted) return;
-    if (isMuted) this.#muted.add(key);
-    else this.#muted.delete(key);
-    this.service.media.mute(room, identity, source, isMuted);
   }
 
   #showScreenShare(participant: MediaParticipant): void {

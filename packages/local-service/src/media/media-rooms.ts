@@ -40,7 +40,7 @@ export interface MediaRooms {
   participants(room: string): MediaParticipant[];
   /**
    * Asks the participant's client to mute a source, and stops forwarding it. After unmuting, the source is forwarded
-   * again once the client unmutes it.
+   * again once the client unmutes it. Repeating a call changes nothing.
    */
   mute(room: string, identity: string, source: MediaSource, muted: boolean): void;
   setMetadata(room: string, identity: string, metadata: string): void;

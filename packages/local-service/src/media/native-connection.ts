@@ -29,7 +29,7 @@ export function releaseNativeConnections(): void {
 }
 
 /** Created by the side that offers the connection. */
-export const DATA_CHANNELS = ['_reliable', '_lossy'] as const;
+const DATA_CHANNELS = ['_reliable', '_lossy'] as const;
 export type DataChannelName = (typeof DATA_CHANNELS)[number];
 
 /** Lossy messages are dropped while more than this is waiting for a slow client. */

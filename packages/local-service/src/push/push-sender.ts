@@ -1,7 +1,7 @@
-import { readFileSync, writeFileSync } from 'node:fs';
 import { Agent, request } from 'node:https';
 import { PRIVACY_CONTACT_EMAIL } from '@nadri/shared/configuration';
 import { generateRequestDetails, generateVAPIDKeys, type PushSubscription, type VapidKeys } from 'web-push';
+import { readSecretFile } from '../core/secret-file';
 import { SECOND } from '../core/time';
 import { publicLookup } from '../public/public-fetch';
 
@@ -43,12 +43,7 @@ export function pushSender(vapidKeys: VapidKeys): PushSender {
   };
 }
 
-/** Created at the first start. Browsers accept pushes only from the holder of the pair that they subscribed to. */
+/** Browsers accept pushes only from the holder of the pair that they subscribed to. */
 export function readPushKeys(file: string): VapidKeys {
-  try {
-    writeFileSync(file, JSON.stringify(generateVAPIDKeys()), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-  }
-  return JSON.parse(readFileSync(file, 'utf8'));
+  return JSON.parse(readSecretFile(file, () => JSON.stringify(generateVAPIDKeys())).toString());
 }
