@@ -4,7 +4,7 @@ import { sharedConnection } from './shared-connection';
 /** Everything protected lies in one store, under texts as keys. */
 const STORE = 'identities';
 
-export const openIdentityDatabase = sharedConnection<unknown>('nadri-e2ee-v1', 1, (database) => {
+const openIdentityDatabase = sharedConnection<unknown>('nadri-e2ee-v1', 1, (database) => {
   database.createObjectStore(STORE);
 });
 

@@ -10,15 +10,12 @@ const REQUEST_TIMEOUT_MS = 4_000;
 const PAUSES_MS = [500, 1_000];
 
 async function isReachable(): Promise<boolean> {
-  const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(), REQUEST_TIMEOUT_MS);
   try {
-    const response = await fetch(`${API_ORIGIN}/health`, { cache: 'no-store', signal: limit.signal });
+    const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+    const response = await fetch(`${API_ORIGIN}/health`, { cache: 'no-store', signal });
     return response.ok;
   } catch {
     return false;
-  } finally {
-    clearTimeout(timer);
   }
 }
 

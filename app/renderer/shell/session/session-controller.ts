@@ -1,9 +1,10 @@
 import type { LegalStatus, User } from '@nadri/api-client';
-import { ApiError, RequestTimeoutError } from '@nadri/api-client';
+import { ApiError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { readSessionClaims } from '../../core/access-token';
 import type { AccountServices } from '../../core/account-services';
 import type { SessionRefresher } from '../../core/session-refresh';
+import { within } from '../../core/time-limit';
 import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
 import { isUserRecord } from '../../core/user-record';
 import type { WebPushController } from '../../platform/browser/push/web-push-controller';
@@ -188,16 +189,11 @@ export class SessionController {
       return;
     }
     if (outcome !== 'success') return;
-    let late = false;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const limit = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => {
-        late = true;
-        reject(new RequestTimeoutError());
-      }, RESTORE_STEPS_MS);
+    let isOver = false;
+    const steps = this.enterRestored(() => !isOver && epoch === this.epoch);
+    await within(RESTORE_STEPS_MS, steps).finally(() => {
+      isOver = true;
     });
-    const steps = this.enterRestored(() => !late && epoch === this.epoch);
-    await Promise.race([steps, limit]).finally(() => clearTimeout(timer));
   }
 
   /** The service hasn't responded at once. */

@@ -16,7 +16,7 @@ let ownSession: string | null = null;
 const sessionOf = (fence: string | null): string | null => fence && JSON.parse(fence)[0];
 
 /** Null without a session, or where the browser has no storage. */
-export function readOfflineFence(): string | null {
+function readOfflineFence(): string | null {
   try {
     const session = localStorage.getItem(SESSION_KEY);
     return session && JSON.stringify([session, localStorage.getItem(CACHE_KEY) ?? '']);

@@ -136,7 +136,7 @@ export class PushTrace {
   }
 }
 
-export function pageVisibilityState(): string {
+function pageVisibilityState(): string {
   if (document.visibilityState !== 'visible') return 'hidden';
   return document.hasFocus() ? 'visible-focused' : 'visible-blurred';
 }

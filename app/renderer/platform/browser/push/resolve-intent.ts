@@ -42,7 +42,7 @@ export const isStillGood = (expiresAt: string | undefined, now: number): boolean
 
 const isHandled = ({ consumedAt, readAt }: PushNotificationRecord) => !!consumedAt || !!readAt;
 
-export function pushTargetFromRecord(
+function pushTargetFromRecord(
   record: PushNotificationRecord,
   intentSource: IntentSource,
 ): PushNavigationTarget | null {
