@@ -14,6 +14,7 @@ export class ReadingPositions implements AccountPart {
   private readonly positions = new Map<string, ReadingPosition>();
   private readonly unsaved = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private loaded = Promise.resolve();
 
   constructor(
     private readonly userId: string,
@@ -21,7 +22,7 @@ export class ReadingPositions implements AccountPart {
   ) {}
 
   start(): () => void {
-    this.offline.offlineCacheOperation(this.userId).then(
+    this.loaded = this.offline.offlineCacheOperation(this.userId).then(
       ({ cache }) => {
         for (const [chatId, { position }] of Object.entries(cache.entries)) {
           if (position && !this.positions.has(chatId)) this.positions.set(chatId, position);
@@ -40,6 +41,7 @@ export class ReadingPositions implements AccountPart {
   /** For a list of the chat's messages that opens now. */
   placeIn(chatId: string, messages: () => readonly Message[]): ReadingPlace {
     return {
+      loaded: this.loaded,
       start: () => {
         const position = this.positions.get(chatId);
         const message = messages().find((one) => lastingId(one) === position?.messageId);

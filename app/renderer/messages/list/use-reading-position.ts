@@ -5,6 +5,8 @@ import { EDGE_PX } from './use-stay-at-end';
 export interface ReadingPlace {
   /** Where the list should begin; null while its messages don't include that place. */
   start(): ReadingPosition | null;
+  /** The place that an earlier page saved can come after the messages. */
+  readonly loaded: Promise<void>;
   moved(position: ReadingPosition): void;
 }
 
@@ -61,6 +63,7 @@ export function useReadingPosition(
       });
     };
     list.addEventListener('scroll', report, options);
+    void place.loaded.then(() => !end.signal.aborted && hold());
     const observer = new ResizeObserver(hold);
     observer.observe(column);
     return () => {
