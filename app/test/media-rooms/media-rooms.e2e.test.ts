@@ -90,7 +90,7 @@ it('lets nothing through of a source that the service has muted', async () => {
   await expectFlow(boris, 'anna', 'microphone');
 });
 
-it('carries messages to all or to some, and what the service says of people', async () => {
+it('carries messages to all or to some', async () => {
   const [anna, boris] = await meet();
   const clara = await join('clara');
   await anna.page.evaluate(() => visitor.say('to all', true));
@@ -99,10 +99,6 @@ it('carries messages to all or to some, and what the service says of people', as
   const messages = ({ page }: Visitor) => page.evaluate(() => visitor.messages.sort());
   await expect.poll(() => messages(boris)).toEqual(['anna: quickly', 'anna: to all']);
   await expect.poll(() => messages(clara)).toEqual(['anna: quickly', 'anna: to Clara', 'anna: to all']);
-
-  media.setMetadata(room, 'anna', 'raised hand');
-  const metadata = () => boris.page.evaluate(() => visitor.room.remoteParticipants.get('anna')?.metadata);
-  await expect.poll(metadata).toBe('raised hand');
 });
 
 it('sends pictures as large as they are shown, and none that nobody sees', async () => {

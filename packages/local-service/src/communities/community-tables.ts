@@ -72,6 +72,11 @@ export const communitySchema = [
     FOREIGN KEY (communityId, userId) REFERENCES communityMembers (communityId, userId) ON DELETE CASCADE
   ) WITHOUT ROWID;
   CREATE INDEX settingsOfChannel ON channelSettings (channelId)`,
+  // Leaving the community doesn't end a mute.
+  `CREATE TABLE voiceMutes (
+    communityId TEXT NOT NULL REFERENCES communities (id) ON DELETE CASCADE,
+    userId TEXT NOT NULL REFERENCES users (id), PRIMARY KEY (communityId, userId)
+  ) WITHOUT ROWID`,
 ];
 
 export interface CommunityRow {

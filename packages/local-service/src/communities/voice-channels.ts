@@ -29,9 +29,6 @@ export class VoiceChannels {
   readonly #absences = new Map<string, NodeJS.Timeout>();
   /** The last move that a moderator requested for each user. */
   readonly #moves = new Map<string, { requestId: string; moderatorId: string }>();
-  /** Members muted by a moderator stay muted after leaving and joining again. */
-  readonly #silenced = new Set<string>();
-
   readonly #media: VoiceMedia;
 
   constructor(
@@ -75,7 +72,7 @@ export class VoiceChannels {
     this.#endAbsence(userId);
     const isSameRun = session?.voiceSessionId === voiceSessionId && former?.channelId === channelId;
     if (former && !isSameRun) this.#media.remove(former);
-    const serverMuted = this.#silenced.has(`${community.id}:${userId}`);
+    const serverMuted = this.#isMuted(community.id, userId);
     voice.seat(userId, channelId, {
       ...(isSameRun ? former : {}),
       session: { sessionId, voiceSessionId },
@@ -120,9 +117,13 @@ export class VoiceChannels {
 
   mute(moderatorId: string, targetId: string, muted: boolean): void {
     const { seat, found } = this.#requireModerated(moderatorId, targetId, 'MUTE_MEMBERS');
-    const key = `${found.community.id}:${targetId}`;
-    if (muted) this.#silenced.add(key);
-    else this.#silenced.delete(key);
+    this.service.database.run(
+      muted
+        ? 'INSERT OR IGNORE INTO voiceMutes (communityId, userId) VALUES (?, ?)'
+        : 'DELETE FROM voiceMutes WHERE communityId = ? AND userId = ?',
+      found.community.id,
+      targetId,
+    );
     this.service.voice.update(targetId, { serverMuted: muted });
     this.#media.review();
     if (seat.session) {
@@ -193,6 +194,12 @@ export class VoiceChannels {
 
   close(): void {
     for (const timer of this.#absences.values()) clearTimeout(timer);
+  }
+
+  /** A moderator's mute lasts until a moderator ends it. */
+  #isMuted(communityId: string, userId: string): boolean {
+    const sql = 'SELECT 1 FROM voiceMutes WHERE communityId = ? AND userId = ?';
+    return this.service.database.get(sql, communityId, userId) !== undefined;
   }
 
   #requireModerated(moderatorId: string, targetId: string, permission: CommunityPermission) {

@@ -77,10 +77,15 @@ export class VoiceMedia {
     const found = seat && this.directory.locate('id', seat.channelId);
     if (!found) return;
     const permissions = found.rights.inPlace(seat.userId, found.channel);
+    const isAllowed = (source: MediaSource) => (permissions & maskOf(RIGHTS[source])) !== 0;
+    // A changed client could send a voice as the sound of a screen.
+    const isMuted: Partial<Record<MediaSource, boolean>> = {
+      microphone: seat.serverMuted,
+      screen_share_audio: seat.serverMuted || !sharesScreen(participant),
+    };
     for (const { source } of participant.tracks) {
-      const isMuted = source === 'microphone' && seat.serverMuted;
-      const mayPublish = (permissions & maskOf(RIGHTS[source])) !== 0;
-      this.service.media.mute(participant.room, participant.identity, source, isMuted || !mayPublish);
+      const { room, identity } = participant;
+      this.service.media.mute(room, identity, source, isMuted[source] || !isAllowed(source));
     }
     this.#showScreenShare(participant);
   }

@@ -1,11 +1,15 @@
 import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { LocalService } from '../index';
-import type { MediaParticipant } from '../media/media-rooms';
+import type { MediaParticipant, MediaSource } from '../media/media-rooms';
 import { startTestService, TestClient } from '../testing/client';
 import { TestMediaRooms } from '../testing/media-rooms';
 
 const media = new TestMediaRooms();
+const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
 let service: LocalService;
 /** The owner. */
 let anna: TestClient;
@@ -17,7 +21,7 @@ let lobby: string;
 let hall: string;
 
 beforeAll(async () => {
-  service = await startTestService({ media });
+  service = await startTestService({ media, dataFolder });
   [anna, boris, vera] = (await Promise.all(
     ['Анна', 'Борис', 'Вера'].map((name) => TestClient.register(service.origin, name)),
   )) as [TestClient, TestClient, TestClient];
@@ -26,6 +30,7 @@ beforeAll(async () => {
 afterAll(async () => {
   for (const client of [anna, boris, vera]) client.disconnect();
   await service.close();
+  rmSync(dataFolder, { recursive: true });
 });
 beforeEach(async () => {
   const { community } = (await anna.post('/communities', { name: 'Клуб', description: null })).body;
@@ -158,8 +163,9 @@ it('ends with the right to be there', async () => {
   expect(await boris.next('voice:disconnected')).toMatchObject({ reason: 'access_lost' });
 });
 
-const isMicrophoneMuted = (participant: MediaParticipant | undefined) =>
-  participant?.tracks.find(({ source }) => source === 'microphone')?.muted;
+const isMuted = (participant: MediaParticipant | undefined, wanted: MediaSource) =>
+  participant?.tracks.find(({ source }) => source === wanted)?.muted;
+const isMicrophoneMuted = (participant: MediaParticipant | undefined) => isMuted(participant, 'microphone');
 const access = async (client: TestClient, channelId: string, voiceSessionId: string) =>
   (await client.post(`/community-voice/channels/${channelId}/voice/access`, { voiceSessionId })).body;
 
@@ -209,4 +215,31 @@ it('shows a shared screen for as long as its track is there', async () => {
   expect((await access(boris, lobby, randomUUID())).activeScreenShareUserIds).toEqual([vera.id]);
   media.withdraw(grant, 'screen_share');
   await present(anna, lobby, ([first]) => first?.['screenShareActive'] === false);
+});
+
+it('forwards the sound of a shared screen only with the screen, and nothing of who is muted', async () => {
+  const voiceSessionId = randomUUID();
+  await enter(vera, lobby, { voiceSessionId });
+  await enter(boris, lobby);
+  const grant = media.connect((await access(vera, lobby, voiceSessionId)).participantToken);
+  const isSilent = () => isMuted(media.participants(lobby)[0], 'screen_share_audio');
+  media.publish(grant, 'screen_share_audio');
+  expect(isSilent()).toBe(true);
+  media.publish(grant, 'screen_share');
+  expect(isSilent()).toBe(false);
+  await moderate(boris, 'mute', vera, { muted: true });
+  expect(isSilent()).toBe(true);
+  await moderate(boris, 'mute', vera, { muted: false });
+  expect(isSilent()).toBe(false);
+  media.withdraw(grant, 'screen_share');
+  expect(isSilent()).toBe(true);
+});
+
+it('keeps a mute when the service restarts', async () => {
+  await enter(vera, lobby);
+  await moderate(boris, 'mute', vera, { muted: true });
+  await service.close();
+  service = await startTestService({ media, dataFolder, port: Number(new URL(service.origin).port) });
+  await vera.connect();
+  expect(await enter(vera, hall)).toMatchObject({ connection: { serverMuted: true } });
 });

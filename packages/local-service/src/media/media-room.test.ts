@@ -24,7 +24,6 @@ beforeEach(() => {
     emit: (event, member) => {
       if (event === 'joined' && member.identity === refused) room.remove(member);
     },
-    isSilenced: () => false,
     dismissed: () => {},
     emptied: () => {},
   });

@@ -5,7 +5,7 @@ import {
   SpeakerInfo,
   SpeakersChanged,
 } from '@livekit/protocol';
-import type { MediaEvents, MediaSource } from './media-rooms';
+import type { MediaEvents } from './media-rooms';
 import type { Member } from './member';
 import { newId, type PublishedTrack } from './published-track';
 import type { Message } from './signalling';
@@ -19,7 +19,6 @@ const LONGEST_PAUSE = 2;
 
 export interface RoomEvents {
   emit(name: keyof MediaEvents, member: Member): void;
-  isSilenced(identity: string, source: MediaSource): boolean;
   /** The service has removed the member. */
   dismissed(member: Member, reason: DisconnectReason): void;
   emptied(): void;
@@ -92,7 +91,7 @@ export class MediaRoom {
   }
 
   publish(member: Member, track: PublishedTrack): void {
-    track.isSilenced = this.events.isSilenced(member.identity, track.source);
+    track.isSilenced = member.silenced.has(track.source);
     member.tracks.set(track.info.sid, track);
     this.announceTracks(member);
     if (member.isActive) this.#offer(track, member);

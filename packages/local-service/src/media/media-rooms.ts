@@ -40,10 +40,9 @@ export interface MediaRooms {
   participants(room: string): MediaParticipant[];
   /**
    * Asks the participant's client to mute a source, and stops forwarding it. After unmuting, the source is forwarded
-   * again once the client unmutes it. Repeating a call changes nothing.
+   * again once the client unmutes it. Lasts until the participant leaves or joins again.
    */
   mute(room: string, identity: string, source: MediaSource, muted: boolean): void;
-  setMetadata(room: string, identity: string, metadata: string): void;
   remove(room: string, identity: string): void;
   /** Removes everybody. */
   close(room: string): void;

@@ -24,10 +24,6 @@ export class MediaServer implements MediaRooms {
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: LONGEST_MESSAGE });
   readonly #rooms = new Map<string, MediaRoom>();
   readonly #listeners: Listeners = { joined: new Set(), left: new Set(), tracks: new Set() };
-  /** Sources muted by the service. They stay muted when their participants reconnect. */
-  readonly #silenced = new Set<string>();
-  /** The last token numbers that are no longer valid, by room or participant. */
-  readonly #ended = new Map<string, number>();
   /** Why participants were removed, for clients that were disconnected at that time. */
   readonly #reasons = new Map<string, DisconnectReason>();
   #library: Promise<void> | null = null;
@@ -57,31 +53,20 @@ export class MediaServer implements MediaRooms {
   }
 
   mute(room: string, identity: string, source: MediaSource, muted: boolean): void {
-    const key = keyOf(room, identity, source);
-    if (this.#silenced.has(key) === muted) return;
-    if (muted) this.#silenced.add(key);
-    else this.#silenced.delete(key);
     const member = this.#rooms.get(room)?.member(identity);
-    if (!member) return;
+    if (!member || member.silenced.has(source) === muted) return;
     member.silence(source, muted);
     this.#rooms.get(room)?.announceTracks(member);
   }
 
-  setMetadata(room: string, identity: string, metadata: string): void {
-    const member = this.#rooms.get(room)?.member(identity);
-    if (!member) return;
-    member.metadata = metadata;
-    this.#rooms.get(room)?.announce(member);
-  }
-
   remove(room: string, identity: string): void {
-    this.#ended.set(keyOf(room, identity), this.#tokens.nextIssue());
+    this.#tokens.revoke(room, identity);
     const member = this.#rooms.get(room)?.member(identity);
     if (member) this.#rooms.get(room)?.remove(member, DisconnectReason.PARTICIPANT_REMOVED);
   }
 
   close(room: string): void {
-    this.#ended.set(keyOf(room), this.#tokens.nextIssue());
+    this.#tokens.revoke(room);
     const open = this.#rooms.get(room);
     for (const member of open?.all() ?? []) open?.remove(member, DisconnectReason.ROOM_DELETED);
   }
@@ -116,9 +101,7 @@ export class MediaServer implements MediaRooms {
   }
 
   #isWelcome(admission: Admission | null): admission is Admission {
-    if (!admission) return false;
-    const { room, identity, issue } = admission;
-    return [keyOf(room), keyOf(room, identity)].every((key) => issue > (this.#ended.get(key) ?? 0));
+    return admission !== null && !this.#tokens.isRevoked(admission);
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -177,7 +160,6 @@ export class MediaServer implements MediaRooms {
     if (open) return open;
     const room = new MediaRoom(name, {
       emit: (event, member) => this.#emit(event, member.view()),
-      isSilenced: (identity, source) => this.#silenced.has(keyOf(name, identity, source)),
       dismissed: ({ sid }, reason) => {
         this.#reasons.set(sid, reason);
         setTimeout(() => this.#reasons.delete(sid), 2 * LONGEST_ABSENCE).unref();
@@ -206,10 +188,6 @@ export class MediaServer implements MediaRooms {
     await this.#library.catch(() => {});
     releaseNativeConnections();
   }
-}
-
-function keyOf(...parts: string[]): string {
-  return JSON.stringify(parts);
 }
 
 function refuse(socket: Duplex, status: string): void {

@@ -16,7 +16,9 @@ export class Member implements TrackOwner {
   readonly sid = newId('PA');
   readonly identity: string;
   readonly tracks = new Map<string, PublishedTrack>();
-  metadata: string;
+  readonly metadata: string;
+  /** The sources that the service has muted. */
+  readonly silenced = new Set<MediaSource>();
   /** The media connection is established. */
   isActive = false;
   readonly #joinedAt = Date.now();
@@ -57,6 +59,8 @@ export class Member implements TrackOwner {
   }
 
   silence(source: MediaSource, isSilenced: boolean): void {
+    if (isSilenced) this.silenced.add(source);
+    else this.silenced.delete(source);
     for (const track of this.tracks.values()) if (track.source === source) track.isSilenced = isSilenced;
   }
 

@@ -117,7 +117,7 @@ export class NativeConnection {
 
   addCandidate(candidate: string): void {
     if (!this.#events) return;
-    if (this.#isDescribed) this.#connection.addRemoteCandidate(candidate, 'd');
+    if (this.#isDescribed) ignoringEnd(() => this.#connection.addRemoteCandidate(candidate, 'd'));
     else this.#waiting.push(candidate);
   }
 
@@ -158,7 +158,7 @@ export class NativeConnection {
   }
 }
 
-/** Sending fails on a connection that the client has just closed, before the library reports the end. */
+/** A connection that the client has just closed throws, before the library reports the end. */
 function ignoringEnd(work: () => void): void {
   try {
     work();

@@ -118,7 +118,8 @@ export class Participant extends Member {
 
   override silence(source: MediaSource, isSilenced: boolean): void {
     super.silence(source, isSilenced);
-    if (!isSilenced) return;
+    // People can't unmute the sound of their screen, so it has to go on by itself.
+    if (!isSilenced || source === 'screen_share_audio') return;
     for (const track of this.tracks.values()) {
       if (track.source !== source) continue;
       this.send({ case: 'mute', value: new MuteTrackRequest({ sid: track.info.sid, muted: true }) });

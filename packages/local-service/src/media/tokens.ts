@@ -15,16 +15,25 @@ export interface Admission extends Required<MediaGrant> {
 /** Access tokens in the format of the media protocol. */
 export class MediaTokens {
   #lastIssue = 0;
+  /** The last token numbers that are no longer valid, by room or participant. */
+  readonly #revoked = new Map<string, number>();
 
   constructor(
     private readonly secret: string,
     private readonly clock: Clock,
   ) {}
 
-  /** Returns a number above those of all earlier tokens. */
-  nextIssue(): number {
-    this.#lastIssue = Math.max(this.clock(), this.#lastIssue + 1);
-    return this.#lastIssue;
+  /** Revokes the tokens issued so far for a room, or for one participant of it. */
+  revoke(...place: [room: string, identity?: string]): void {
+    for (const [key, issue] of this.#revoked) {
+      if (issue < this.clock() - LIFETIME) this.#revoked.delete(key);
+    }
+    this.#revoked.set(JSON.stringify(place), this.#nextIssue());
+  }
+
+  isRevoked({ room, identity, issue }: Admission): boolean {
+    const places = [[room], [room, identity]];
+    return places.some((place) => issue <= (this.#revoked.get(JSON.stringify(place)) ?? 0));
   }
 
   sign({ room, identity, name, metadata = '', sources }: MediaGrant): string {
@@ -38,7 +47,7 @@ export class MediaTokens {
       canPublishSources: sources,
     };
     const claims = { iss: 'nadri', sub: identity, name, metadata, exp: now + LIFETIME / SECOND, video };
-    const content = `${HEADER}.${encode({ ...claims, issue: this.nextIssue() })}`;
+    const content = `${HEADER}.${encode({ ...claims, issue: this.#nextIssue() })}`;
     return `${content}.${this.#signature(content).toString('base64url')}`;
   }
 
@@ -60,6 +69,12 @@ export class MediaTokens {
       sources: video.canPublishSources,
       issue: claims['issue'] as number,
     };
+  }
+
+  /** Returns the current time, or slightly more, so that each number is above the earlier ones. */
+  #nextIssue(): number {
+    this.#lastIssue = Math.max(this.clock(), this.#lastIssue + 1);
+    return this.#lastIssue;
   }
 
   #signature(content: string): Buffer {

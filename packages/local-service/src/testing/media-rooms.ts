@@ -57,8 +57,6 @@ export class TestMediaRooms implements MediaRooms {
     this.#emit('tracks', participant);
   }
 
-  setMetadata(): void {}
-
   remove(room: string, identity: string): void {
     const participant = this.#find(room, identity);
     if (!participant) return;
