@@ -1,4 +1,7 @@
+import { isPlainRecord } from '@nadri/shared/values';
 import { createStore } from 'zustand/vanilla';
+import { guardedLocalStorage } from '../core/guarded-storage';
+import { readStoredJson } from '../core/stored-json';
 
 export const noiseSuppressionModes = ['off', 'standard'] as const;
 export type NoiseSuppressionMode = (typeof noiseSuppressionModes)[number];
@@ -46,19 +49,10 @@ export function clampSensitivityDbfs(value: unknown): number {
 const modeOf = (value: unknown): NoiseSuppressionMode => (value === 'off' ? 'off' : 'standard');
 const deviceOf = (value: unknown): string => (typeof value === 'string' && value ? value : DEFAULT_DEVICE);
 
-function storedValue(key: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(localStorage.getItem(key) ?? '{}');
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
-  } catch {
-    return null;
-  }
-}
-
 /** The stored settings, with defaults for missing or invalid values. */
 export function readAudioSettings(): AudioSettings {
-  const stored = storedValue(SETTINGS_KEY);
-  if (!stored) return defaultAudioSettings;
+  const stored = readStoredJson(guardedLocalStorage, SETTINGS_KEY);
+  if (!isPlainRecord(stored)) return defaultAudioSettings;
   const noiseSuppression = modeOf(stored['noiseSuppression']);
   const processing = (value: unknown) =>
     typeof value === 'boolean' ? value : noiseSuppression === 'standard';

@@ -13,6 +13,7 @@ import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { SingleRun, SingleRuns } from '../core/single-run';
+import { readStoredJson } from '../core/stored-json';
 import { userErrorMessage } from '../core/user-error-message';
 import {
   type ChannelPlace,
@@ -22,7 +23,6 @@ import {
   withChannelMoved,
 } from './channel-order';
 import { PendingChannelCreations } from './pending-channel-creations';
-import { readStoredJson } from './stored-json';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
 /** What chats and messages change is read again at most this often. */

@@ -1,5 +1,5 @@
 import type { ChannelCreation } from '@nadri/api-client';
-import { readStoredJson } from './stored-json';
+import { readStoredJson } from '../core/stored-json';
 
 type Request = Omit<ChannelCreation, 'creationRequestId'>;
 

@@ -1,4 +1,6 @@
 import { isPlainRecord } from '@nadri/shared/values';
+import { guardedLocalStorage } from '../../core/guarded-storage';
+import { readStoredJson } from '../../core/stored-json';
 
 interface PendingGroupCreation {
   title: string;
@@ -10,12 +12,8 @@ interface PendingGroupCreation {
 const keyOf = (userId: string) => `nadri-pending-group-create:${userId}`;
 
 function read(key: string): Partial<PendingGroupCreation> {
-  try {
-    const stored = JSON.parse(localStorage.getItem(key) ?? 'null');
-    return isPlainRecord(stored) ? stored : {};
-  } catch {
-    return {};
-  }
+  const stored = readStoredJson(guardedLocalStorage, key);
+  return isPlainRecord(stored) ? stored : {};
 }
 
 /**

@@ -1,3 +1,6 @@
+import { guardedLocalStorage } from '../../core/guarded-storage';
+import { readStoredJson } from '../../core/stored-json';
+
 const MAX_RECENT = 15;
 const QUICK_REACTIONS = 8;
 
@@ -18,11 +21,7 @@ class RecentList {
   constructor(private readonly keyOf: (userId: string) => string) {}
 
   read(userId: string): string[] {
-    try {
-      return normalizeRecentEmojis(JSON.parse(localStorage.getItem(this.keyOf(userId)) ?? '[]'));
-    } catch {
-      return [];
-    }
+    return normalizeRecentEmojis(readStoredJson(guardedLocalStorage, this.keyOf(userId)));
   }
 
   /** Returns the new list. */

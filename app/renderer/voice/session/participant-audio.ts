@@ -1,4 +1,6 @@
 import { clampVolumePercent } from '../../audio/live/voice-filters';
+import { guardedLocalStorage } from '../../core/guarded-storage';
+import { readStoredJson } from '../../core/stored-json';
 import type { ParticipantAudio } from '../voice-channel';
 
 const STORAGE_KEY = 'nadri.voice.participant-audio.v1';
@@ -12,12 +14,7 @@ export const audioOf = (settings: ParticipantAudioSettings, userId: string): Par
 
 /** How loudly the user wants to hear each person on this computer. */
 export function loadParticipantAudio(): ParticipantAudioSettings {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}');
-  } catch {
-    return {};
-  }
+  const stored = readStoredJson(guardedLocalStorage, STORAGE_KEY);
   return Object.fromEntries(
     Object.entries(stored ?? {}).map(([userId, entry]) => [
       userId,

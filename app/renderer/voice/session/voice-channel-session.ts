@@ -63,6 +63,12 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     });
   }
 
+  /** Returns a function that unsubscribes. */
+  subscribeScreenShareStarted(listener: (notice: ScreenShareStartedNotice) => void): () => void {
+    this.shareListeners.add(listener);
+    return () => this.shareListeners.delete(listener);
+  }
+
   // For the shell, which keeps the user in one call or one channel
 
   get status(): VoiceChannelState['status'] {
@@ -388,14 +394,14 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     await new Promise((resolve) => setTimeout(resolve, RIGHTS_PAUSE_MS));
   }
 
+  // Lost connections
+
   /** Once for each interruption. */
   private playLost(stay: VoiceStay): void {
     if (stay.joining) return;
     this.playSound('self-voice-disconnected', () => this.stay === stay || this.stay === null);
     stay.isInterrupted = true;
   }
-
-  // Lost connections
 
   private surroundingsOf(stay: VoiceStay): VoiceRoomSurroundings {
     const { platform, streaming } = this.services;
@@ -437,12 +443,6 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
         }
       },
     };
-  }
-
-  /** Returns a function that unsubscribes. */
-  subscribeScreenShareStarted(listener: (notice: ScreenShareStartedNotice) => void): () => void {
-    this.shareListeners.add(listener);
-    return () => this.shareListeners.delete(listener);
   }
 
   /** The connection to the service is lost. */
