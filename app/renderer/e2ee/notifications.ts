@@ -1,5 +1,4 @@
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
-import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { DeviceLink } from './device-link';
 import { type CryptoEvent, chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
@@ -56,7 +55,7 @@ export class Notifications {
     const event = events.find((one) => one.sequence === sequence);
     const isMessage = event?.kind === 'application' && (event.applicationKind ?? 'message') === 'message';
     if (!isMessage) return undefined;
-    const { devices } = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
+    const { devices } = await this.log.rosters.ownRoster();
     if (devices.some(({ id }) => id === event.senderDeviceId)) return undefined;
 
     const notify = (text = ''): MessageNotification => ({

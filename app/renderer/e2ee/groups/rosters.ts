@@ -55,10 +55,10 @@ export class Rosters {
     const { pending: transfer, restored } = await this.link.store.transfer_pending();
     if (transfer && !restored) throw new Error('Trusted device transfer confirmation required');
 
-    let roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
+    let roster = await this.ownRoster();
     if (roster.version === 0) {
       await this.postGenesis(identity);
-      roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
+      roster = await this.ownRoster();
     }
     const own = activeDevices(roster).find(({ id }) => id === identity.id);
     if (!own) throw new Error(approvalRequired);
@@ -75,7 +75,7 @@ export class Rosters {
         throw new Error('SECURITY_OWN_GENESIS_CHANGED');
       }
     }
-    await this.checkRoster({ ...roster, userId: this.link.userId });
+    await this.checkRoster(roster);
     if (bootstrap) await this.link.store.bootstrap_confirm({ eventHash: bootstrap.eventHash });
     await this.publishHistoryKey(identity, own);
     return identity;
@@ -108,7 +108,7 @@ export class Rosters {
     } catch (error) {
       if (!isCryptoNetworkError(error) && apiFailureStatus(error) !== 409) throw error;
       // The response may have been lost after the service had accepted this very event.
-      const roster = await this.link.request<DeviceRoster>('GET', '/crypto/devices');
+      const roster = await this.ownRoster();
       const { pending } = await this.link.store.bootstrap_status();
       const isOwn =
         pending?.eventHash !== undefined &&

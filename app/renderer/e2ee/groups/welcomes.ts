@@ -60,15 +60,11 @@ export class Welcomes {
     private readonly keyPackages: KeyPackages,
   ) {}
 
-  joinWelcomes(chatId?: string): Promise<string[]> {
-    return this.joinCurrentWelcomes(chatId);
-  }
-
   welcomes(): Promise<CryptoWelcome[]> {
     return this.link.request('GET', '/crypto/welcomes', undefined, true);
   }
 
-  private async joinCurrentWelcomes(chatId?: string, given?: readonly CryptoWelcome[]): Promise<string[]> {
+  async joinWelcomes(chatId?: string, given?: readonly CryptoWelcome[]): Promise<string[]> {
     for (let attempt = 1; ; attempt++) {
       try {
         const welcomes = attempt === 1 && given ? given : await this.welcomes();
@@ -86,7 +82,7 @@ export class Welcomes {
     const waiting: GroupWaitingNotice[] = [];
     for (const chatId of new Set(welcomes.map((welcome) => welcome.chatId))) {
       try {
-        joined.push(...(await this.joinCurrentWelcomes(chatId, welcomes)));
+        joined.push(...(await this.joinWelcomes(chatId, welcomes)));
       } catch (error) {
         waiting.push({ chatId, ...waitingNotice(error) });
       }

@@ -3,7 +3,7 @@ import { Search } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { platformAdapter } from '#platform';
-import { ChatsContext, useChats } from '../../chats/chats';
+import { ChatsContext } from '../../chats/chats';
 import { ChatEntries } from '../../chats/list/chat-entries';
 import { chatEntryId } from '../../chats/list/chat-entry';
 import { ChatPane } from '../../chats/pane/chat-pane';
@@ -26,7 +26,6 @@ import { SecurityContext, useSecurity } from '../../security/security';
 import { Button } from '../../ui/button';
 import { useLayer } from '../../ui/layers';
 import { Notice } from '../../ui/notice';
-import { SearchField } from '../../ui/search-field';
 import { LoadingText } from '../../ui/skeleton';
 import { useEdgeBackGesture } from '../../ui/use-edge-back-gesture';
 import { StageContext } from '../../voice/stage/stage-context';
@@ -42,14 +41,13 @@ import { MeetingWindow } from './meeting-window';
 import type { Navigation, NavigationState } from './navigation';
 import { NavigationBar } from './navigation-bar';
 import { NavigationContext, useNavigation, useNavigationState } from './navigation-context';
+import { SearchPanel } from './search-panel';
 import { sidebarWidth } from './sidebar-layout';
 import { SidebarResizer, useSidebarLayout } from './sidebar-resizer';
-import { useSearchedCommunities } from './use-searched-communities';
 import { UserFooter } from './user-footer';
 import { WindowDialogs } from './window-dialogs';
 import styles from './workspace.module.css';
-import { SEARCH_PANEL_ID, WorkspaceHeader } from './workspace-header';
-import { WorkspaceSearchResults } from './workspace-search-results';
+import { WorkspaceHeader } from './workspace-header';
 
 export interface WorkspaceProps {
   view: SessionView;
@@ -318,57 +316,5 @@ function ChannelSidebar() {
       {!isWide && <SearchPanel />}
       <CommunitySidebar query={query} voicePanel={<VoicePanel />} />
     </div>
-  );
-}
-
-function SearchPanel() {
-  const { searchChats, toggleSidebarSearch } = useNavigation();
-  const isMessenger = useNavigationState(({ activeWorkspace }) => activeWorkspace === 'messenger');
-  const open = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
-  const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
-  const isPhone = useNavigationState(({ layout }) => layout === 'phone');
-  const field = useRef<HTMLInputElement>(null);
-  useLayer(open, { modal: false, close: toggleSidebarSearch });
-  useEffect(() => {
-    if (!open) return;
-    field.current?.focus();
-    return () => {
-      // What opened it has the focus again, unless the user has gone elsewhere.
-      const isLost = !document.activeElement || document.activeElement === document.body;
-      if (isLost || field.current?.matches(':focus'))
-        document.querySelector<HTMLElement>(`[aria-controls="${SEARCH_PANEL_ID}"]`)?.focus();
-    };
-  }, [open]);
-  return (
-    <search id={SEARCH_PANEL_ID} className={styles.search} hidden={!open}>
-      {isPhone && open && <FoundPlaces query={query} withCommunities={!isMessenger} />}
-      <SearchField
-        ref={field}
-        label={isMessenger ? 'Быстрый поиск чатов' : 'Поиск каналов'}
-        value={query}
-        onChange={searchChats}
-      />
-    </search>
-  );
-}
-
-function FoundPlaces({ query, withCommunities }: { query: string; withCommunities: boolean }) {
-  const { openChat, openChannel, toggleSidebarSearch } = useNavigation();
-  const chats = useStore(useChats().list.state, (state) => state.chats);
-  const communities = useSearchedCommunities(withCommunities);
-  return (
-    <WorkspaceSearchResults
-      query={query}
-      chats={chats}
-      communities={communities}
-      onSelect={({ chatId, communityId, channelId }) => {
-        if (chatId) {
-          openChat(chatId);
-          return;
-        }
-        toggleSidebarSearch();
-        if (communityId) openChannel(communityId, channelId);
-      }}
-    />
   );
 }

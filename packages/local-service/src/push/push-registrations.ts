@@ -23,6 +23,7 @@ export const pushSchema = [
   CREATE TABLE pushTraces (
     number INTEGER PRIMARY KEY, userId TEXT NOT NULL, installationId TEXT NOT NULL, event TEXT NOT NULL
   )`,
+  'CREATE INDEX pushSubscriptionsOfUser ON pushSubscriptions (userId)',
 ];
 
 export interface PushRegistration {
@@ -106,12 +107,14 @@ export class PushRegistrations {
     );
   }
 
-  /** Those that can be reached and want this kind of notification. */
-  reachable(preference?: PushPreference): PushRegistration[] {
+  /** Those of the users' browsers that can be reached and want this kind of notification. */
+  reachable(userIds: readonly string[], preference?: PushPreference): PushRegistration[] {
     return this.database.all(
-      `SELECT pushSubscriptions.* FROM pushSubscriptions
+      `SELECT pushSubscriptions.* FROM json_each(?) AS wanted
+       CROSS JOIN pushSubscriptions ON pushSubscriptions.userId = wanted.value
        JOIN sessions ON sessions.id = sessionId AND sessions.endedAt IS NULL
        WHERE invalidatedAt IS NULL ${preference ? `AND ${preference} = 1` : ''}`,
+      JSON.stringify(userIds),
     );
   }
 

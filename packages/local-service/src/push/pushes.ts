@@ -90,7 +90,7 @@ export class Pushes {
   }
 
   incomingCall({ id, chatId, calleeId }: Call, callerName: string): void {
-    for (const registration of this.#of(calleeId, 'callsEnabled')) {
+    for (const registration of this.services.registrations.reachable([calleeId], 'callsEnabled')) {
       if (this.services.activities.isInForeground(registration)) continue;
       this.#push(registration, {
         title: callerName,
@@ -107,7 +107,7 @@ export class Pushes {
 
   /** Replaces the notification of the incoming call. */
   missedCall({ id, chatId, calleeId, startedAt }: Call & { startedAt: number }, callerName: string): void {
-    for (const registration of this.#of(calleeId, 'callsEnabled')) {
+    for (const registration of this.services.registrations.reachable([calleeId], 'callsEnabled')) {
       if (this.services.activities.isInForeground(registration, chatId)) continue;
       this.#push(registration, {
         title: callerName,
@@ -123,7 +123,7 @@ export class Pushes {
   }
 
   deviceRequest(userId: string, askingSessionId: string): void {
-    for (const registration of this.#of(userId, 'systemEventsEnabled')) {
+    for (const registration of this.services.registrations.reachable([userId], 'systemEventsEnabled')) {
       if (registration.sessionId === askingSessionId) continue;
       if (this.services.activities.isInForeground(registration)) continue;
       this.#push(registration, {
@@ -140,7 +140,8 @@ export class Pushes {
 
   /** Returns whether the push service has accepted it; null when this installation has no working registration. */
   async test(userId: string, installationId: string): Promise<boolean | null> {
-    const registration = this.#of(userId).find((one) => one.installationId === installationId);
+    const reachable = this.services.registrations.reachable([userId]);
+    const registration = reachable.find((one) => one.installationId === installationId);
     if (!registration) return null;
     return this.#send(registration, {
       title: 'Nadri',
@@ -154,21 +155,13 @@ export class Pushes {
     });
   }
 
-  #of(userId: string, preference?: 'callsEnabled' | 'systemEventsEnabled'): PushRegistration[] {
-    return this.services.registrations.reachable(preference).filter((one) => one.userId === userId);
-  }
-
   /** Browsers of the chat's other members, except those that show the chat right now. */
   #readers(chat: ChatRow, senderId: string): PushRegistration[] {
     const { registrations, activities, chats } = this.services;
+    const others = chats.readers(chat.id).filter((userId) => userId !== senderId);
     return registrations
-      .reachable('messagesEnabled')
-      .filter(
-        (one) =>
-          one.userId !== senderId &&
-          chats.mayRead(one.userId, chat.id) &&
-          !activities.isInForeground(one, chat.id),
-      );
+      .reachable(others, 'messagesEnabled')
+      .filter((one) => !activities.isInForeground(one, chat.id));
   }
 
   #wantsMessage(userId: string, chatId: string, isMentioned: boolean): boolean {

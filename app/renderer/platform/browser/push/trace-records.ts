@@ -10,13 +10,17 @@ export async function appendPushTrace(event: PushTraceEvent): Promise<void> {
     const transaction = (await openPushMetaDatabase()).transaction('trace', 'readwrite');
     const { store } = transaction;
     await store.add(event);
-    const [keys, events] = await Promise.all([store.getAllKeys(), store.getAll()]);
-    const times = events.map(({ occurredAt }) => Date.parse(String(occurredAt)));
-    const newest = keys.map((key, index) => ({ key, time: times[index]! })).sort((a, b) => b.time - a.time);
-    const dropped = newest.filter(
-      ({ time }, index) => index >= MOST_EVENTS || !(time >= Date.now() - LONGEST_AGE_MS),
-    );
-    await Promise.all([...dropped.map(({ key }) => store.delete(key)), transaction.done]);
+    const surplus = (await store.count()) - MOST_EVENTS;
+    const oldestTime = Date.now() - LONGEST_AGE_MS;
+    // The oldest stand first.
+    let cursor = await store.openCursor();
+    for (let index = 0; cursor; index++) {
+      const isKept = index >= surplus && Date.parse(String(cursor.value['occurredAt'])) >= oldestTime;
+      if (isKept) break;
+      await cursor.delete();
+      cursor = await cursor.continue();
+    }
+    await transaction.done;
   } catch {
     // The trace is only for diagnosis.
   }
