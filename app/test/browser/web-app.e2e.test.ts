@@ -1,17 +1,23 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { keepRecoverySet, logIn } from '../support/application';
 import { BrowserProfile } from './browser';
+import { buildPages } from './test-pages';
 
+let newBuild: string;
 let webFolder: string;
 let service: LocalService;
 let profile: BrowserProfile;
 
+beforeAll(async () => {
+  newBuild = await buildPages();
+});
+afterAll(() => rmSync(newBuild, { recursive: true }));
 beforeEach(async () => {
   webFolder = mkdtempSync(join(tmpdir(), 'nadri-web-'));
   cpSync(join(import.meta.dirname, '../../dist/web'), webFolder, { recursive: true });
@@ -24,10 +30,10 @@ afterEach(async () => {
   rmSync(webFolder, { recursive: true });
 });
 
-/** Puts another build in place of the served one. */
-function release(version: string): void {
-  const worker = join(webFolder, 'sw.js');
-  writeFileSync(worker, readFileSync(worker, 'utf8').replace(/"web:[^"]+"/, `"web:${version}"`));
+/** Puts the new build in place of the served one. */
+function release(): void {
+  rmSync(webFolder, { recursive: true });
+  cpSync(newBuild, webFolder, { recursive: true });
 }
 
 /** The builds whose pages the browser keeps. */
@@ -44,12 +50,12 @@ it('changes to a newer version when the user says so, but never while something 
   await expect.poll(() => page.evaluate(() => !!navigator.serviceWorker.controller)).toBe(true);
   const [firstBuild] = await keptBuilds(page);
 
-  release('second');
+  release();
   await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
   const restart = page.getByRole('button', { name: 'Перезапустить' });
   await restart.waitFor();
   await page.getByRole('button', { name: 'Записать голосовое сообщение' }).click();
-  await page.getByRole('button', { name: 'Остановить запись' }).click();
+  await page.getByRole('button', { name: 'Остановить запись' }).waitFor();
   await restart.click();
   await page.getByText('Завершите звонок, голосовую сессию, запись').waitFor();
   await page.getByRole('button', { name: 'Отменить запись' }).click();
@@ -62,6 +68,6 @@ it('changes to a newer version when the user says so, but never while something 
   const newPage = (await profile.start()).pages()[0]!;
   await newPage.goto(service.origin);
   await newPage.getByText('Заметки').first().waitFor();
-  await expect.poll(() => keptBuilds(newPage)).toContain('nadri-pages:web:second');
-  await expect.poll(() => keptBuilds(newPage)).not.toContain(firstBuild);
+  await expect.poll(() => keptBuilds(newPage)).toHaveLength(1);
+  expect(await keptBuilds(newPage)).not.toContain(firstBuild);
 });

@@ -34,6 +34,7 @@ self.addEventListener('activate', (event) => {
 
 self.addEventListener('message', (event) => {
   if (event.data?.type === 'NADRI_ACTIVATE') event.waitUntil(self.skipWaiting());
+  if (event.data?.type === 'NADRI_PAGE_STARTED') event.waitUntil(dropUnusedBuilds());
 });
 
 self.addEventListener('fetch', (event) => {
@@ -73,8 +74,10 @@ async function load(path: string, options?: RequestInit): Promise<Response> {
 
 /** Deletes the pages of builds that no tab runs any more. */
 async function dropUnusedBuilds(): Promise<void> {
-  const { held = [] } = await navigator.locks.query();
+  const [names, { held = [] }] = await Promise.all([caches.keys(), navigator.locks.query()]);
+  // No tab runs the next build yet.
+  if (self.registration.installing || self.registration.waiting) return;
   const used = new Set([cacheName, ...held.map(({ name }) => name)]);
-  const unused = (await caches.keys()).filter((name) => name.startsWith(pagesOfBuild('')) && !used.has(name));
+  const unused = names.filter((name) => name.startsWith(pagesOfBuild('')) && !used.has(name));
   await Promise.all(unused.map((name) => caches.delete(name)));
 }
