@@ -63,11 +63,8 @@ function Profile({ userId, voiceChannelName, onClose }: ShownProfile & { onClose
   const add = () => adding.run(async () => setChangedStatus(await relationships.addContact(userId)));
   if (error) {
     return (
-      <Notice tone="error" title="Профиль недоступен">
-        {error}{' '}
-        <Button look="link" onClick={() => void reload()}>
-          Повторить
-        </Button>
+      <Notice tone="error" title="Профиль недоступен" onRetry={() => void reload()}>
+        {error}
       </Notice>
     );
   }

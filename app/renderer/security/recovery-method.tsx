@@ -1,6 +1,7 @@
-import { type ChangeEvent, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
+import { FileChooser } from '../ui/file-chooser';
 import { ActionError, SecretField } from './dialog-parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
@@ -18,11 +19,7 @@ export function RecoveryMethod() {
   const [fileName, setFileName] = useState('');
   const [fileError, setFileError] = useState('');
 
-  async function load(event: ChangeEvent<HTMLInputElement>) {
-    const file = event.target.files?.[0];
-    // The same file may be chosen again.
-    event.target.value = '';
-    if (!file) return;
+  async function load(file: File) {
     if (file.size >= MAX_FILE_BYTES) {
       setFileError('Выберите текстовый файл набора восстановления размером до 4 КБ.');
       return;
@@ -55,7 +52,7 @@ export function RecoveryMethod() {
             Выбрать файл
           </Button>
           <span className={styles.fileName}>{fileName || 'Файл не выбран'}</span>
-          <input ref={chooser} type="file" accept=".txt,text/plain" hidden onChange={load} />
+          <FileChooser ref={chooser} accept=".txt,text/plain" onChoose={([file]) => void load(file)} />
         </div>
       </div>
       <ActionError>{fileError}</ActionError>

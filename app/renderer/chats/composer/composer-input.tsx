@@ -20,6 +20,7 @@ import { useOfflineMode } from '../../core/offline-context';
 import { EmojiPicker } from '../../messages/emoji/load-emoji-picker';
 import { MENTION_LISTBOX_ID, MentionListbox, mentionOptionId } from '../../messages/mention-listbox';
 import { Button } from '../../ui/button';
+import { FileChooser } from '../../ui/file-chooser';
 import { useLayer } from '../../ui/layers';
 import { Spinner } from '../../ui/spinner';
 import { ATTACHMENT_PICKER_ACCEPT } from './attachments/mixed-attachment-dialog';
@@ -254,17 +255,11 @@ function AttachButton({ composer, disabled }: { composer: Composer; disabled: bo
   const picker = useRef<HTMLInputElement>(null);
   return (
     <>
-      <input
+      <FileChooser
         ref={picker}
-        type="file"
         multiple
-        hidden
         accept={ATTACHMENT_PICKER_ACCEPT}
-        onChange={({ target }) => {
-          composer.addFiles([...(target.files ?? [])]);
-          // The same file can then be chosen again.
-          target.value = '';
-        }}
+        onChoose={(files) => composer.addFiles(files)}
       />
       <Button
         look="icon"

@@ -13,6 +13,7 @@ import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
+import { AVATAR_TYPES, FileChooser } from '../../ui/file-chooser';
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../../ui/menu';
 import { Notice } from '../../ui/notice';
 import { PersonRow } from '../../ui/person-row';
@@ -95,11 +96,8 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
     </Notice>
   ) : (
     loadError && (
-      <Notice tone="error" title="Не удалось загрузить группу">
-        {loadError}{' '}
-        <Button look="link" onClick={() => void reload()}>
-          Повторить
-        </Button>
+      <Notice tone="error" title="Не удалось загрузить группу" onRetry={() => void reload()}>
+        {loadError}
       </Notice>
     )
   );
@@ -187,16 +185,12 @@ function GroupIdentity({ group, changes: { isBusy, run } }: PartProps) {
           )}
         </div>
       </div>
-      <input
+      <FileChooser
         ref={chooser}
-        type="file"
-        accept="image/jpeg,image/png,image/webp,image/gif"
-        hidden
-        onChange={(event) => {
-          const file = event.target.files?.[0];
-          event.target.value = '';
-          if (file) void run('Не удалось изменить аватар', () => chatsApi.uploadGroupAvatar(group.id, file));
-        }}
+        accept={AVATAR_TYPES}
+        onChoose={([file]) =>
+          void run('Не удалось изменить аватар', () => chatsApi.uploadGroupAvatar(group.id, file))
+        }
       />
     </form>
   );

@@ -2,7 +2,6 @@ import { MessageSquare } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useOfflineMode } from '../../core/offline-context';
-import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
 import { SkeletonRows } from '../../ui/skeleton';
@@ -87,11 +86,8 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
     >
       {chatListError && !(offline && loaded) && (
         <div className={styles.notice}>
-          <Notice tone="error" title="Не удалось загрузить чаты">
-            {chatListError}{' '}
-            <Button look="link" onClick={() => list.refresh()}>
-              Повторить
-            </Button>
+          <Notice tone="error" title="Не удалось загрузить чаты" onRetry={() => list.refresh()}>
+            {chatListError}
           </Notice>
         </div>
       )}

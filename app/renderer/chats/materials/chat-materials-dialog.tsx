@@ -171,11 +171,8 @@ function MaterialsPanel({ materials, onJump }: PanelProps) {
       }}
     >
       {error && (
-        <Notice tone="error" title="Не удалось обновить материалы">
-          {error}{' '}
-          <Button look="link" onClick={() => void materials.refresh()}>
-            Повторить
-          </Button>
+        <Notice tone="error" title="Не удалось обновить материалы" onRetry={() => void materials.refresh()}>
+          {error}
         </Notice>
       )}
       {opening.error && (

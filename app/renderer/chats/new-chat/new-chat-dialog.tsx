@@ -10,6 +10,7 @@ import { UserSearchForm } from '../../people/user-search-form';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
+import { AVATAR_TYPES, FileChooser } from '../../ui/file-chooser';
 import { Notice } from '../../ui/notice';
 import { PersonRow } from '../../ui/person-row';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover';
@@ -251,16 +252,7 @@ function GroupForm({ group, titleField }: GroupFormProps) {
           avatarUrl={preview}
           label="Предпросмотр аватара группы"
         />
-        <input
-          ref={chooser}
-          type="file"
-          accept="image/jpeg,image/png,image/webp,image/gif"
-          hidden
-          onChange={(event) => {
-            group.setAvatar(event.target.files?.[0] ?? null);
-            event.target.value = '';
-          }}
-        />
+        <FileChooser ref={chooser} accept={AVATAR_TYPES} onChoose={([file]) => group.setAvatar(file)} />
         <Button small onClick={() => chooser.current?.click()}>
           Выбрать
         </Button>

@@ -330,11 +330,9 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
         <Notice
           tone="error"
           title={isEnrolling ? 'Подготовка защищённого чата' : 'Не удалось загрузить сообщения'}
+          onRetry={() => void conversation.load()}
         >
-          {error}{' '}
-          <Button look="link" onClick={() => void conversation.load()}>
-            Повторить
-          </Button>
+          {error}
         </Notice>
       )
     );

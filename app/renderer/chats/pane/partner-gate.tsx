@@ -9,7 +9,6 @@ import {
   latestConversationRequest,
 } from '../../people/conversation-requests';
 import { useRelationship, useRelationships } from '../../people/relationships-context';
-import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
 import { AfterMessagesContext } from './after-messages-context';
 import styles from './conversation-view.module.css';
@@ -56,11 +55,12 @@ function Gate({ partnerId, children }: { partnerId: string; children: ReactNode 
       {/* What is on this device can be read without the service, which refuses a message if it has to. */}
       {error && !relationship && !offline && (
         <div className={styles.notice}>
-          <Notice tone="error" title="Не удалось проверить доступ к переписке">
-            {error}{' '}
-            <Button look="link" onClick={() => relationships.refresh(partnerId)}>
-              Повторить
-            </Button>
+          <Notice
+            tone="error"
+            title="Не удалось проверить доступ к переписке"
+            onRetry={() => relationships.refresh(partnerId)}
+          >
+            {error}
           </Notice>
         </div>
       )}

@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { Button } from '../../ui/button';
+import { AVATAR_TYPES, FileChooser } from '../../ui/file-chooser';
 
 interface AvatarButtonsProps {
   hasAvatar: boolean;
@@ -13,18 +14,11 @@ export function AvatarButtons({ hasAvatar, busy, uploadLabel, onUpload, onRemove
   const picker = useRef<HTMLInputElement>(null);
   return (
     <div>
-      <input
+      <FileChooser
         ref={picker}
-        type="file"
-        hidden
         aria-label="Файл аватара"
-        accept="image/jpeg,image/png,image/webp,image/gif"
-        onChange={({ target }) => {
-          const file = target.files?.[0];
-          if (file) onUpload(file);
-          // The same file may be chosen again.
-          target.value = '';
-        }}
+        accept={AVATAR_TYPES}
+        onChoose={([file]) => onUpload(file)}
       />
       <Button small busy={busy} onClick={() => picker.current?.click()}>
         {uploadLabel}

@@ -69,17 +69,7 @@ export function NotificationsDialog({ community, onClose }: CommunityDialogProps
           {community.name}. Глобальные настройки Nadri не изменятся.
         </DialogHeader>
         {!settings && !loadError && <LoadingText>Загрузка</LoadingText>}
-        {!settings && loadError && (
-          <Notice
-            tone="error"
-            title={loadError}
-            action={
-              <Button small onClick={reload}>
-                Повторить
-              </Button>
-            }
-          />
-        )}
+        {!settings && loadError && <Notice tone="error" title={loadError} onRetry={reload} />}
         {settings && (
           <div className={styles.form}>
             <RadioGroup

@@ -108,17 +108,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
 
   if (!value) {
     if (!error) return <LoadingText>Загрузка</LoadingText>;
-    return (
-      <Notice
-        tone="error"
-        title={error}
-        action={
-          <Button small onClick={reload}>
-            Повторить
-          </Button>
-        }
-      />
-    );
+    return <Notice tone="error" title={error} onRetry={reload} />;
   }
   const everyoneId = value.roles.find(({ isEveryone }) => isEveryone)?.id;
   const selected =

@@ -51,17 +51,7 @@ export function SettingsDialog({ community, onClose }: CommunityDialogProps<'set
             <CommunityMembersList communityId={communityId} onOpenProfile={onClose} />
           </TabsContent>
           <TabsContent value="roles" className={styles.panel ?? ''}>
-            {error && (
-              <Notice
-                tone="error"
-                title={error}
-                action={
-                  <Button small onClick={reload}>
-                    Повторить
-                  </Button>
-                }
-              />
-            )}
+            {error && <Notice tone="error" title={error} onRetry={reload} />}
             {!policy && !error && <LoadingText>Загрузка</LoadingText>}
             {policy && <RolesPanel communityId={communityId} policy={policy} reload={reload} />}
           </TabsContent>
@@ -213,17 +203,7 @@ function Bans({ communityId }: { communityId: string }) {
   const { busy, error, run } = useAction();
   return (
     <>
-      {(error ?? loadError) && (
-        <Notice
-          tone="error"
-          title={error ?? loadError ?? ''}
-          action={
-            <Button small onClick={reload}>
-              Повторить
-            </Button>
-          }
-        />
-      )}
+      {(error ?? loadError) && <Notice tone="error" title={error ?? loadError ?? ''} onRetry={reload} />}
       {!value && !loadError && <LoadingText>Загрузка</LoadingText>}
       {value?.bans.length === 0 && (
         <EmptyState icon={<ShieldCheck />} title="Нет блокировок">

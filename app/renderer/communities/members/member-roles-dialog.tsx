@@ -3,7 +3,6 @@ import { useCallback } from 'react';
 import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
-import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
 import { Notice } from '../../ui/notice';
@@ -49,17 +48,7 @@ export function MemberRolesDialog({ communityId, member, onClose }: MemberRolesD
         </DialogHeader>
         <div className={styles.form}>
           {!value && !loadError && <LoadingText>Загрузка</LoadingText>}
-          {loadError && (
-            <Notice
-              tone="error"
-              title={loadError}
-              action={
-                <Button small onClick={reload}>
-                  Повторить
-                </Button>
-              }
-            />
-          )}
+          {loadError && <Notice tone="error" title={loadError} onRetry={reload} />}
           {value?.roles
             .filter(({ isEveryone, managed }) => !isEveryone && !managed)
             .map((role) => (

@@ -107,11 +107,8 @@ function SidebarErrors() {
   return (
     <div className={styles.errors}>
       {loadError && (
-        <Notice tone="error" title="Не удалось загрузить сообщество">
-          {loadError}{' '}
-          <Button look="link" onClick={communities.reload}>
-            Повторить
-          </Button>
+        <Notice tone="error" title="Не удалось загрузить сообщество" onRetry={communities.reload}>
+          {loadError}
         </Notice>
       )}
       {actionError && <Notice tone="error" title={actionError} onClose={communities.dismissError} />}

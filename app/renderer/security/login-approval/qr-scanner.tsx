@@ -2,6 +2,7 @@ import { Camera, ImageIcon } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { Button } from '../../ui/button';
+import { FileChooser } from '../../ui/file-chooser';
 import { ActionError } from '../dialog-parts';
 import styles from './login-approval.module.css';
 import { QrScan } from './qr-scan';
@@ -49,18 +50,11 @@ export function QrScanner({ onScan, disabled }: QrScannerProps) {
         <ImageIcon size={18} aria-hidden="true" />
         Выбрать изображение QR
       </Button>
-      <input
+      <FileChooser
         ref={file}
-        type="file"
-        hidden
-        accept="image/png,image/jpeg,image/webp"
         aria-label="Изображение QR для входа"
-        onChange={({ currentTarget }) => {
-          const [chosen] = currentTarget.files ?? [];
-          // The same file can be chosen again.
-          currentTarget.value = '';
-          if (chosen) void scan.readFile(chosen);
-        }}
+        accept="image/png,image/jpeg,image/webp"
+        onChoose={([chosen]) => void scan.readFile(chosen)}
       />
       <ActionError>{error}</ActionError>
     </div>

@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { profileAvatarUrl } from '../../content/profile-links';
 import { Button } from '../../ui/button';
 import { Field } from '../../ui/field';
+import { AVATAR_TYPES, FileChooser } from '../../ui/file-chooser';
 import { Notice } from '../../ui/notice';
 import { Select } from '../../ui/select';
 import { LoadingText } from '../../ui/skeleton';
@@ -193,19 +194,11 @@ function Avatar({ form, userId, avatarUrl, label }: AvatarProps) {
         className={styles.face}
       />
       <div>
-        <input
+        <FileChooser
           ref={picker}
-          type="file"
-          hidden
           aria-label="Файл аватара"
-          accept="image/jpeg,image/png,image/webp,image/gif"
-          onChange={({ target }) => {
-            const file = target.files?.[0];
-            if (!file) return;
-            void form.uploadAvatar(file);
-            // The same file may be chosen again.
-            target.value = '';
-          }}
+          accept={AVATAR_TYPES}
+          onChoose={([file]) => void form.uploadAvatar(file)}
         />
         <Button small busy={busy} onClick={() => picker.current?.click()}>
           Загрузить

@@ -27,6 +27,7 @@ import { Button } from '../../../ui/button';
 import { CheckField } from '../../../ui/check-field';
 import { Dialog, DialogContent, DialogHeader } from '../../../ui/dialog';
 import { FileCard } from '../../../ui/file-card';
+import { FileChooser } from '../../../ui/file-chooser';
 import type { Composer } from '../composer';
 import { useComposerLinkPreview } from '../composer-link-preview';
 import { ComposerTextarea } from '../editor/composer-textarea';
@@ -187,18 +188,7 @@ function DialogFiles({
           <Plus aria-hidden="true" />
           Загрузить ещё
         </Button>
-        <input
-          ref={picker}
-          type="file"
-          multiple
-          hidden
-          accept={ATTACHMENT_PICKER_ACCEPT}
-          onChange={({ target }) => {
-            add([...(target.files ?? [])]);
-            // The same file can then be chosen again.
-            target.value = '';
-          }}
-        />
+        <FileChooser ref={picker} multiple accept={ATTACHMENT_PICKER_ACCEPT} onChoose={add} />
       </div>
       {preview?.url && (
         <MessageLinkPreview
