@@ -128,10 +128,21 @@ export class MeetingRoom {
     this.set({ ...NO_MEETING, link });
     this.recordingNotice.watch(link);
     void poll(() => this.readStatus(link, signal), STATUS_INTERVAL_MS, signal);
-    this.client
-      .isHost(link)
-      .then((isHost) => !signal.aborted && isHost && this.set({ isHost }))
-      .catch(() => {});
+    void this.readHost(link, signal);
+  }
+
+  private async readHost(link: string, signal: AbortSignal): Promise<void> {
+    const known = new AbortController();
+    const read = async () => {
+      try {
+        const isHost = await this.client.isHost(link);
+        known.abort();
+        if (!signal.aborted && isHost) this.set({ isHost });
+      } catch {
+        // The next poll repeats it.
+      }
+    };
+    await poll(read, STATUS_INTERVAL_MS, AbortSignal.any([signal, known.signal]));
   }
 
   private async readStatus(link: string, signal: AbortSignal): Promise<void> {
@@ -236,6 +247,8 @@ export class MeetingRoom {
         if (isWanted()) {
           this.endVisit();
           this.set({ statusText: '' });
+          // It may be a recording that nobody knew of here.
+          if (statusOf(error) === 409) this.recordingNotice.watch(this.state.getState().link);
         }
         throw error;
       }

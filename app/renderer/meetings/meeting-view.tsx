@@ -26,6 +26,7 @@ function Screen() {
   const { client } = useMeetingRoom();
   const link = useRoomState((state) => state.link);
   const visit = useRoomState((state) => state.visit);
+  const isHost = useRoomState((state) => state.isHost);
   const isOver = useRoomState(({ ended, unavailable }) => ended || unavailable);
   const statusText = useRoomState((state) => state.statusText);
   const errorText = useRoomState((state) => state.errorText);
@@ -34,7 +35,7 @@ function Screen() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the former screen took the focus with it
   useEffect(() => {
-    if (document.activeElement === document.body) region.current?.focus({ preventScroll: true });
+    if (document.activeElement === document.body) focusFirstControl(region.current!);
   }, [screen]);
 
   return (
@@ -53,6 +54,7 @@ function Screen() {
         <MeetingRecordingPanel
           key={`${link} ${visit?.leaveToken}`}
           link={link}
+          isHost={isHost}
           getToken={client.getToken}
           leaveToken={visit?.leaveToken ?? null}
         />
@@ -64,6 +66,15 @@ function Screen() {
       {errorText && <Notice tone="error" title={errorText} />}
     </section>
   );
+}
+
+function focusFirstControl(region: HTMLElement): void {
+  const control =
+    region.querySelector<HTMLElement>('[role="toolbar"] button') ??
+    region.querySelector<HTMLElement>('input, button');
+  // A focused field would open the keyboard of a phone.
+  const isTouch = matchMedia('(pointer: coarse)').matches;
+  (isTouch || !control ? region : control).focus({ preventScroll: true });
 }
 
 function MediaState({ visit }: { visit: MeetingVisit }) {

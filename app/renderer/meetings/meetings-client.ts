@@ -35,7 +35,10 @@ export class MeetingsClient {
   async isHost(link: string): Promise<boolean> {
     const token = this.getToken();
     if (!token) return false;
-    const { isHost } = await meetingRequest<{ isHost: boolean }>(`/${link}/host`, { token });
+    const { isHost } = await meetingRequest<{ isHost: boolean }>(`/${link}/host`, {
+      token,
+      signal: limitedSignal(),
+    });
     return isHost;
   }
 

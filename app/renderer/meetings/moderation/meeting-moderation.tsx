@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { userErrorMessage } from '../../core/user-error-message';
+import { useAction } from '../../core/forms/use-action';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
@@ -13,26 +13,16 @@ interface MeetingModerationProps {
   client: Pick<MeetingsClient, 'moderate'>;
 }
 
-type Result = { tone: 'success' | 'error'; text: string };
-
 /** What the organizer may do with another participant. */
 export function MeetingModeration({ link, person, client }: MeetingModerationProps) {
   const { identity, name, isMuted } = person;
   const [isRemoving, setRemoving] = useState(false);
-  const [isMuting, setMuting] = useState(false);
-  const [result, setResult] = useState<Result | null>(null);
+  const { busy, error, run } = useAction();
+  const [hasMuted, setHasMuted] = useState(false);
 
   const mute = async () => {
-    setMuting(true);
-    setResult(null);
-    try {
-      await client.moderate(link, identity, 'mute');
-      const text = 'Микрофон выключен организатором. Участник может включить его сам.';
-      setResult({ tone: 'success', text });
-    } catch (error) {
-      setResult({ tone: 'error', text: userErrorMessage(error) });
-    }
-    setMuting(false);
+    setHasMuted(false);
+    setHasMuted(await run(() => client.moderate(link, identity, 'mute')));
   };
 
   return (
@@ -41,9 +31,10 @@ export function MeetingModeration({ link, person, client }: MeetingModerationPro
         <Button
           small
           aria-label={`Выключить микрофон: ${name}`}
-          disabled={isMuted && !isMuting}
-          busy={isMuting}
-          onClick={mute}
+          busy={busy}
+          // `disabled` would drop the focus as soon as the microphone is off.
+          aria-disabled={isMuted || busy || undefined}
+          onClick={isMuted ? undefined : mute}
         >
           Выключить микрофон
         </Button>
@@ -51,7 +42,10 @@ export function MeetingModeration({ link, person, client }: MeetingModerationPro
           Удалить
         </Button>
       </div>
-      {result && <Notice tone={result.tone} title={result.text} />}
+      {hasMuted && (
+        <Notice tone="success" title="Микрофон выключен организатором. Участник может включить его сам." />
+      )}
+      {error && <Notice tone="error" title={error} />}
       <ConfirmDialog
         open={isRemoving}
         title={`Удалить участника ${name}?`}

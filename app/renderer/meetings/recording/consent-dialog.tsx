@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { useStore } from 'zustand';
 import {
   AlertDialog,
@@ -15,11 +16,13 @@ import { meetingRecordingModeLabel } from './recordings';
 /** Asks those who are in the meeting. Only their response closes it. */
 export function ConsentDialog({ recording }: { recording: MeetingRecordings }) {
   const { current, hasAnswered, isBusy, error } = useStore(recording.state);
+  const popup = useRef<HTMLDivElement>(null);
   const isOpen = current?.state === 'consenting' && !hasAnswered;
   const mode = current?.mode ?? 'audio';
   return (
     <AlertDialog open={isOpen}>
-      <AlertDialogContent className={styles.dialog ?? ''}>
+      {/* It comes unasked: a key that was meant for the chat must not respond to it. */}
+      <AlertDialogContent ref={popup} initialFocus={popup} className={styles.dialog ?? ''}>
         <AlertDialogTitle className={styles.title}>Разрешить запись встречи?</AlertDialogTitle>
         <AlertDialogDescription className={styles.description}>
           {`Режим: ${meetingRecordingModeLabel(mode)}. Записываются опубликованные голоса${mode === 'video' ? ' и видео' : ''}. Файл хранится в Nadri 7 дней. Доступ есть только у организатора. Запись начнётся после согласия всех. Отказ отменит запись.`}

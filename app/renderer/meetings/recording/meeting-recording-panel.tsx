@@ -20,6 +20,7 @@ import {
 
 export interface MeetingRecordingPanelProps {
   link: string | null;
+  isHost: boolean;
   /** Of the account, which guests don't have. */
   getToken: () => string | null;
   /** Null while the user is outside the meeting. */
@@ -29,7 +30,7 @@ export interface MeetingRecordingPanelProps {
 /** Stands under every screen of the meeting, with a new instance for each link and leave token. */
 export function MeetingRecordingPanel(props: MeetingRecordingPanelProps) {
   const [recording] = useState(() => new MeetingRecordings(props));
-  const { isEnabled, isUnavailable, isHost, current, recordings, error } = useStore(recording.state);
+  const { isEnabled, isUnavailable, current, recordings, error } = useStore(recording.state);
   useEffect(() => recording.start(), [recording]);
   const isInside = props.leaveToken !== null;
 
@@ -47,7 +48,7 @@ export function MeetingRecordingPanel(props: MeetingRecordingPanelProps) {
         {isUnavailable ? 'Статус записи недоступен. Проверьте связь.' : current && describe(current)}
       </p>
       {current?.failure && <p className={styles.failure}>{current.failure}</p>}
-      {isHost && isInside && <Controls recording={recording} />}
+      {props.isHost && isInside && <Controls recording={recording} />}
       {recordings.length > 0 && <OwnRecordings recording={recording} />}
       {error && <Notice tone="error" title={error} />}
       {isInside && <ConsentDialog recording={recording} />}
@@ -63,28 +64,30 @@ function describe({ captureMayContinue, state, mode }: MeetingRecording): string
 /** For the organizer. */
 function Controls({ recording }: { recording: MeetingRecordings }) {
   const { current, mode, isBusy, isUnavailable } = useStore(recording.state);
-  if (isActive(current)) {
-    return (
-      <Button small busy={isBusy} onClick={recording.stop}>
-        Остановить запись
-      </Button>
-    );
-  }
+  const isRunning = isActive(current);
   return (
     <>
-      <ToggleGroup<RecordingMode>
-        size="sm"
-        spacing={0}
-        aria-label="Режим записи"
-        value={[mode]}
-        disabled={isBusy}
-        onValueChange={([next]) => next && recording.setMode(next)}
+      {!isRunning && (
+        <ToggleGroup<RecordingMode>
+          size="sm"
+          spacing={0}
+          aria-label="Режим записи"
+          value={[mode]}
+          disabled={isBusy}
+          onValueChange={([next]) => next && recording.setMode(next)}
+        >
+          <ToggleGroupItem value="audio">Только звук</ToggleGroupItem>
+          <ToggleGroupItem value="video">Звук и видео</ToggleGroupItem>
+        </ToggleGroup>
+      )}
+      {/* One button, which keeps the focus. */}
+      <Button
+        small
+        busy={isBusy}
+        disabled={!isRunning && isUnavailable}
+        onClick={isRunning ? recording.stop : recording.request}
       >
-        <ToggleGroupItem value="audio">Только звук</ToggleGroupItem>
-        <ToggleGroupItem value="video">Звук и видео</ToggleGroupItem>
-      </ToggleGroup>
-      <Button small busy={isBusy} disabled={isUnavailable} onClick={recording.request}>
-        Запросить запись
+        {isRunning ? 'Остановить запись' : 'Запросить запись'}
       </Button>
     </>
   );

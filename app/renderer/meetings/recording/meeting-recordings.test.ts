@@ -32,7 +32,6 @@ beforeEach(() => {
   responses = {
     '/capabilities': () => Response.json({ enabled: true }),
     '/link/recording': () => Response.json({ recording, accepted: false }),
-    '/host': () => Response.json({ isHost: true }),
     '/meetings/recordings': () => Response.json([recording]),
     '/consent': () => Response.json({}),
   };
@@ -49,7 +48,7 @@ afterEach(() => {
 });
 
 test('asks for consent also when the account is refused', async () => {
-  responses['/host'] = () => new Response(null, { status: 401 });
+  responses['/meetings/recordings'] = () => new Response(null, { status: 401 });
   const { state } = open();
   await vi.advanceTimersByTimeAsync(0);
   expect(state.getState()).toMatchObject({ current: recording, hasAnswered: false, isUnavailable: false });

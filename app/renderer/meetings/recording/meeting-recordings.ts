@@ -17,7 +17,6 @@ interface RecordingsState {
   /** False until the service has said so. */
   readonly isEnabled: boolean;
   readonly isUnavailable: boolean;
-  readonly isHost: boolean;
   /** Of this meeting. */
   readonly current: MeetingRecording | null;
   /** The user has responded to the question about the current recording. */
@@ -50,7 +49,6 @@ export class MeetingRecordings {
   readonly state = createStore<RecordingsState>(() => ({
     isEnabled: false,
     isUnavailable: false,
-    isHost: false,
     current: null,
     hasAnswered: false,
     recordings: [],
@@ -64,7 +62,6 @@ export class MeetingRecordings {
   /** Kept after a failure: the same request starts only one recording. */
   private requestKey: string | null = null;
   private token: string | null = null;
-  private knowsHost = false;
   private listedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly services: RecordingsServices) {}
@@ -119,23 +116,17 @@ export class MeetingRecordings {
     const token = this.services.getToken();
     if (token !== this.token) {
       this.token = token;
-      this.knowsHost = false;
       this.listedAt = Number.NEGATIVE_INFINITY;
-      this.set({ isHost: false, recordings: [] });
+      this.set({ recordings: [] });
     }
     if (!token) return;
-    const { link } = this.services;
-    const options = { token, signal: limitedSignal(signal) };
-    if (link && !this.knowsHost) {
-      const { isHost } = await meetingRequest<{ isHost: boolean }>(`/${link}/host`, options);
-      if (signal.aborted) return;
-      this.knowsHost = true;
-      this.set({ isHost });
-    }
     const now = performance.now();
     if (now - this.listedAt < LIST_INTERVAL_MS) return;
     const { actions } = this;
-    const recordings = await meetingRequest<readonly MeetingRecording[]>('/recordings', options);
+    const recordings = await meetingRequest<readonly MeetingRecording[]>('/recordings', {
+      token,
+      signal: limitedSignal(signal),
+    });
     if (signal.aborted || actions !== this.actions) return;
     this.listedAt = now;
     this.set({ recordings });

@@ -1,5 +1,5 @@
 import { Copy, UserPlus } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
@@ -136,12 +136,17 @@ function People({ visit }: { visit: MeetingVisit }) {
   const raisedHands = useVisitState(visit, (state) => state.raisedHands);
   const isHost = useRoomState((state) => state.isHost);
   const link = useRoomState((state) => state.link);
+  const list = useRef<HTMLUListElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has left may have taken the focus along
+  useEffect(() => {
+    if (document.activeElement === document.body) list.current?.focus();
+  }, [people]);
   return (
     <>
       <DialogHeader title={`Люди во встрече: ${people.length}`}>
         Микрофон и говорящий показаны рядом с именем.
       </DialogHeader>
-      <ul className={styles.people}>
+      <ul ref={list} className={styles.people} tabIndex={-1}>
         {people.map((person) => (
           <li key={person.identity}>
             <UserAvatar userId={person.identity} label="" className={styles.avatar ?? ''} />

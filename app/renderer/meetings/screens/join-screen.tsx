@@ -117,19 +117,14 @@ function MicrophoneTest() {
   const room = useMeetingRoom();
   const stream = useRoomState((state) => state.testedMicrophone);
   const busy = useRoomState((state) => state.busy);
-  if (!stream) {
-    return (
-      <Button disabled={busy} onClick={room.startMicrophoneTest}>
-        Проверить микрофон
-      </Button>
-    );
-  }
+  const toggle = () => (stream ? room.stopMicrophoneTest() : void room.startMicrophoneTest());
   return (
     <div className={styles.test}>
-      <Button small disabled={busy} onClick={() => room.stopMicrophoneTest()}>
-        Остановить проверку
+      {/* One button, which keeps the focus. */}
+      <Button aria-disabled={busy || undefined} onClick={busy ? undefined : toggle}>
+        {stream ? 'Остановить проверку' : 'Проверить микрофон'}
       </Button>
-      <MicrophoneLevel stream={stream} />
+      {stream && <MicrophoneLevel stream={stream} />}
     </div>
   );
 }

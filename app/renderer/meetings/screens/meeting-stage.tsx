@@ -21,12 +21,16 @@ export function MeetingStage({ visit }: { visit: MeetingVisit }) {
       data-count={Math.min(people.length + presenters.length, LARGEST_COUNT)}
       data-presenting={presenters.length > 0 || undefined}
     >
-      {presenters.map((person) => (
-        <ScreenTile key={`screen:${person.identity}`} person={person} />
-      ))}
-      {people.map((person) => (
-        <MeetingTile key={person.identity} person={person} handRaised={raisedHands.has(person.identity)} />
-      ))}
+      <div className={styles.screens}>
+        {presenters.map((person) => (
+          <ScreenTile key={person.identity} person={person} />
+        ))}
+      </div>
+      <div className={styles.people}>
+        {people.map((person) => (
+          <MeetingTile key={person.identity} person={person} handRaised={raisedHands.has(person.identity)} />
+        ))}
+      </div>
     </section>
   );
 }

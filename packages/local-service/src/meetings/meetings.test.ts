@@ -1,4 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { LocalService } from '../index';
 import type { MediaGrant } from '../media/media-rooms';
@@ -214,4 +217,20 @@ it('does not wait for the consent of a crashed client, nor record it when it com
   now += 2000;
   expect((await stateFor(guest)).recording.state).toBe('starting');
   expect((await crashed.get(`${path}/recording`)).status).toBe(401);
+});
+
+it('keeps nobody out because of a question that was open when recording was switched off', async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+  const rooms = new TestMediaRooms();
+  let other = await startTestService({ dataFolder, media: rooms, recordings: 'sample' });
+  const organizer = await TestClient.register(other.origin, 'Анна');
+  const meeting = `/meetings/${(await organizer.post('/meetings')).body.url.split('/').at(-1)}`;
+  rooms.connect((await organizer.post(`${meeting}/join`, { name: 'Анна' })).body.participantToken);
+  const question = { mode: 'audio', requestKey: randomUUID() };
+  expect((await organizer.post(`${meeting}/recording`, question)).body.state).toBe('consenting');
+  await other.close();
+  other = await startTestService({ dataFolder });
+  expect((await new TestClient(other.origin).post(`${meeting}/join`, { name: 'Даша' })).status).toBe(200);
+  await other.close();
+  rmSync(dataFolder, { recursive: true });
 });

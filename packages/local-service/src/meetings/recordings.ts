@@ -73,6 +73,14 @@ export class Recordings {
       clock(),
       'Сервис записи перезапускался. Сохранено то, что он успел записать.',
     );
+    if (service.settings.recordings !== 'off') return;
+    // Nobody could see the question, and so nobody could join.
+    database.run(
+      `UPDATE meetingRecordings SET state = 'failed', stateSince = ?, failure = ?
+       WHERE state IN ('consenting', 'starting')`,
+      clock(),
+      'Запись встреч выключена.',
+    );
   }
 
   request(link: string, organizerId: string, mode: RecordingMode, requestKey: string) {
