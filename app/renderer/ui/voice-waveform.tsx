@@ -17,13 +17,14 @@ interface VoiceWaveformProps {
 
 export function VoiceWaveform({ samples, progress = 0, className, onSeek }: VoiceWaveformProps) {
   const played = fraction(progress);
-  const bars = (samples.length > 0 ? samples : SILENCE).map((value, index) => (
+  const shown = samples.length > 0 ? samples : SILENCE;
+  const bars = shown.map((value, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
     <i key={index} style={{ height: `${Math.max(12, fraction(value) * 100)}%` }} />
   ));
   const look = {
     className: [styles.wave, className].filter(Boolean).join(' '),
-    style: { '--unplayed': `${(1 - played) * 100}%` } as CSSProperties,
+    style: { '--unplayed': `${(1 - played) * 100}%`, '--count': shown.length } as CSSProperties,
   };
   const drawing = (
     <>

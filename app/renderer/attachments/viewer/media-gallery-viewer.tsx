@@ -62,11 +62,14 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
   const viewport = useRef<HTMLDivElement>(null);
   const backdrop = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState(() => ({ id: item.id, stage: new ZoomStage(item) }));
-  if (shown.id !== item.id) setShown({ id: item.id, stage: new ZoomStage(item) });
   const { stage } = shown;
   const [failedSource, setFailedSource] = useState<string | null>(null);
   const [menuAt, setMenuAt] = useState<Point | null>(null);
   const [status, setStatus] = useState<Status | null>(null);
+  if (shown.id !== item.id) {
+    setShown({ id: item.id, stage: new ZoomStage(item) });
+    setStatus(null);
+  }
 
   const isVideo = item.kind === 'video';
   const hasSeveral = images.length > 1;

@@ -77,7 +77,7 @@ export function AudioAttachmentPlayer({
     >
       <audio ref={media} data-media-kind="music" {...playback.audio} />
       <span className={styles.cover}>
-        {cover.blobUrl ? <img src={cover.blobUrl} alt="" draggable={false} /> : '♪'}
+        {cover.blobUrl && <img src={cover.blobUrl} alt="" draggable={false} />}
         <button
           type="button"
           aria-label={`${isActive ? 'Пауза' : 'Воспроизвести'}: ${title}`}

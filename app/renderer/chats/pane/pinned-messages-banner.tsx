@@ -97,7 +97,9 @@ function PinnedEntry({ pin, currentUserId, nameOf, canUnpin, onJump, onUnpin }: 
           <MessageAttachments attachments={attachments} messageId={messageId} own={own} />
         )}
         {text?.trim() ? (
-          <MessageMarkdown text={text} copy={actions.copy} openLink={actions.openLink} />
+          <div className={styles.text}>
+            <MessageMarkdown text={text} copy={actions.copy} openLink={actions.openLink} />
+          </div>
         ) : (
           attachments.length === 0 && <p>{describeMessagePreview(pin)}</p>
         )}
