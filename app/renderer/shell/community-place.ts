@@ -48,6 +48,8 @@ export class CommunityPlace implements AccountPart {
         const isList = layout === 'phone' && compactPane === 'list';
         const wasList = before.layout === 'phone' && before.compactPane === 'list';
         if (isList && !wasList) communities.closeChannel();
+        // There is room for a channel again.
+        if (layout !== 'phone' && before.layout === 'phone') communities.reload();
       }),
     ];
     events.addEventListener(OPEN_COMMUNITY_CHANNEL, openNamed);
