@@ -177,7 +177,7 @@ it('restores the old order after a refusal, and shows the error only in that com
   service.failing = 'reorderStructure';
   await swap();
   expect(order()).toEqual(['general', 'photos']);
-  expect(state().actionError).not.toBeNull();
+  expect(state().actionError?.title).toBe('Не удалось изменить порядок каналов');
   // Other events don't hide it.
   service.emit('community:updated', { communityId: 'club' });
   await settle();

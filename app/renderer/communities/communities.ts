@@ -52,7 +52,7 @@ export interface CommunitiesState {
   readonly updates: Readonly<Record<string, number>>;
   readonly loadError: string | null;
   /** Why the last move or pin failed; it stays until the next one. */
-  readonly actionError: string | null;
+  readonly actionError: { readonly title: string; readonly reason: string } | null;
   /** A new order is on its way; until it has arrived, no other one can be made. */
   readonly structureBusy: boolean;
 }
@@ -475,7 +475,7 @@ export class Communities implements AccountPart {
       if (updatedAt) this.setRecord({ ...after, updatedAt });
     } catch (error) {
       this.setRecord(before);
-      this.fail(communityId, error);
+      this.fail(communityId, 'Не удалось изменить порядок каналов', error);
     }
     this.changed(communityId);
     this.state.setState({ structureBusy: false });
@@ -510,7 +510,7 @@ export class Communities implements AccountPart {
     try {
       this.setPins(communityId, (await request()).channelIds);
     } catch (error) {
-      this.fail(communityId, error);
+      this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
       await this.loadPins(communityId);
     }
   }
@@ -543,9 +543,9 @@ export class Communities implements AccountPart {
     this.changes.set(communityId, (this.changes.get(communityId) ?? 0) + 1);
   }
 
-  private fail(communityId: string, error: unknown): void {
+  private fail(communityId: string, title: string, error: unknown): void {
     if (this.state.getState().selectedCommunityId === communityId) {
-      this.state.setState({ actionError: userErrorMessage(error) });
+      this.state.setState({ actionError: { title, reason: userErrorMessage(error) } });
     }
   }
 

@@ -16,7 +16,7 @@ const KINDS = {
 /** One request with what can be done about it; nothing for requests that are settled. */
 export function ConversationRequestCard({ request }: { request: ConversationRequest }) {
   const { acceptRequest, rejectRequest } = useRelationships();
-  const { busy, error, run } = useAction();
+  const { busy, error, run, clearError } = useAction();
   const [isAccepting, setAccepting] = useState(false);
   const kind = KINDS[`${request.direction} ${request.status}` as keyof typeof KINDS];
   if (!kind) return null;
@@ -46,7 +46,7 @@ export function ConversationRequestCard({ request }: { request: ConversationRequ
         </figure>
       )}
       {error && (
-        <Notice tone="error" title="Не удалось обработать запрос">
+        <Notice tone="error" title="Не удалось обработать запрос" onClose={clearError}>
           {error}
         </Notice>
       )}

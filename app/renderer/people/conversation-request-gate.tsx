@@ -87,7 +87,7 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
           onChange={(event) => setReason(event.target.value)}
         />
         {error && (
-          <Notice tone="error" title="Не удалось отправить запрос">
+          <Notice tone="error" title="Не удалось отправить запрос" onClose={clearError}>
             {error}
           </Notice>
         )}

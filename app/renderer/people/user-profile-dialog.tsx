@@ -82,7 +82,7 @@ function Profile({ userId, voiceChannelName, onClose }: ShownProfile & { onClose
   return (
     <>
       {adding.error && (
-        <Notice tone="error" title="Не удалось добавить в контакты">
+        <Notice tone="error" title="Не удалось добавить в контакты" onClose={adding.clearError}>
           {adding.error}
         </Notice>
       )}

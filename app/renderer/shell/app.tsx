@@ -147,6 +147,7 @@ function MainArea({ view, account }: { view: SessionView; account: Account | nul
         user={view.currentUser}
         account={account}
         onLogout={() => session.logout()}
+        onDismissNotice={session.clearConnectionNotice}
         onResendVerificationEmail={session.handleResendVerificationEmail}
       />
     </AccountMedia>

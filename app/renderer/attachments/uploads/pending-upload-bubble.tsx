@@ -82,7 +82,11 @@ export const PendingUploadBubble = memo(function PendingUploadBubble(props: Pend
           </div>
           {caption && <p className={styles.caption}>{caption}</p>}
           {status === 'error' && error && (
-            <p role="alert" className={styles.error}>
+            <p
+              role="alert"
+              // The row of a failed file says it already.
+              className={others.some((item) => item.error === error) ? 'visually-hidden' : styles.error}
+            >
               {error}
             </p>
           )}

@@ -82,6 +82,8 @@ export class VoiceNoteRecorder {
     }
   }
 
+  readonly dismissError = (): void => this.state.setState({ error: null });
+
   /** The recording can then be listened to. */
   stop(): void {
     if (this.state.getState().phase !== 'recording') return;

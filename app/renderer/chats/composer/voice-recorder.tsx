@@ -44,7 +44,7 @@ export function VoiceFailure({ composer, recorder }: VoiceProps) {
   const isBusy = useStore(recorder.state, ({ phase }) => phase !== 'idle');
   const unsentError = useStore(composer.state, ({ voiceNotes }) => voiceNotes[0]?.error);
   const text = error ?? (isBusy ? null : unsentError);
-  return text && <Notice tone="error" title={text} />;
+  return text && <Notice tone="error" title={text} onClose={error ? recorder.dismissError : undefined} />;
 }
 
 interface VoiceRecorderProps extends VoiceProps {

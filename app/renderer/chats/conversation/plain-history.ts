@@ -146,6 +146,7 @@ export class PlainHistory extends History {
 
   // Farther back
 
+  /** Rejects when the service does. */
   async loadOlder(): Promise<void> {
     const { historyCursor, hasMoreHistory, loadingOlderHistory } = this.state;
     if (!historyCursor || !hasMoreHistory || loadingOlderHistory) return;
@@ -157,8 +158,6 @@ export class PlainHistory extends History {
         const messages = mergeMessages(this.messages, page);
         this.update({ historyCursor: nextCursor, hasMoreHistory: hasMore }, messages);
       }
-    } catch (error) {
-      console.error('[App] failed to load history:', error);
     } finally {
       this.update({ loadingOlderHistory: false });
     }

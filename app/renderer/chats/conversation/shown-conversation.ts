@@ -17,6 +17,7 @@ const HIGHLIGHT_MS = 1_800;
 export const PREPARING_TEXT =
   'Подготавливаем защищённый чат. Подготовка продолжится автоматически, когда устройства участников будут готовы.';
 export const PINS_FAILED_TEXT = 'Не удалось обновить закрепы';
+const LOAD_FAILED_TEXT = 'Не удалось загрузить сообщения';
 const JUMP_FAILED_TEXT = 'Не удалось перейти к сообщению';
 const TOO_FAR_BACK_TEXT =
   'Сообщение находится глубже в истории. Загрузите более ранние сообщения и повторите переход.';
@@ -243,14 +244,18 @@ export abstract class ShownConversation {
   // Farther back
 
   async loadOlder(): Promise<void> {
-    await (this.plain ? this.plain.loadOlder() : this.refresh());
+    if (!this.plain) return this.refresh();
+    try {
+      await this.plain.loadOlder();
+      if (this.state.getState().actionError?.title === LOAD_FAILED_TEXT) this.clearActionError();
+    } catch (error) {
+      this.showActionError(LOAD_FAILED_TEXT, error);
+    }
   }
 
   async fillGap(gap: HistoryGap, fromStart: boolean): Promise<void> {
     this.clearActionError();
-    await this.plain
-      ?.fillGap(gap, fromStart)
-      .catch((error) => this.showActionError('Не удалось загрузить сообщения', error));
+    await this.plain?.fillGap(gap, fromStart).catch((error) => this.showActionError(LOAD_FAILED_TEXT, error));
   }
 
   async jumpTo(messageId: string): Promise<boolean> {

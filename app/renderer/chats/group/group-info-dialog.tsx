@@ -61,7 +61,7 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
   const { services } = useSignedIn();
   const { list } = useChats();
   const { group, error: loadError, reload } = useGroupDetails(chatId);
-  const { busy: isBusy, error, run } = useAction();
+  const { busy: isBusy, error, run, clearError } = useAction();
   const [failureTitle, setFailureTitle] = useState('');
   const [isOwnerLeaving, setOwnerLeaving] = useState(false);
 
@@ -91,7 +91,14 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
 
   const reason = isOwnerLeaving ? 'Сначала передайте владение другому участнику.' : error;
   const failure = reason ? (
-    <Notice tone="error" title={failureTitle}>
+    <Notice
+      tone="error"
+      title={failureTitle}
+      onClose={() => {
+        setOwnerLeaving(false);
+        clearError();
+      }}
+    >
       {reason}
     </Notice>
   ) : (

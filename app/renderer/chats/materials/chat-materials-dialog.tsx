@@ -176,7 +176,7 @@ function MaterialsPanel({ materials, onJump }: PanelProps) {
         </Notice>
       )}
       {opening.error && (
-        <Notice tone="error" title="Не удалось открыть ссылку">
+        <Notice tone="error" title="Не удалось открыть ссылку" onClose={opening.clearError}>
           {opening.error}
         </Notice>
       )}

@@ -111,7 +111,11 @@ function SidebarErrors() {
           {loadError}
         </Notice>
       )}
-      {actionError && <Notice tone="error" title={actionError} onClose={communities.dismissError} />}
+      {actionError && (
+        <Notice tone="error" title={actionError.title} onClose={communities.dismissError}>
+          {actionError.reason}
+        </Notice>
+      )}
     </div>
   );
 }

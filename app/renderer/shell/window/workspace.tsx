@@ -67,6 +67,7 @@ export interface WorkspaceProps {
     | 'stage'
   >;
   onLogout: () => void;
+  onDismissNotice: () => void;
   onResendVerificationEmail: () => void;
 }
 
@@ -137,7 +138,7 @@ interface FrameProps extends Omit<WorkspaceProps, 'account'> {
   invitation: Invitation;
 }
 
-function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: FrameProps) {
+function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVerificationEmail }: FrameProps) {
   const navigation = useNavigation();
   const offline = useOfflineMode();
   const layout = useNavigationState((state) => state.layout);
@@ -176,7 +177,9 @@ function Frame({ view, user, invitation, onLogout, onResendVerificationEmail }: 
       <div className={styles.notices}>
         {view.signingOut && <LoadingText>Выходим из аккаунта…</LoadingText>}
         {view.connectionNotice && !(offline && view.connectionNotice === INTERRUPTED) && (
-          <Notice title="Соединение нестабильно">{view.connectionNotice}</Notice>
+          <Notice title="Соединение нестабильно" onClose={onDismissNotice}>
+            {view.connectionNotice}
+          </Notice>
         )}
         {navigationError && (
           <Notice tone="error" title={navigationError} onClose={() => navigation.showError(null)} />
