@@ -1,4 +1,5 @@
 import { ApiError, RequestTimeoutError } from '@nadri/api-client';
+import { b64url, utf8 } from '@nadri/shared/e2ee/encoding';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { assertSameSession, readSessionClaims } from './access-token';
 import { bindRealtimeSessionEvents, refreshDelayMs, SessionRefresher } from './session-refresh';
@@ -6,9 +7,7 @@ import { bindRealtimeSessionEvents, refreshDelayMs, SessionRefresher } from './s
 const NOW = Date.parse('2026-01-01T00:00:00.000Z');
 
 function tokenWith(claims: Record<string, unknown>): string {
-  const bytes = new TextEncoder().encode(JSON.stringify(claims));
-  const base64 = btoa(String.fromCharCode(...bytes));
-  return `header.${base64.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')}.signature`;
+  return `header.${b64url(utf8(JSON.stringify(claims)))}.signature`;
 }
 
 test.each([

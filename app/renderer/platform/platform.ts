@@ -124,7 +124,7 @@ export interface PlatformAdapter {
   /** Saves an attachment where the user wants it, decrypted. */
   saveAttachment(url: string, suggestedName: string): Promise<AttachmentSaveResult>;
   /** Sends a part of an upload to its presigned address. Returns the part's ETag. */
-  uploadS3Part(requestId: string, url: string, body: Uint8Array): Promise<string>;
+  uploadS3Part(requestId: string, url: string, body: Uint8Array<ArrayBuffer>): Promise<string>;
   /** Aborts the upload that runs under this id. */
   cancelS3Part(requestId: string): void;
   /** Opens an address outside the application. */

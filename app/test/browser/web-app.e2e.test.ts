@@ -56,6 +56,9 @@ it('changes to a newer version when the user says so, but never while something 
   await restart.waitFor();
   await page.getByRole('button', { name: 'Записать голосовое сообщение' }).click();
   await page.getByRole('button', { name: 'Остановить запись' }).waitFor();
+  const question = page.waitForEvent('dialog');
+  page.reload().catch(() => {});
+  await (await question).dismiss();
   await restart.click();
   await page.getByText('Завершите звонок, голосовую сессию, запись').waitFor();
   await page.getByRole('button', { name: 'Отменить запись' }).click();

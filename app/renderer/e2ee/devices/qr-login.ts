@@ -1,5 +1,5 @@
 import { API_ORIGIN } from '@nadri/shared/configuration';
-import { b64, encodeJson, hex, randomBytes, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
+import { b64, b64url, encodeJson, hex, randomBytes, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { matches } from '@nadri/shared/e2ee/identifiers';
 import { parseRecoveryInvitation, type QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { pageServices } from '../transport-services';
@@ -152,7 +152,7 @@ export function qrBindingHeaders(page: object = pageServices.scope): Record<stri
   if (!('desktopApi' in page)) return {};
   let binding = bindings.get(page);
   if (!binding) {
-    binding = b64(randomBytes(BINDING_BYTES)).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
+    binding = b64url(randomBytes(BINDING_BYTES));
     bindings.set(page, binding);
   }
   return { 'X-Nadri-Platform': 'desktop', 'X-Nadri-QR-Binding': binding };

@@ -28,6 +28,9 @@ const BUSY =
   'Завершите звонок, голосовую сессию, запись или отправку и сохраните черновик перед обновлением.';
 const READY = 'Версия готова. Завершите текущие действия и нажмите «Перезапустить».';
 
+/** One step back too many would end a call. */
+const askBeforeLeaving = (event: BeforeUnloadEvent) => event.preventDefault();
+
 /** Installs the pages as an application and replaces them with a newer version when the user says so. */
 export class WebAppController {
   readonly state = createStore<WebAppState>(() => ({
@@ -129,7 +132,10 @@ export class WebAppController {
     else this.busy.delete(holder);
     const busy = this.busy.size > 0;
     const { busy: wasBusy, error } = this.state.getState();
-    if (busy !== wasBusy) this.state.setState({ busy, error: error === BUSY ? null : error });
+    if (busy === wasBusy) return;
+    this.state.setState({ busy, error: error === BUSY ? null : error });
+    if (busy) window.addEventListener('beforeunload', askBeforeLeaving);
+    else window.removeEventListener('beforeunload', askBeforeLeaving);
   }
 
   readonly dismissPromotion = (): void => this.state.setState({ promotionDismissed: true });

@@ -195,11 +195,11 @@ export class WebPlatformAdapter implements PlatformAdapter {
     return { saved: true };
   }
 
-  async uploadS3Part(requestId: string, url: string, body: Uint8Array): Promise<string> {
+  async uploadS3Part(requestId: string, url: string, body: Uint8Array<ArrayBuffer>): Promise<string> {
     const upload = new AbortController();
     this.uploads.set(requestId, upload);
     try {
-      const response = await fetch(url, { method: 'PUT', body: new Uint8Array(body), signal: upload.signal });
+      const response = await fetch(url, { method: 'PUT', body, signal: upload.signal });
       if (!response.ok) throw new Error(`Upload failed (${response.status})`);
       return response.headers.get('etag') ?? '';
     } finally {

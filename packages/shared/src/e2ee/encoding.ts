@@ -25,6 +25,10 @@ export function b64(bytes: Uint8Array): string {
   return decoder.decode(text);
 }
 
+/** For addresses and headers. */
+export const b64url = (bytes: Uint8Array): string =>
+  b64(bytes).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
+
 /**
  * Accepts white space and missing padding. For signed or compared texts, also check that the result encodes to the same
  * text.

@@ -1,5 +1,5 @@
 import type { WebPushClient, WebPushPreferences, WebPushSubscription } from '@nadri/api-client';
-import { b64 } from '@nadri/shared/e2ee/encoding';
+import { b64url } from '@nadri/shared/e2ee/encoding';
 import { createStore } from 'zustand/vanilla';
 import { within } from '../../../core/time-limit';
 import { UserError } from '../../../core/user-error';
@@ -294,6 +294,5 @@ const unsubscribe = (subscription: PushSubscription) =>
 
 function isMadeWith({ options }: PushSubscription, publicKey: string): boolean {
   if (!options?.applicationServerKey) return wasRegisteredWithKey(publicKey);
-  const key = b64(new Uint8Array(options.applicationServerKey));
-  return key.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '') === publicKey.replace(/=+$/, '');
+  return b64url(new Uint8Array(options.applicationServerKey)) === publicKey.replace(/=+$/, '');
 }
