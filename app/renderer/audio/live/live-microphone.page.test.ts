@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { LiveMicrophone } from './live-microphone';
 import { MicrophoneChain } from './microphone-chain';
+import type { RnnoiseMetrics } from './rnnoise-enhancer';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -48,5 +49,23 @@ it('silences a microphone that is just being sent', async () => {
   });
   microphone.setEnabled(true);
   await microphone.open();
+  microphone.close();
+});
+
+it('reports nothing of the suppression of a lost microphone', async () => {
+  vi.stubGlobal('navigator', { mediaDevices: new EventTarget() });
+  const only = chain(true);
+  const open = vi.spyOn(MicrophoneChain, 'open').mockResolvedValueOnce(only as unknown as MicrophoneChain);
+  const onSuppression = vi.fn();
+  const options = { replaceTrack: async () => {}, onMessage() {}, onFailure() {} };
+  const microphone = new LiveMicrophone({ ...options, onSuppression });
+  await microphone.open();
+  const measure = () => open.mock.calls[0]?.[0].onMetrics({} as RnnoiseMetrics);
+  onSuppression.mockClear();
+  measure();
+  expect(onSuppression).toHaveBeenCalledOnce();
+  only.isLive = false;
+  measure();
+  expect(onSuppression).toHaveBeenCalledOnce();
   microphone.close();
 });

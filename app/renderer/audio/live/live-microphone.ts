@@ -104,7 +104,8 @@ export class LiveMicrophone {
       withoutRnnoise: this.fallbackReason !== undefined,
       ...(release && { release }),
       onMetrics: (metrics) => {
-        if (chain && this.chain === chain) onSuppression({ active: true, metrics });
+        // The suppression still processes the silence of a lost microphone.
+        if (chain?.isLive && this.chain === chain) onSuppression({ active: true, metrics });
       },
       onSuppressionFailed: (reason) => {
         if (!chain || this.chain !== chain || this.fallbackReason !== undefined) return;
