@@ -65,6 +65,9 @@ export class VoiceRoom {
         elapsedMs < reconnectPolicy.maxDurationMs ? Math.min(LONGEST_PAUSE_MS, retryCount * 300) : null,
     },
   });
+  private readonly end = new Promise<never>((_resolve, reject) => {
+    this.room.once(RoomEvent.Disconnected, () => reject(new Error('The media room has ended')));
+  });
   private isClosed = false;
   private speakers: readonly string[] = [];
   /** Screens that were shared already when the user came, or that were announced. */
@@ -74,7 +77,8 @@ export class VoiceRoom {
 
   constructor(private readonly around: VoiceRoomSurroundings) {
     this.reports = new RoomReports(around);
-    this.microphone = new VoiceMicrophone(this.room.localParticipant, {
+    this.end.catch(() => {});
+    this.microphone = new VoiceMicrophone(this.publisher, {
       changed: () => this.isClosed || around.microphoneChanged(),
     });
     this.devices = new ChosenDevices(() => this.isClosed || around.microphoneChanged());
@@ -105,7 +109,8 @@ export class VoiceRoom {
   private get publisher(): Publisher {
     const { localParticipant } = this.room;
     return {
-      publishTrack: (...track) => localParticipant.publishTrack(...track),
+      // By itself it waits a long time for a room that has ended.
+      publishTrack: (...track) => Promise.race([localParticipant.publishTrack(...track), this.end]),
       // A room that is being left takes its tracks with it.
       unpublishTrack: async (...track) =>
         this.isClosed ? undefined : localParticipant.unpublishTrack(...track),

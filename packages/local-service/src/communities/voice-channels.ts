@@ -28,7 +28,7 @@ export interface VoiceEntry {
 export class VoiceChannels {
   readonly #absences = new Map<string, NodeJS.Timeout>();
   /** The last move that a moderator requested for each user. */
-  readonly #moves = new Map<string, { requestId: string; moderatorId: string }>();
+  readonly #moves = new Map<string, { requestId: string; moderatorId: string; channelId: string }>();
   readonly #media: VoiceMedia;
 
   constructor(
@@ -79,6 +79,8 @@ export class VoiceChannels {
       serverMuted,
       reconnecting: false,
     });
+    // A command may have got lost with the connection.
+    if (isSameRun) this.#sendMove(former);
     return {
       channelId,
       communityId: community.id,
@@ -143,15 +145,23 @@ export class VoiceChannels {
     if (!this.destinations(moderatorId, targetId).some(({ id }) => id === channelId)) {
       throw forbidden('This member can not be moved there');
     }
-    if (seat.channelId === channelId) return;
+    // The client may still be on its way to another channel.
+    if (seat.channelId === channelId && !this.#moves.has(targetId)) return;
     if (!seat.session) {
       this.service.voice.seat(targetId, channelId, seat);
       return;
     }
     const requestId = randomUUID();
-    this.#moves.set(targetId, { requestId, moderatorId });
+    this.#moves.set(targetId, { requestId, moderatorId, channelId });
+    this.#sendMove(seat);
+  }
+
+  #sendMove({ userId, session }: VoiceSeat): void {
+    const move = this.#moves.get(userId);
+    if (!move || !session) return;
+    const { channelId, requestId } = move;
     const command = { type: 'move', channelId, requestId };
-    this.service.realtime.toSession(seat.session.sessionId, 'voice:moderation:command', command);
+    this.service.realtime.toSession(session.sessionId, 'voice:moderation:command', command);
   }
 
   /** Handles the client's report on a requested move. */

@@ -145,6 +145,18 @@ it('lets moderators mute, move and disconnect those below them', async () => {
   await present(anna, hall, ([first]) => first?.['userId'] === vera.id);
 });
 
+it('moves somebody to the last requested channel, also after their connection was lost', async () => {
+  const session = { voiceSessionId: randomUUID() };
+  await enter(vera, lobby, session);
+  vera.disconnect();
+  await moderate(boris, 'move', vera, { channelId: hall });
+  await vera.connect();
+  await enter(vera, lobby, session);
+  expect(await vera.next('voice:moderation:command')).toMatchObject({ channelId: hall });
+  await moderate(boris, 'move', vera, { channelId: lobby });
+  expect(await vera.next('voice:moderation:command')).toMatchObject({ channelId: lobby });
+});
+
 it('ends with the right to be there', async () => {
   const access = `/community-voice/channels/${lobby}/voice/access`;
   await enter(vera, lobby);
