@@ -86,5 +86,6 @@ test('a chat with many authors loads a few at a time and changes the page once',
   await act(async () => window.dispatchEvent(new Event('focus')));
   expect(getPublicProfile).toHaveBeenCalledTimes(50);
   rerender({ list: messages, chatId: null });
-  expect(result.current(me)).toBe(me);
+  expect(result.current(users[0]!)).toBe(users[0]);
+  expect(result.current(me).displayName).toBe('Я');
 });

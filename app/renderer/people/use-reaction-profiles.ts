@@ -17,8 +17,8 @@ function useSameContent<Value>(value: Value): Value {
 }
 
 /**
- * Returns a function that puts the newest name and picture on the author of a reaction. Without a user or chat, authors
- * stay as they are in the messages.
+ * Returns a function that puts the newest name and picture on the author of a reaction. Without a chat, others stay as
+ * they are in the messages.
  */
 export function useReactionProfiles(
   currentUserId: string | null,
@@ -79,11 +79,12 @@ export function useReactionProfiles(
 
   return useCallback(
     (user) => {
-      if (!scope) return user;
+      const isOwn = user.id === currentUserId;
+      if (!scope && !isOwn) return user;
       const fetched = read?.scope === scope ? read.profiles.get(user.id) : undefined;
       const seeded = knownById.get(user.id);
       const isFetchedNewer = fetched && (fetched.observedAt ?? 0) >= (seeded?.observedAt ?? 0);
-      const newest = user.id === currentUserId ? currentUser : isFetchedNewer ? fetched : seeded;
+      const newest = isOwn ? currentUser : isFetchedNewer ? fetched : seeded;
       return newest ? { ...user, displayName: newest.displayName, avatarUrl: newest.avatarUrl } : user;
     },
     [scope, read, knownById, currentUserId, currentUser],

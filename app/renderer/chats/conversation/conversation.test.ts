@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { readPlainMessage } from '../../content/plain-messages';
 import { listed, minutes, PlayedService, record, row, timeOf, userId } from '../testing/played-chats';
-import type { AccountConversation } from './account-conversation';
+import { AccountConversation } from './account-conversation';
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -188,6 +188,18 @@ test('a chat that becomes protected while its plain page loads shows nothing of 
   arrive(conversation, 4);
   await conversation.load();
   expect(ids(conversation)).toEqual([9]);
+});
+
+test('a chat that was opened before the saved ones are known is read with them', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = [row(9)];
+  service.chatsApi.getChat.mockRejectedValueOnce(new Error('offline'));
+  const conversation = new AccountConversation('chat', service.services);
+  conversation.show();
+  await vi.waitFor(() => expect(conversation.state.getState().messagesError).toBeTruthy());
+  await service.list.refresh();
+  conversation.followMode();
+  await vi.waitFor(() => expect(ids(conversation)).toEqual([9]));
 });
 
 test('rows of a protected history that did not change stay the same objects, and quotes follow', async () => {

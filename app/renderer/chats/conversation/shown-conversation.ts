@@ -166,11 +166,14 @@ export abstract class ShownConversation {
 
   /** The list has learned more of the chat's protection. */
   followMode(): void {
-    const { cryptoMode } = this.state.getState();
+    const { cryptoMode, messagesLoading } = this.state.getState();
     const current = this.services.list.state.getState().chatCryptoModes[this.chatId];
     if (!current || current === cryptoMode) return;
     this.takeMode(current);
-    if (cryptoMode && this.isShown) void this.refresh();
+    if (!this.isShown) return;
+    if (cryptoMode) void this.refresh();
+    // The first reading failed because nobody knew the mode.
+    else if (!messagesLoading) void this.load();
   }
 
   /** Begins with an empty history; it is loaded again when it is shown. */

@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
 import { useSignedIn } from '../../core/account-context';
-import { useOfflineMode } from '../../core/offline-context';
+import { useOfflineMode, useOfflineMode } from '../../core/offline-context';
 import type { PersonReference } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
 import { ContactPrompt } from '../../people/contact-prompt';
@@ -61,6 +61,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
   const [areMaterialsOpen, setMaterialsOpen] = useState(false);
   const isGroup = chat?.type === 'group';
   const { participants, isKnown, hasFailed, reload } = useParticipants(chatId, isGroup);
+  const offline = useOfflineMode();
   const { user } = useSignedIn();
   const ownRole = participants.find(({ userId }) => userId === user.id)?.role;
   const isPlainGroup = useStore(
@@ -97,7 +98,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
         </Button>
       </ChatHeader>
       <RefreshNotice chatId={chatId} />
-      {hasFailed && !isKnown && (
+      {hasFailed && !isKnown && !offline && (
         <output className={styles.refresh}>
           <Button look="link" onClick={() => void reload()}>
             Участники не загружены. Повторить
