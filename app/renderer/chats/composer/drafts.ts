@@ -34,6 +34,8 @@ export interface DraftsServices extends LegacyDraftServices, SecureDraftServices
 export interface DraftFollower {
   draftChanged(): void;
   draftError(text: string | null): void;
+  /** Returns whether it keeps the text of a cancelled message until there is a place for it. */
+  keepReturned(value: DraftValue): boolean;
 }
 
 export const personKey = (userId: string): string => `direct:${userId}`;
@@ -207,6 +209,7 @@ export class Drafts implements AccountPart {
       dismissedPreviewUrls: [],
       ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote as ReplyQuote }),
     };
+    if (this.followers.get(key)?.keepReturned(returned)) return;
     if (await this.putWhereEmpty(key, returned)) return;
     const written = this.store(key)?.value(key);
     if (written) this.replace(key, withTextBelow(written, returned));
@@ -226,7 +229,7 @@ export class Drafts implements AccountPart {
   }
 }
 
-function withTextBelow(written: DraftValue, { text, mentions }: DraftValue): DraftValue {
+export function withTextBelow(written: DraftValue, { text, mentions }: DraftValue): DraftValue {
   const above = `${written.text}\n\n`;
   const moved = mentions.map((mention) => ({ ...mention, start: mention.start + above.length }));
   return { ...written, text: above + text, mentions: [...written.mentions, ...moved] };

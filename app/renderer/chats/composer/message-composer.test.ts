@@ -401,6 +401,38 @@ test('a caption that another text has replaced still goes out', async () => {
   expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
 });
 
+test.each([
+  ['sent', 'лишнее'],
+  ['closed', 'подпись\n\nлишнее'],
+])(
+  'a text that comes back while files are chosen is no caption, and is there when they are %s',
+  async (end, text) => {
+    const sendMessage = async () => {
+      throw new ApiError('Forbidden', 403);
+    };
+    const window = await open({ chatsApi: { sendMessage } });
+    const composer = window.composer(PLAIN);
+    await window.say(PLAIN, 'лишнее');
+    await pause();
+    composer.addFiles([picture('a.jpg')]);
+    composer.changeCaption('под', []);
+    const { outbox } = window.writing;
+    await outbox.discard(PLAIN, outbox.itemsOf(PLAIN)[0]!.id);
+    expect(composer.state.getState().attachmentCaption).toBe('под');
+    composer.changeCaption('подпись', []);
+    await pause();
+    // It would outlive a crash.
+    expect(service.draft(PLAIN).value?.text).toBe('подпись\n\nлишнее');
+    if (end === 'closed') composer.closeAttachments();
+    else {
+      await composer.sendAttachments(false);
+      expect(window.uploads).toMatchObject([{ caption: 'подпись' }]);
+    }
+    await pause();
+    expect([window.text(PLAIN), service.draft(PLAIN).value?.text]).toEqual([text, text]);
+  },
+);
+
 test('closing the dialog brings the caption back; nothing is dropped into an edit', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

@@ -25,7 +25,7 @@ import {
   type VoiceNote,
 } from './composer';
 import type { DraftStore } from './draft-store';
-import { type ChatModes, type DraftFollower, type Drafts, personKey } from './drafts';
+import { type ChatModes, type DraftFollower, type Drafts, personKey, withTextBelow } from './drafts';
 import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
 
@@ -101,6 +101,8 @@ export class MessageComposer implements Composer, DraftFollower {
   private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
   isShown = false;
   private leftAt: Caret | null = null;
+  /** Of a message that was cancelled while files are chosen: it belongs neither to their caption nor beneath it. */
+  private returned: DraftValue | null = null;
   private filesUnderWay: Promise<void> | null = null;
   private filesCancellation: AbortController | null = null;
 
@@ -176,6 +178,28 @@ export class MessageComposer implements Composer, DraftFollower {
     // A draft without text isn't stored, so a reply chosen here stays.
     if ((!text && !value.text) || sameDraftValue(value, draftOf(this.written))) return;
     this.state.setState(value.text ? writtenOf(value) : { ...NOTHING_WRITTEN });
+  }
+
+  keepReturned(value: DraftValue): boolean {
+    if (this.state.getState().composerFiles.length === 0) return false;
+    this.returned = this.returned ? withTextBelow(this.returned, value) : value;
+    // A draft that is being sent must not change.
+    if (!this.state.getState().sending) this.saveDraft(this.withReturned(this.caption));
+    return true;
+  }
+
+  private withReturned(written: Written): DraftValue {
+    const value = draftOf(written);
+    if (!this.returned) return value;
+    return value.text ? withTextBelow(value, this.returned) : this.returned;
+  }
+
+  /** The files are gone. */
+  private showReturned(written: Written): void {
+    const value = this.withReturned(written);
+    this.returned = null;
+    this.state.setState(writtenOf(value));
+    this.saveDraft();
   }
 
   draftError(draftError: string | null): void {
@@ -472,7 +496,7 @@ export class MessageComposer implements Composer, DraftFollower {
       attachmentDismissedUrls: dismissedPreviewUrls,
       mentions: rebaseMentions(attachmentCaption, text, mentions),
     });
-    this.saveDraft(draftOf(this.caption));
+    this.saveDraft(this.withReturned(this.caption));
   }
 
   closeAttachments(): void {
@@ -480,8 +504,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (composerFiles.length === 0 || sending) return;
     const caption = this.caption;
     this.clearAttachments();
-    this.state.setState({ ...caption });
-    this.saveDraft();
+    this.showReturned(caption);
     void this.giveUpAttachments(caption.text);
   }
 
@@ -546,6 +569,7 @@ export class MessageComposer implements Composer, DraftFollower {
       this.outgoingDraft = mutationId;
       if (this.state.getState().composerFiles === files) this.clearAttachments();
       if (this.state.getState().reply === reply) this.state.setState({ reply: null });
+      if (this.returned && this.state.getState().composerFiles.length === 0) this.showReturned(this.written);
       services.refreshChat(chatId);
     } catch (error) {
       // Closed or cancelled meanwhile: there is nothing to report.

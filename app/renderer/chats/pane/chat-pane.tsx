@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
 import { useSignedIn } from '../../core/account-context';
-import { useOfflineMode, useOfflineMode } from '../../core/offline-context';
+import { useOfflineMode } from '../../core/offline-context';
 import type { PersonReference } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
 import { ContactPrompt } from '../../people/contact-prompt';
