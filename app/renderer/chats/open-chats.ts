@@ -242,7 +242,9 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     isVisible,
     cryptoReady() {
       void list.refresh();
-      void refreshVisible();
+      // A dialog may lie over the open chat, which then doesn't count as visible.
+      for (const conversation of conversations.values())
+        if (conversation.isShown) void conversation.refresh();
     },
     start() {
       const stops = parts.map((part) => part.start());

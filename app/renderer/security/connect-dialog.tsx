@@ -130,6 +130,7 @@ function TransferCodeForm({ busy }: { busy: boolean }) {
     >
       <Field
         label="Код передачи с другого устройства"
+        autoFocus
         autoComplete="off"
         spellCheck={false}
         value={code}
