@@ -133,9 +133,12 @@ export function MenuSlider({ label, value, min, max, step, valueText, onChange }
       aria-valuemax={max}
       aria-valuenow={value}
       aria-valuetext={valueText}
-      onKeyDown={({ key }) => {
-        const steps = { ArrowRight: step, ArrowLeft: -step }[key] ?? 0;
-        if (steps) onChange(Math.min(max, Math.max(min, value + steps)));
+      onKeyDown={(event) => {
+        const steps = { ArrowRight: 1, ArrowLeft: -1, PageUp: 10, PageDown: -10 }[event.key];
+        if (!steps) return;
+        onChange(Math.min(max, Math.max(min, value + steps * step)));
+        // The left arrow would close the menu.
+        event.stopPropagation();
       }}
     >
       <input

@@ -1,5 +1,5 @@
 import { Gamepad2, HeadphoneOff, Headphones, Mic, MicOff, PhoneOff, ScreenShare, Video } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../ui/button';
 import { Tooltip } from '../ui/tooltip';
 import { useStage, useVoiceState } from './stage/stage-context';
@@ -16,10 +16,22 @@ function connectionText({
   return transmitting ? 'Микрофон: передача' : 'Микрофон: ожидание нажатия';
 }
 
+interface VoicePanelProps {
+  /** Called when the panel has disappeared together with the focused button. */
+  onFocusLost: (channelId: string) => void;
+}
+
 /** The channel that the user is in, with the buttons for microphone, camera and screen. */
-export function VoicePanel() {
+export function VoicePanel({ onFocusLost }: VoicePanelProps) {
   const stage = useStage();
   const state = useVoiceState((all) => all);
+  const shownId = state.connection?.channelId;
+  const formerId = useRef(shownId);
+  useEffect(() => {
+    const { current: former } = formerId;
+    formerId.current = shownId;
+    if (former && !shownId && document.activeElement === document.body) onFocusLost(former);
+  }, [shownId, onFocusLost]);
   const { connection, status, muted, deafened, serverMuted, cameraEnabled, screenShareEnabled } = state;
   if (!connection) return null;
   const { communityId, channelId: id, channelName, communityName } = connection;

@@ -104,17 +104,26 @@ export function ChannelList({ community, query }: { community: Community; query:
   const keys = groups.filter(isOpen).flatMap(({ channels }) => channels.map(({ id }) => id));
   const tabbableId = [focusedKey, selectedId].find((id) => id && keys.includes(id)) ?? keys[0];
 
-  function moveFocus(event: KeyboardEvent) {
-    const stops = Array.from(list.current?.querySelectorAll<HTMLElement>('[data-stop]') ?? []);
-    const at = stops.indexOf(event.target as HTMLElement);
-    const steps: Record<string, number> = {
-      ArrowDown: at + 1,
-      ArrowUp: at - 1,
-      Home: 0,
-      End: stops.length - 1,
+  /** Up and down lead from row to row, right and left through a row's buttons. */
+  function moveFocus(event: KeyboardEvent<HTMLElement>) {
+    const target = event.target as HTMLElement;
+    const row = target.closest('[data-menu-key]');
+    const own = row?.querySelector<HTMLElement>('[data-stop]');
+    if (!row || !own) return;
+    const stops = Array.from(event.currentTarget.querySelectorAll<HTMLElement>('[data-stop]'));
+    const buttons = Array.from(row.querySelectorAll('button'));
+    const at = stops.indexOf(own);
+    const among = buttons.indexOf(target as HTMLButtonElement);
+    const steps: Record<string, HTMLElement | undefined> = {
+      ArrowDown: stops[at + 1],
+      ArrowUp: stops[at - 1],
+      ArrowRight: buttons[among + 1],
+      ArrowLeft: buttons[among - 1],
+      Home: stops[0],
+      End: stops.at(-1),
     };
-    const next = stops[steps[event.key] ?? -1];
-    if (at < 0 || !next) return;
+    const next = steps[event.key];
+    if (!next) return;
     event.preventDefault();
     next.focus();
   }
@@ -146,7 +155,10 @@ export function ChannelList({ community, query }: { community: Community; query:
           className={styles.list}
           data-moving={moving ?? undefined}
           onKeyDown={moveFocus}
-          onFocus={(event) => setFocusedKey(event.target.dataset['stop'] ?? null)}
+          onFocus={({ target }) => {
+            const row = target.closest('[data-menu-key]');
+            setFocusedKey(row?.querySelector<HTMLElement>('[data-stop]')?.dataset['stop'] ?? null);
+          }}
         >
           {isSearching && groups.length === 0 && <p className={styles.nothing}>Каналы не найдены</p>}
           {groups.map((group) => (

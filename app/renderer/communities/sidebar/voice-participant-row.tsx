@@ -79,8 +79,7 @@ export function VoiceParticipantRow({ channel, participant }: VoiceParticipantRo
           <Button
             look="icon"
             small
-            tabIndex={-1}
-            aria-label="Смотреть трансляцию"
+            aria-label={`Смотреть трансляцию: ${displayName}`}
             onClick={() => watch(channel, userId)}
           >
             <ScreenShare aria-hidden="true" />

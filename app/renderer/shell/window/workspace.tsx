@@ -311,13 +311,15 @@ function ChatSidebar() {
   );
 }
 
+const focusChannelRow = (channelId: string) => document.getElementById(channelRowId(channelId))?.focus();
+
 function ChannelSidebar() {
   const query = useNavigationState(shownSearchQuery);
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
   return (
     <div className={styles.chats}>
       {!isWide && <SearchPanel />}
-      <CommunitySidebar query={query} voicePanel={<VoicePanel />} />
+      <CommunitySidebar query={query} voicePanel={<VoicePanel onFocusLost={focusChannelRow} />} />
     </div>
   );
 }

@@ -59,6 +59,7 @@ export function StreamCard({ stream, owner, channelName, isFullScreen }: StreamC
     <article
       ref={card}
       id={`${CARD_ID}${id}`}
+      aria-label={`${isScreen ? 'Экран' : 'Камера'}: ${owner.name}`}
       className={styles.card}
       data-screen={isScreen || undefined}
       data-pinned={isPinned || undefined}

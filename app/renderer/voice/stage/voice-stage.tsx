@@ -1,6 +1,6 @@
 import type { CommunityChannel, CommunityMember } from '@nadri/api-client';
 import { LayoutGrid, MonitorUp, ScreenShare, Video, VideoOff } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { DeviceErrorAlert } from '../../audio/device-error-alert';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
@@ -58,10 +58,15 @@ export function VoiceStage({ channel, participants, members }: VoiceStageProps) 
       userId !== user.id &&
       !streams.some((stream) => stream.source === 'screen' && stream.userId === userId),
   );
+  const region = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the focused button may have disappeared with these
+  useEffect(() => {
+    if (document.activeElement === document.body) region.current?.focus();
+  }, [pinnedId, streams.length]);
   const isLive = isSharing || streams.length > 0 || watchable.length > 0;
 
   return (
-    <section className={styles.stage} aria-label="Эфир голосового канала">
+    <section ref={region} tabIndex={-1} className={styles.stage} aria-label="Эфир голосового канала">
       <div className={styles.bar}>
         <output>
           {isReconnecting ? (
