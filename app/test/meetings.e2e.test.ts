@@ -47,7 +47,8 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 
 async function enter(page: Page): Promise<void> {
   await button(page, 'Войти во встречу').click();
-  await page.getByRole('toolbar', { name: 'Управление встречей' }).waitFor();
+  // Whoever uses the keyboard goes on from there.
+  await page.getByRole('toolbar', { name: 'Управление встречей' }).locator(':focus').waitFor();
 }
 
 it('brings together an account and a guest who only has the link', async () => {

@@ -121,6 +121,12 @@ test('an ended meeting is left without telling the service', async () => {
   expect(world.left).toEqual([]);
 });
 
+test('who comes too late sees at once that the meeting has ended', async () => {
+  world.join = () => Promise.reject(new MeetingHttpError('Встреча завершена.', 410));
+  await world.room.joinMeeting();
+  expect(world.state).toMatchObject({ ended: true, busy: false, errorText: '' });
+});
+
 test('who could not join sees why, and was never inside', async () => {
   world.join = () => Promise.reject(new MeetingHttpError('Встреча переполнена.', 409));
   await world.room.joinMeeting();

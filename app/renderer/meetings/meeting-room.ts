@@ -173,7 +173,7 @@ export class MeetingRoom {
   private stopFollowing(change: Partial<MeetingRoomState>): void {
     this.following.abort();
     this.recordingNotice.watch(null);
-    this.set(change);
+    this.set({ errorText: '', ...change });
   }
 
   // Before joining
@@ -244,12 +244,12 @@ export class MeetingRoom {
       try {
         await this.join(isWanted);
       } catch (error) {
-        if (isWanted()) {
-          this.endVisit();
-          this.set({ statusText: '' });
-          // It may be a recording that nobody knew of here.
-          if (statusOf(error) === 409) this.recordingNotice.watch(this.state.getState().link);
-        }
+        if (!isWanted()) return;
+        this.endVisit();
+        if (statusOf(error) === 410) return this.end('Встреча завершена');
+        this.set({ statusText: '' });
+        // It may be a recording that nobody knew of here.
+        if (statusOf(error) === 409) this.recordingNotice.watch(this.state.getState().link);
         throw error;
       }
     });

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type MouseEvent, useEffect, useRef } from 'react';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
 import type { MeetingRoom } from './meeting-room';
@@ -38,9 +38,20 @@ function Screen() {
     if (document.activeElement === document.body) focusFirstControl(region.current!);
   }, [screen]);
 
+  const clickedScreen = useRef(screen);
+  const stopStrayClick = (event: MouseEvent) => {
+    // The second click of a double click: whoever has left must not join again by it.
+    if (event.detail > 1 && clickedScreen.current !== screen) {
+      event.preventDefault();
+      event.stopPropagation();
+    } else {
+      clickedScreen.current = screen;
+    }
+  };
   return (
     <section
       ref={region}
+      onClickCapture={stopStrayClick}
       className={styles.region}
       aria-label="Встреча Nadri"
       tabIndex={-1}

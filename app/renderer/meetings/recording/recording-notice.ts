@@ -43,7 +43,8 @@ export class RecordingNotice {
         if (!watching.signal.aborted) this.show(notice);
       } catch (error) {
         if (watching.signal.aborted) return;
-        if (statusOf(error) === 404) {
+        // Recording is off, or the meeting has ended.
+        if ([404, 410].includes(statusOf(error) ?? 0)) {
           watching.abort();
           this.state.setState(NOTHING, true);
         } else {
