@@ -476,14 +476,17 @@ test('voice notes go out one after the other; a failed one is repeated without a
   expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
 });
 
-test('a cancelled text comes back to the composer and goes out neither now nor later', async () => {
+test.each([
+  ['at once', 0],
+  ['late', 5_000],
+])('a cancelled text whose request ends %s comes back and never goes out', async (_, delay) => {
   const { calls, call } = held<string>();
   const window = await open({
     protectedChats: {
       send: call as ProtectedChats['send'],
       unsentMessages: async () => window.writing.outbox.state.getState().items.map(({ id }) => id),
       cancelPending: async () => {
-        calls[0]!.reject(new Error('Отправка отменена.'));
+        setTimeout(() => calls[0]!.reject(new Error('Отправка отменена.')), delay);
         return 'cancelled';
       },
     },

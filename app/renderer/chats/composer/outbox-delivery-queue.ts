@@ -278,8 +278,9 @@ export class OutboxDeliveryQueue {
     return this.items.get(id)?.chatId;
   }
 
-  isHeld(id: string): boolean {
-    return this.held.has(id);
+  /** Whether the message is still to be sent: the user has neither stopped nor deleted it. */
+  isWanted(id: string): boolean {
+    return this.items.has(id) && !this.held.has(id);
   }
 
   /** Deletes an unsent message; returns it, or undefined if it was sent. */

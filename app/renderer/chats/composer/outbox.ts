@@ -210,8 +210,8 @@ export class Outbox implements AccountPart {
     try {
       return await send(clientEventId);
     } catch (error) {
-      // The user has retried a message that was given up, and has not stopped it since.
-      if (!isGivenUp(error) || this.queue.isHeld(id)) throw error;
+      // The user has retried a message that was given up.
+      if (!isGivenUp(error) || !this.queue.isWanted(id)) throw error;
       return send();
     }
   }
