@@ -50,6 +50,34 @@ test('a reaction that comes while a message is prepared waits for its turn', asy
   expect(history[0]!.reactionUsers).toEqual({ '👍': [anna.userId] });
 });
 
+test('a message that came too late goes out again although the chat is read at the same time', async () => {
+  const { sends } = cryptoCoordination(anna.services.scope);
+  let reading: Promise<unknown> | undefined;
+  let readOn = () => {};
+  interrupt(anna, /^before core\.prepare_send$/, async () => {
+    const isReading = new Promise<void>((reach) => {
+      interrupt(anna, /^before GET .*events/, () => {
+        reach();
+        return new Promise<void>((resolve) => (readOn = resolve));
+      });
+    });
+    reading = anna.open(CryptoTransport).sync(chatId);
+    await isReading;
+  });
+  interrupt(anna, /^before POST .*events$/, () => boris.transport.send(chatId, 'раньше'));
+  interrupt(anna, /^after core\.abort_send$/, async () => {
+    interrupt(anna, /^before GET .*events/, async () => {
+      const turn = sends.get(anna.userId);
+      readOn();
+      await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn));
+      await boris.transport.send(chatId, 'и ещё раньше');
+    });
+  });
+  await anna.transport.send(chatId, 'опоздала');
+  await reading;
+  expect((await boris.read(chatId)).slice(-3)).toEqual(['раньше', 'и ещё раньше', 'опоздала']);
+});
+
 test('a member who is invited again before the removal is done stays', async () => {
   await anna.client.delete(`/chats/${chatId}/participants/${boris.userId}`);
   interrupt(anna, /^after GET .*rosters$/, () =>

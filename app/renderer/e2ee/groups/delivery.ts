@@ -74,10 +74,13 @@ export class Delivery {
 
   /** At this device's own place in the group: if the chat has moved on, the service refuses the event and it is sent again. */
   private async prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
+    const event = { chatId, clientEventId: payload.clientEventId, ...(await this.nextPosition(chatId)) };
+    await this.link.store.prepare_send({ ...event, payload, messageId });
+  }
+
+  private async nextPosition(chatId: string) {
     const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
-    const { clientEventId } = payload;
-    const position = { expectedSequence: sequence, expectedEpoch: epoch };
-    await this.link.store.prepare_send({ chatId, payload, messageId, clientEventId, ...position });
+    return { expectedSequence: sequence, expectedEpoch: epoch };
   }
 
   async storedMessage(chatId: string, messageId: string): Promise<HistoryMessage | undefined> {
@@ -228,9 +231,6 @@ export class Delivery {
     // The caller that encrypts it again tries again itself.
     if (rebasing) throw refusal;
     await this.catchUpAndResend(chatId);
-    // Another catch-up may have taken it up, and waits with it for the turn that this one holds.
-    const renewed = await this.pendingSend();
-    if (renewed?.messageId === messageId) await this.retryPendingSendUnlocked(renewed.clientEventId);
     if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
     await this.assertSent(chatId, payload);
   }
@@ -242,6 +242,25 @@ export class Delivery {
 
   async deferredSend(): Promise<HeldSend | null> {
     return (await this.link.store.deferred_send()).deferred;
+  }
+
+  /**
+   * Encrypts the message again that was set aside. Outside of a send, as one turn in the queue: a send that catches up at
+   * the same time could read nothing while this one waits for its turn.
+   */
+  resendDeferred({ chatId, messageId }: HeldSend, rebasing: boolean): Promise<void> {
+    const step = async () => {
+      if (!(await this.isDeferred(chatId, messageId))) return;
+      const event = { chatId, clientEventId: crypto.randomUUID(), ...(await this.nextPosition(chatId)) };
+      try {
+        await this.link.store.prepare_deferred_send(event);
+      } catch (error) {
+        // Its user may have taken it back.
+        if (await this.isDeferred(chatId, messageId)) throw error;
+      }
+      await this.retryPendingSendUnlocked(undefined, rebasing);
+    };
+    return rebasing ? step() : this.serializeSend(step);
   }
 
   /** Only its own chat takes it up again: when that is lost, it would hold up all others permanently. */

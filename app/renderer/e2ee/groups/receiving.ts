@@ -221,19 +221,7 @@ export class Receiving {
     if ((await this.groups.localCheckpoint(chatId)).rotationRequired && !(await this.renewOwnKeys(chatId)))
       return false;
 
-    const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
-    try {
-      await this.link.store.prepare_deferred_send({
-        chatId,
-        clientEventId: crypto.randomUUID(),
-        expectedSequence: sequence,
-        expectedEpoch: epoch,
-      });
-    } catch (error) {
-      // Another catch-up may have taken it up.
-      if ((await this.link.store.deferred_send()).deferred?.messageId === deferred.messageId) throw error;
-    }
-    await this.deliverPendingSend(rebasing);
+    await this.delivery.resendDeferred(deferred, rebasing);
     return true;
   }
 
