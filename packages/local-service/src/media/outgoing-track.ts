@@ -93,15 +93,17 @@ export class OutgoingTrack {
     const sequence = (packet.sequence + this.#sequenceShift) & 0xffff;
     const timestamp = (packet.timestamp + this.#timestampShift) >>> 0;
     const { codec } = this.track;
-    const header = { sequence, timestamp, marker: packet.marker, ssrc: this.ssrc };
-    const written = writePacket({ ...header, payloadType: PAYLOAD_TYPES[codec] }, packet.payload);
-    this.#vp8Numbers?.rewrite(written.subarray(written.length - packet.payload.length));
+    const { marker, payload } = packet;
+    // Built in one piece: spreading another object takes several times as long, for each packet and viewer.
+    const header = { sequence, timestamp, marker, ssrc: this.ssrc, payloadType: PAYLOAD_TYPES[codec] };
+    const written = writePacket(header, payload);
+    this.#vp8Numbers?.rewrite(written.subarray(written.length - payload.length));
     if (codec !== 'opus') this.#sent[sequence % REMEMBERED_PACKETS] = written;
     if (sequenceDistance(sequence, this.#last.sequence) > 0) {
       this.#last = { sequence, timestamp, time: performance.now() };
     }
     this.#packets++;
-    this.#bytes += packet.payload.length;
+    this.#bytes += payload.length;
     this.send(written);
   }
 
