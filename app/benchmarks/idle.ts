@@ -1,5 +1,5 @@
 /**
- * Prints what the application does in a minute in which its user does nothing, with few protected chats and with many.
+ * Prints what the application does each minute while its user does nothing, with few protected chats and with many.
  * Run it after `npm run build` with `npx tsx app/benchmarks/idle.ts [CHATS…]`.
  */
 import { readdirSync, readFileSync } from 'node:fs';
@@ -8,7 +8,8 @@ import { World } from '../test/protected-chats/world';
 import { RunningDevice } from '../test/running-devices/running-device';
 import { keepRecoverySet } from '../test/support/application';
 
-const MINUTE = 60_000;
+/** In this time, everything that an idle application does by the clock has its turn. */
+const MINUTES = 5;
 /** Every second of processor time has a hundred of these. */
 const TICKS = 100;
 const SETTLED_MS = 40_000;
@@ -47,8 +48,8 @@ async function measure(chatCount: number): Promise<void> {
   const world = await World.start();
   const others = await Promise.all(['Борис', 'Вера', 'Глеб', 'Дина'].map((name) => world.register(name)));
   const { email } = await TestClient.register(world.service.origin, 'Анна');
-  // Users have a process for each request to the core.
-  const anna = await RunningDevice.start(world.service.origin, { NADRI_TEST_CORE_MODULE: '' });
+  const environment: Record<string, string> = {};
+  const anna = await RunningDevice.start(world.service.origin, environment);
   await anna.signIn(email);
   await anna.transport.registerFirstDevice();
   let missing = chatCount;
@@ -64,8 +65,9 @@ async function measure(chatCount: number): Promise<void> {
       }
     }),
   );
-  // From now on it works for its account by itself.
+  // From now on it works for its account by itself, with a process for each request to the core, as users have it.
   anna.isPageQuiet = false;
+  environment['NADRI_TEST_CORE_MODULE'] = '';
   await anna.restart();
   const { page } = anna.application;
   await keepRecoverySet(page);
@@ -90,16 +92,18 @@ async function measure(chatCount: number): Promise<void> {
   requests.clear();
   preflights = 0;
   const before = processorTimes();
-  await page.waitForTimeout(MINUTE);
-  const spent = [...processorTimes()].map(([name, time]) => [name, time - (before.get(name) ?? 0)] as const);
+  await page.waitForTimeout(MINUTES * 60_000);
+  const spent = [...processorTimes()].map(
+    ([name, time]) => [name, (time - (before.get(name) ?? 0)) / MINUTES] as const,
+  );
   const seconds = spent.reduce((sum, [, time]) => sum + time, 0);
-  const total = [...requests.values()].reduce((sum, count) => sum + count, 0);
+  const total = Math.round([...requests.values()].reduce((sum, count) => sum + count, 0) / MINUTES);
   console.log(
-    `${chatCount} chats: ${total} requests, ${preflights} preflights, ${seconds.toFixed(1)} s of processor time`,
+    `${chatCount} chats, each minute: ${total} requests, ${Math.round(preflights / MINUTES)} preflights, ${seconds.toFixed(1)} s of processor time`,
   );
   for (const [name, time] of spent) if (time >= 0.1) console.log(`${time.toFixed(1).padStart(6)} s ${name}`);
   for (const [name, count] of [...requests].sort(([, one], [, other]) => other - one)) {
-    console.log(`${String(count).padStart(6)} ${name}`);
+    console.log(`${(count / MINUTES).toFixed(1).padStart(6)} ${name}`);
   }
   await anna.close();
   await world.close();

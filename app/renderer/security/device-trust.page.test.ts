@@ -35,7 +35,7 @@ function quietServices() {
     pending: vi.fn(async (): Promise<TransferRequest[]> => []),
     matchesQr: vi.fn(async () => false),
     withAccountSnapshot: (step: () => unknown) => step(),
-    accountSigns: vi.fn(async () => 'signs'),
+    accountSigns: vi.fn(async (): Promise<string | undefined> => 'signs'),
     maintainGroups: vi.fn(async () => ({ waiting: [], isComplete: true })),
     joinAvailableWelcomes: vi.fn(async () => ({ joined: [], waiting: [] })),
     finishAccepted: vi.fn(async () => ({ confirmationCode: 'transfer code', waiting: [] })),
@@ -80,7 +80,6 @@ beforeEach(() => {
     createTransport: () => services.transport,
     store: services.store,
     realtime: {
-      connected: true,
       on: (event: string, listener: () => void) => listeners.set(event, listener),
       off: () => {},
     },
@@ -111,7 +110,7 @@ function askFor(own: TransferRequest, isActive: boolean) {
   services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive });
 }
 
-it('while nothing changes, a pass looks only whether something does, and once a minute after everything', async () => {
+it('while nothing changes, a pass looks only whether something does, and every five minutes after everything', async () => {
   const { transport } = services;
   await start();
   expect(transport.flush).toHaveBeenCalledTimes(1);
@@ -121,11 +120,15 @@ it('while nothing changes, a pass looks only whether something does, and once a 
   transport.accountSigns.mockResolvedValue('a new device of a contact');
   await nextPass();
   expect(transport.maintainGroups).toHaveBeenCalledTimes(2);
-  for (let pass = 0; pass < 4; pass++) await nextPass();
+  for (let pass = 0; pass < 20; pass++) await nextPass();
   expect(transport.flush).toHaveBeenCalledTimes(3);
   emit('crypto:device-transfer');
   await vi.advanceTimersByTimeAsync(10);
   expect(transport.pending).toHaveBeenCalledTimes(4);
+  transport.accountSigns.mockResolvedValue(undefined);
+  await nextPass();
+  await nextPass();
+  expect(transport.pending).toHaveBeenCalledTimes(6);
 });
 
 it('groups that are left for the next pass do not wait for a minute', async () => {

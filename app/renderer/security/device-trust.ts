@@ -50,7 +50,7 @@ type TrustTransport = PassTransport &
 export interface DeviceTrustServices extends PassServices {
   /** One holds the notes of one thing at a time. */
   createTransport(): TrustTransport;
-  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected'>;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly platform: Pick<
     PlatformAdapter,
     'copyText' | 'showNotification' | 'onCloseRequested' | 'saveRecoveryFile' | 'setRecoveryScreenActive'
@@ -170,8 +170,6 @@ export class DeviceTrust implements AccountPart {
     if (this.passRunning || run.isOver || !services.signals.isOnline()) return;
     this.passRunning = true;
     this.lastPassAt = performance.now();
-    // Without events a new device must be looked for.
-    if (!services.realtime.connected) run.settled = undefined;
     const pass = new TrustPass(services, passTransport, this.state, run, () => actions === this.actions);
     try {
       await passTransport.withAccountSnapshot(() => pass.perform());

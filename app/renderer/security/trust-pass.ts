@@ -5,8 +5,10 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import { connected, type DeviceTrustState, resetOver, restoreOver } from './trust-state';
 
-/** What no event announces is found within this time. */
-const LONGEST_REST_MS = 55_000;
+/** The signs stand for all that the service knows. What changes here, or by the clock alone, is found within this time. */
+const LONGEST_REST_MS = 5 * 60_000;
+/** Groups that wait for something may be helped by what the user does elsewhere. */
+const WAITING_REST_MS = 55_000;
 
 const HANDOVER_PARTIAL =
   'Подготовлена доступная сохранённая история. Подключение отдельных защищённых групп продолжится после обновления их ключей.';
@@ -59,7 +61,7 @@ export class TrustRun {
   /** The ended request that the user has turned away from. */
   dismissedRequestId = '';
   /** After a pass that has left nothing to do: what the service said of the account then. */
-  settled: { signs: string; at: number } | undefined;
+  settled: { signs: string; until: number } | undefined;
 }
 
 const isRequestOver = ({ status }: TransferRequest) => status === 'declined' || status === 'expired';
@@ -112,12 +114,14 @@ export class TrustPass {
     const deviceId = await this.findPlace();
     if (!deviceId || this.isOver) return;
 
-    const signs = await this.transport.accountSigns();
+    const signs = await this.transport.accountSigns(deviceId);
     const { settled } = this.run;
-    if (settled?.signs === signs && performance.now() - settled.at < LONGEST_REST_MS) return;
+    if (settled && settled.signs === signs && performance.now() < settled.until) return;
     this.run.settled = undefined;
     const isSettled = await this.lookAfterAccount(deviceId);
-    if (isSettled && this.isCurrent) this.run.settled = { signs, at: performance.now() };
+    if (!isSettled || signs === undefined || !this.isCurrent) return;
+    const rest = this.state.getState().waitingMessages.length ? WAITING_REST_MS : LONGEST_REST_MS;
+    this.run.settled = { signs, until: performance.now() + rest };
   }
 
   private async followReset(): Promise<void> {

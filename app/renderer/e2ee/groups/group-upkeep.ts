@@ -2,7 +2,7 @@ import type { Attachments } from '../attachments';
 import type { DeviceLink } from '../device-link';
 import type { Backups, RecoveryChat } from '../devices/backups';
 import { recoveryFlights } from '../devices/recovery-flights';
-import { errorText } from '../transport-errors';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Enrollment } from './enrollment';
 import type { GroupLog } from './group-log';
 import type { SelfGroup } from './self-group';
@@ -33,13 +33,19 @@ export class GroupUpkeep {
     private readonly backups: Backups,
   ) {}
 
-  /** Differs as soon as the service has news of the account's devices or of one of its protected chats. */
-  async accountSigns(): Promise<string> {
-    const [{ version }, chats] = await Promise.all([
-      this.log.rosters.ownRoster(),
-      this.backups.recoveryChats(),
-    ]);
-    return JSON.stringify([version, chats]);
+  /**
+   * Differs as soon as anything waits for this device: at the service, for whose mark it needs no signature, or here.
+   * Undefined when the service gives no marks.
+   */
+  async accountSigns(deviceId: string): Promise<string | undefined> {
+    const { deferred } = await this.link.store.deferred_send();
+    try {
+      const { mark } = await this.link.request('GET', `/crypto/devices/${deviceId}/mark`);
+      return JSON.stringify([mark, deferred?.messageId]);
+    } catch (error) {
+      if (apiFailureStatus(error) !== 404) throw error;
+      return undefined;
+    }
   }
 
   /**

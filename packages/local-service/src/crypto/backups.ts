@@ -35,6 +35,14 @@ export class Backups {
     return row && JSON.parse(row.record);
   }
 
+  version(userId: string): number {
+    const row = this.database.get<{ version: number }>(
+      'SELECT version FROM backups WHERE userId = ?',
+      userId,
+    );
+    return row?.version ?? 0;
+  }
+
   store(userId: string, backup: Backup): void {
     this.database.run(
       'INSERT OR REPLACE INTO backups (userId, version, mutationId, record) VALUES (?, ?, ?, ?)',

@@ -6,6 +6,7 @@ import { Backups, backupSchema, registerBackupRoutes } from './backups';
 import { ChatAccess } from './chat-access';
 import { ChatStates } from './chat-state';
 import { DeferredHistory, deferredHistorySchema, registerDeferredHistoryRoutes } from './deferred-history';
+import { registerDeviceMark } from './device-mark';
 import { DeviceProofs, deviceProofSchema } from './device-proofs';
 import { registerDeviceRoutes } from './device-routes';
 import { EncryptedObjects, encryptedObjectSchema, registerEncryptedObjectRoutes } from './encrypted-objects';
@@ -79,6 +80,7 @@ export const crypto: Family = {
     const renewal = new IdentityRenewal(database, sessions, drafts, groups, transfers, backups, archives);
 
     registerDeviceRoutes(http, database, rosters, proofs, groups);
+    registerDeviceMark(http, rosters, groups, keyPackages, welcomes, transfers, backups, upkeepMarks);
     registerAdmissionRoutes(http, access, proofs, rosters, groups, keyPackages, welcomes);
     registerEnrollmentRoutes(http, database, chats, access, groups, states);
     registerNotificationPolicy(http, timeline, chats, access);

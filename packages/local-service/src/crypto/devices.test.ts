@@ -52,6 +52,22 @@ describe('device proofs', () => {
   });
 });
 
+it('gives an idle device another mark as soon as something waits for it, and to nobody else', async () => {
+  const path = `/crypto/devices/${device.id}/mark`;
+  const marks = new Set<string>();
+  const look = async () => marks.add((await client.get(path)).body.mark).size;
+  await look();
+  expect(await look()).toBe(1);
+  await device.publishKeyPackage();
+  expect(await look()).toBe(2);
+  await client.post('/crypto/transfers', new CryptoDevice(client).transferRequest());
+  expect(await look()).toBe(3);
+  await device.admitSibling();
+  expect(await look()).toBe(4);
+  const other = await TestClient.register(service.origin);
+  expect((await other.get(path)).status).toBe(404);
+});
+
 describe('rosters', () => {
   it('registers the first device once and nobody beside it', async () => {
     expect((await client.post('/crypto/devices', device.genesis())).status).toBe(200);
