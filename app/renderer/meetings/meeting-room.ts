@@ -402,6 +402,10 @@ export class MeetingRoom {
     if (!downloadMeetingDiagnostics()) this.set({ errorText: 'Диагностика встречи пока недоступна.' });
   }
 
+  closeError(): void {
+    this.set({ errorText: '' });
+  }
+
   private set(change: Partial<MeetingRoomState>): void {
     this.state.setState(change);
   }

@@ -23,7 +23,7 @@ export function MeetingView({ room }: { room: MeetingRoom }) {
 }
 
 function Screen() {
-  const { client } = useMeetingRoom();
+  const room = useMeetingRoom();
   const link = useRoomState((state) => state.link);
   const visit = useRoomState((state) => state.visit);
   const isHost = useRoomState((state) => state.isHost);
@@ -33,10 +33,10 @@ function Screen() {
   const screen = !link ? 'start' : visit ? 'meeting' : isOver ? 'finished' : 'join';
   const region = useRef<HTMLElement>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the former screen took the focus with it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the former screen or the closed error took the focus with it
   useEffect(() => {
     if (document.activeElement === document.body) focusFirstControl(region.current!);
-  }, [screen]);
+  }, [screen, errorText]);
 
   const clickedScreen = useRef(screen);
   const stopStrayClick = (event: MouseEvent) => {
@@ -66,7 +66,7 @@ function Screen() {
           key={`${link} ${visit?.leaveToken}`}
           link={link}
           isHost={isHost}
-          getToken={client.getToken}
+          getToken={room.client.getToken}
           leaveToken={visit?.leaveToken ?? null}
         />
         {visit && <MediaState visit={visit} />}
@@ -74,7 +74,7 @@ function Screen() {
       <p role="status" className="visually-hidden">
         {statusText}
       </p>
-      {errorText && <Notice tone="error" title={errorText} />}
+      {errorText && <Notice tone="error" title={errorText} onClose={() => room.closeError()} />}
     </section>
   );
 }
