@@ -17,7 +17,7 @@ export default defineConfig({
     outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: false,
     target: 'chrome120',
-    chunkSizeWarningLimit: 2000,
+    chunkSizeWarningLimit: 3500,
     rollupOptions: {
       input: ['index.html', 'image-viewer.html', 'stream-viewer.html'].map((page) => join(pages, page)),
     },

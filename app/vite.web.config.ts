@@ -37,7 +37,7 @@ export default defineConfig({
   build: {
     outDir: join(import.meta.dirname, 'dist/web'),
     emptyOutDir: true,
-    chunkSizeWarningLimit: 2000,
+    chunkSizeWarningLimit: 3500,
     rollupOptions: { input: [join(pages, 'index.html'), join(pages, 'meeting.html')] },
   },
 });
