@@ -6,7 +6,7 @@ interface AdaptiveImageAlbumProps<Item extends AlbumItem> {
   items: readonly Item[];
   maxWidth?: number;
   maxHeight: number;
-  minRowHeight?: number;
+  minTileSize?: number;
   gap?: number;
   /** Tiles glide to new places. */
   animateLayout?: boolean;
@@ -23,7 +23,7 @@ export function AdaptiveImageAlbum<Item extends AlbumItem>({
   items,
   maxWidth = 500,
   maxHeight,
-  minRowHeight = 0,
+  minTileSize = 0,
   gap = 2,
   animateLayout = true,
   className,
@@ -56,8 +56,8 @@ export function AdaptiveImageAlbum<Item extends AlbumItem>({
   }, [maxWidth]);
 
   const layout = useMemo(
-    () => layoutImageAlbum(items, { availableWidth: width, maxHeight, gap, minRowHeight }),
-    [items, width, maxHeight, gap, minRowHeight],
+    () => layoutImageAlbum(items, { availableWidth: width, maxHeight, gap, minTileSize }),
+    [items, width, maxHeight, gap, minTileSize],
   );
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms

@@ -24,9 +24,22 @@ test.each([
 });
 
 test('many pictures make the album higher before a row gets lower than its buttons', () => {
-  const { tiles, height } = layout(Array(30).fill(square), { maxHeight: 480, minRowHeight: 76 });
+  const { tiles, height } = layout(Array(30).fill(square), { maxHeight: 480, minTileSize: 76 });
   expect(Math.min(...tiles.map((tile) => tile.height))).toBe(76);
   expect(height).toBe(10 * 76 + 9 * 2);
+});
+
+test('no picture is narrower than its buttons, and the row still fills the width', () => {
+  const sizes = Array(9)
+    .fill([
+      [4, 1],
+      [1, 4],
+      [1, 4],
+    ])
+    .flat();
+  const { tiles } = layout(sizes, { availableWidth: 320, maxHeight: 480, minTileSize: 76 });
+  expect(Math.min(...tiles.map(({ width }) => width))).toBeCloseTo(76);
+  expect(Math.max(...tiles.map(({ x, width }) => x + width))).toBeCloseTo(320);
 });
 
 test('rows fill the width, tiles know the corners of the album, and no limit makes a height negative', () => {

@@ -9,8 +9,8 @@ export interface AlbumLayoutOptions {
   availableWidth: number;
   maxHeight: number;
   gap: number;
-  /** No row gets lower than this, even if the album then exceeds `maxHeight`. */
-  minRowHeight?: number;
+  /** No tile gets lower or, if there is room, narrower than this, even if the album then exceeds `maxHeight`. */
+  minTileSize?: number;
 }
 
 export interface AlbumTile {
@@ -106,6 +106,14 @@ function plansOf(items: number, rows: number): number[][] {
   return [1, 2, 3].flatMap((first) => plansOf(items - first, rows - 1).map((rest) => [first, ...rest]));
 }
 
+/** Gives narrow tiles the least width, at the cost of those that have more. */
+function widened(widths: readonly number[], least: number): readonly number[] {
+  const missing = sum(widths.map((width) => Math.max(0, least - width)));
+  const spare = sum(widths.map((width) => Math.max(0, width - least)));
+  if (missing === 0 || missing > spare) return widths;
+  return widths.map((width) => (width < least ? least : width - ((width - least) * missing) / spare));
+}
+
 /** Justified rows: each fills the width exactly, and together they are no higher than allowed. */
 export function layoutImageAlbum(items: readonly AlbumItem[], options: AlbumLayoutOptions): AlbumLayout {
   if (items.length === 0) return { width: 0, height: 0, rows: 0, tiles: [] };
@@ -121,15 +129,15 @@ export function layoutImageAlbum(items: readonly AlbumItem[], options: AlbumLayo
   const gaps = gap * (rows.length - 1);
   const heights = sum(rows.map(({ height }) => height));
   const scale = heights + gaps > maxHeight ? Math.max(0, (maxHeight - gaps) / heights) : 1;
-  const { minRowHeight = 0 } = options;
+  const { minTileSize = 0 } = options;
   const tiles: AlbumTile[] = [];
   let y = 0;
   for (const [row, { height: wantedHeight, widths }] of rows.entries()) {
-    const height = Math.max(wantedHeight * scale, minRowHeight);
+    const height = Math.max(wantedHeight * scale, minTileSize);
     const isTop = row === 0;
     const isBottom = row === rows.length - 1;
     let x = 0;
-    for (const [column, tileWidth] of widths.entries()) {
+    for (const [column, tileWidth] of widened(widths, minTileSize).entries()) {
       const isLeft = column === 0;
       const isRight = column === widths.length - 1;
       tiles.push({
@@ -149,5 +157,5 @@ export function layoutImageAlbum(items: readonly AlbumItem[], options: AlbumLayo
     }
     y += height + (isBottom ? 0 : gap);
   }
-  return { width, height: minRowHeight > 0 ? y : Math.min(maxHeight, y), rows: rows.length, tiles };
+  return { width, height: minTileSize > 0 ? y : Math.min(maxHeight, y), rows: rows.length, tiles };
 }

@@ -52,7 +52,7 @@ export const ATTACHMENT_PICKER_ACCEPT =
   'image/*,video/*,audio/*,application/pdf,application/zip,application/x-tar,application/x-7z-compressed,.doc,.docx,.xls,.xlsx,.txt,.csv,.json';
 
 /** Of a tile's buttons, with their distance from its edges. */
-const CONTROLS_HEIGHT = 76;
+const CONTROLS_SIZE = 76;
 
 const GROUP_LABELS: Record<FileGroup, string> = {
   media: 'Медиафайлы',
@@ -367,7 +367,7 @@ function SortableGroups({ items, sendAsFile, isLocked, isDragging, onChange }: S
                 items={album}
                 maxWidth={560}
                 maxHeight={480}
-                minRowHeight={CONTROLS_HEIGHT}
+                minTileSize={CONTROLS_SIZE}
                 animateLayout={false}
                 ariaLabel="Предпросмотр медиагалереи"
                 renderTile={(item, index) => (
