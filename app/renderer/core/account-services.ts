@@ -80,6 +80,8 @@ export class AccountServices {
     this.token = token;
   }
 
+  readonly refresh = (): Promise<boolean> => this.options.refresh();
+
   /** Whether it makes sense to ask the service. */
   readonly isOnline = (): boolean => isPageOnline() && !this.savedOnly;
 

@@ -6,6 +6,7 @@ interface AccountConnection {
   readonly closed: AbortSignal;
   fetch(url: string, init?: RequestInit): Promise<Response>;
   isOnline(): boolean;
+  refresh?(): Promise<boolean>;
 }
 
 /**
@@ -32,13 +33,14 @@ export function accountRuntime(
 
 export function accountTransportServices(
   services: TransportServices,
-  { fetch, isOnline }: Pick<AccountConnection, 'fetch' | 'isOnline'>,
+  { fetch, isOnline, refresh }: Pick<AccountConnection, 'fetch' | 'isOnline' | 'refresh'>,
   endOfflineSession?: TransportServices['endOfflineSession'],
 ): TransportServices {
   // A prototype, not a copy: "locks" is read when it is needed.
   return Object.create(services, {
     fetch: { value: fetch },
     isOnline: { value: isOnline },
+    refreshToken: { value: refresh },
     endOfflineSession: { value: endOfflineSession },
   });
 }

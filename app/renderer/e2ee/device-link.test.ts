@@ -1,4 +1,4 @@
-import { sha, unb64 } from '@nadri/shared/e2ee/encoding';
+import { encodeJson, sha, unb64 } from '@nadri/shared/e2ee/encoding';
 import { recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DeviceLink } from './device-link';
@@ -86,6 +86,21 @@ test('a lost connection and a service that does not respond are the same error',
   });
   await vi.advanceTimersByTimeAsync(15_000);
   await failure;
+});
+
+test('a request is repeated with a new token only when its own has expired', async () => {
+  fetch.mockImplementation(async () => new Response(null, { status: 401 }));
+  const refreshToken = vi.fn(async () => {
+    fetch.mockImplementation(async () => Response.json({ version: 2 }));
+    return true;
+  });
+  Object.assign(transport.services, { refreshToken });
+  await expect(transport.request('POST', '/crypto/devices', {}, true)).rejects.toThrow('401');
+  expect(refreshToken).not.toHaveBeenCalled();
+
+  transport.runtime.getToken = () => `.${encodeJson({ exp: Date.now() / 1000 - 1 })}.`;
+  expect(await transport.request('POST', '/crypto/devices', {}, true)).toEqual({ version: 2 });
+  expect(refreshToken).toHaveBeenCalledOnce();
 });
 
 test('a cancelled upload ends its own requests only', async () => {

@@ -6,6 +6,7 @@ import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { ReceivedEvent, StoreOp, StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
+import { refreshDelayMs } from '../core/session-refresh';
 import {
   type CryptoCoordination,
   cryptoCoordination,
@@ -17,6 +18,7 @@ import type { ChatCryptoState } from './groups/chat-records';
 import { storeClient } from './store-client';
 import {
   apiFailure,
+  apiFailureStatus,
   CRYPTO_NETWORK_ERROR,
   cryptoNetworkError,
   errorText,
@@ -36,6 +38,14 @@ export interface DeviceIdentity {
   id: string;
   publicKey: string;
 }
+
+type RequestTerms = [
+  method: RequestMethod,
+  path: string,
+  body?: RequestBody | undefined,
+  proof?: boolean | undefined,
+  expectedIdentity?: DeviceIdentity | undefined,
+];
 
 const REQUEST_TIMEOUT_MS = 15_000;
 /** A step may wait for its user, who changes things meanwhile. */
@@ -239,12 +249,20 @@ export class DeviceLink {
     return structuredClone(await pending) as Answer;
   }
 
-  async requestUncached<Answer = ServiceAnswer>(
-    method: RequestMethod,
-    path: string,
-    body?: RequestBody,
-    proof = false,
-    expectedIdentity?: DeviceIdentity,
+  async requestUncached<Answer = ServiceAnswer>(...request: RequestTerms): Promise<Answer> {
+    const token = this.runtime.getToken();
+    try {
+      return await this.requestOnce(...request);
+    } catch (error) {
+      // While a computer sleeps, its token expires and nothing replaces it.
+      const isExpired = apiFailureStatus(error) === 401 && !!token && refreshDelayMs(token) === 0;
+      if (!isExpired || !(await this.services.refreshToken?.())) throw error;
+      return this.requestOnce(...request);
+    }
+  }
+
+  private async requestOnce<Answer>(
+    ...[method, path, body, proof = false, expectedIdentity]: RequestTerms
   ): Promise<Answer> {
     const ids = idsOf(body);
     const label = `${method} ${withoutQuery(path).replace(LABELLED_ID, ':id')}`;

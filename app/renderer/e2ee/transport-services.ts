@@ -39,6 +39,8 @@ export interface TransportServices {
   readonly scope: CoordinationScope;
   observeClient(): unknown;
   isOnline(): boolean;
+  /** Asks for a new access token; true when there is one. */
+  refreshToken?(): Promise<boolean>;
   /** Measures and encrypts a file, for which it needs the page's media elements. */
   prepareAttachment(chatId: string, item: AttachmentItem): Promise<PreparedAttachment>;
   /** In a browser, forgets what it keeps of the account for reading offline. */
