@@ -1,16 +1,21 @@
+import { plainPreview } from '../content/markdown/plain-preview';
 import styles from './search-result-fragment.module.css';
 
 /** The fragment with the first place that holds the query marked. */
 export function SearchResultFragment({ fragment, query }: { fragment: string; query: string }) {
   const wanted = query.trim().toLocaleLowerCase();
-  const start = wanted ? fragment.toLocaleLowerCase().indexOf(wanted) : -1;
-  if (start < 0) return fragment;
+  const placeIn = (text: string) => (wanted ? text.toLocaleLowerCase().indexOf(wanted) : -1);
+  const plain = plainPreview(fragment);
+  // What was found may be a sign of the markup, or the address of a link.
+  const shown = placeIn(plain) < 0 && placeIn(fragment) >= 0 ? fragment : plain;
+  const start = placeIn(shown);
+  if (start < 0) return shown;
   const end = start + wanted.length;
   return (
     <>
-      {fragment.slice(0, start)}
-      <mark className={styles.match}>{fragment.slice(start, end)}</mark>
-      {fragment.slice(end)}
+      {shown.slice(0, start)}
+      <mark className={styles.match}>{shown.slice(start, end)}</mark>
+      {shown.slice(end)}
     </>
   );
 }

@@ -1,7 +1,7 @@
 import type { Chat, ChatParticipant } from '@nadri/api-client';
 import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { ArrowLeft, Images, MessageSquare, Search } from 'lucide-react';
-import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
@@ -268,8 +268,17 @@ export function ChatHeader({
 }
 
 export function SearchToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) {
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (!isOpen) return;
+    return () => {
+      // It was in the search, which is gone.
+      if (document.activeElement === document.body) button.current?.focus();
+    };
+  }, [isOpen]);
   return (
     <Button
+      ref={button}
       look="icon"
       aria-label="Поиск по сообщениям чата"
       title="Поиск по сообщениям"
