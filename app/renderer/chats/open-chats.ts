@@ -4,6 +4,7 @@ import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
+import { nameOfUser } from '../core/user-record';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { SelfGroupTransport } from '../e2ee/self-group-transport';
@@ -86,7 +87,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   const readPositions = new ReadPositions(guardedLocalStorage, userId);
   const receipts = new ReadReceipts({ chatsApi, list });
   const conversationServices: ConversationServices = {
-    user: { id: userId, displayName: user.displayName || user.name || user.email, avatarUrl: user.avatarUrl },
+    user: { id: userId, displayName: nameOfUser(user), avatarUrl: user.avatarUrl },
     baseUrl,
     chatsApi,
     messagesApi,

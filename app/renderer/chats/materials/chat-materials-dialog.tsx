@@ -69,6 +69,8 @@ const CATEGORIES = Object.keys(TABS) as SharedContentCategory[];
 interface ChatMaterialsDialogProps {
   chatId: string;
   chatTitle: string;
+  /** By user id: protected messages contain none. */
+  names: ReadonlyMap<string, string>;
   open: boolean;
   onOpenChange: (open: boolean) => void;
   onJumpToMessage: (messageId: string) => void;
@@ -76,7 +78,7 @@ interface ChatMaterialsDialogProps {
 
 /** Everything that was shared in a chat, by kind. */
 export function ChatMaterialsDialog(props: ChatMaterialsDialogProps) {
-  const { chatId, chatTitle, open, onOpenChange, onJumpToMessage } = props;
+  const { chatId, chatTitle, names, open, onOpenChange, onJumpToMessage } = props;
   const { onPointerDown, ...backGesture } = useEdgeBackGesture({
     enabled: open && window.matchMedia(COMPACT_LAYOUT).matches,
     onBack: () => onOpenChange(false),
@@ -101,6 +103,7 @@ export function ChatMaterialsDialog(props: ChatMaterialsDialogProps) {
         <Materials
           key={chatId}
           chatId={chatId}
+          names={names}
           onJump={(messageId) => {
             onOpenChange(false);
             onJumpToMessage(messageId);
@@ -111,7 +114,11 @@ export function ChatMaterialsDialog(props: ChatMaterialsDialogProps) {
   );
 }
 
-function Materials({ chatId, onJump }: { chatId: string; onJump: (messageId: string) => void }) {
+interface MaterialsProps extends Omit<PanelProps, 'materials'> {
+  chatId: string;
+}
+
+function Materials({ chatId, ...panel }: MaterialsProps) {
   const chats = useChats();
   const [materials] = useState(() => chats.materials(chatId));
   useEffect(() => materials.open(), [materials]);
@@ -134,7 +141,7 @@ function Materials({ chatId, onJump }: { chatId: string; onJump: (messageId: str
         })}
       </TabsList>
       <TabsContent key={category} value={category} className={styles.panel}>
-        <MaterialsPanel materials={materials} onJump={onJump} />
+        <MaterialsPanel materials={materials} {...panel} />
       </TabsContent>
     </Tabs>
   );
@@ -144,11 +151,20 @@ type SharedAttachment = Exclude<SharedContentItem, { domain: string }>;
 
 interface PanelProps {
   materials: ChatMaterials;
+  names: ReadonlyMap<string, string>;
   onJump: (messageId: string) => void;
 }
 
-function MaterialsPanel({ materials, onJump }: PanelProps) {
-  const { category, items, loading, loadingMore, hasMore, error } = useStore(materials.state);
+function MaterialsPanel({ materials, names, onJump }: PanelProps) {
+  const { category, items: unnamed, loading, loadingMore, hasMore, error } = useStore(materials.state);
+  const items = useMemo(
+    () =>
+      unnamed.map((item) => ({
+        ...item,
+        authorDisplayName: names.get(item.authorId) ?? item.authorDisplayName,
+      })),
+    [unnamed, names],
+  );
   const attachments = useMemo(
     () => items.filter((item): item is SharedAttachment => !isSharedLinkItem(item) && !item.missingAt),
     [items],

@@ -3,12 +3,14 @@ import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { ArrowLeft, Images, MessageSquare, Search } from 'lucide-react';
 import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { mentionDisplayNames } from '../../content/mention-typing';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
 import type { PersonReference } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
+import { nameOfUser } from '../../core/user-record';
 import { ContactPrompt } from '../../people/contact-prompt';
 import { usePeople } from '../../people/people-context';
 import { Button } from '../../ui/button';
@@ -70,6 +72,13 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
   );
   const title = chatTitle(chat ?? { id: chatId, title: '' });
   const partnerId = chat?.type === 'direct' ? chat.directUserId : undefined;
+  const names = useMemo(() => {
+    const known = mentionDisplayNames(participants, undefined, {
+      id: user.id,
+      displayName: nameOfUser(user),
+    });
+    return partnerId ? known.set(partnerId, title) : known;
+  }, [participants, user, partnerId, title]);
   return (
     <FileDropArea chatId={chatId} className={styles.pane}>
       <ChatHeader
@@ -126,6 +135,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
       <ChatMaterialsDialog
         chatId={chatId}
         chatTitle={title}
+        names={names}
         open={areMaterialsOpen}
         onOpenChange={setMaterialsOpen}
         onJumpToMessage={(id) => void chats.conversation(chatId).jumpTo(id)}

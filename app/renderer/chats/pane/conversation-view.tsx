@@ -11,6 +11,7 @@ import type { Message } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
 import { usePageActions } from '../../core/page-actions';
+import { nameOfUser } from '../../core/user-record';
 import { MessageMenu } from '../../messages/message-menu';
 import {
   type MessageView,
@@ -95,7 +96,7 @@ export function ConversationView({
   const currentUser = useMemo(
     () => ({
       id: user.id,
-      displayName: user.displayName || user.name || user.email,
+      displayName: nameOfUser(user),
       avatarUrl: user.avatarUrl ?? null,
     }),
     [user],

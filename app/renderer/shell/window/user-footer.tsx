@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { profileAvatarUrl } from '../../content/profile-links';
 import { realtimeClient } from '../../core/page-services';
 import { subscribeRealtime } from '../../core/realtime-subscription';
+import { nameOfUser } from '../../core/user-record';
 import { Button } from '../../ui/button';
 import { Tooltip } from '../../ui/tooltip';
 import { UserAvatar } from '../../ui/user-avatar';
@@ -31,7 +32,7 @@ interface UserFooterProps {
 export function UserFooter({ user, verification, onResendVerificationEmail }: UserFooterProps) {
   const { openSettings } = useNavigation();
   const connected = useConnected();
-  const name = user.displayName || user.name || user.email;
+  const name = nameOfUser(user);
   const person = (
     <>
       <UserAvatar
