@@ -1,4 +1,4 @@
-import { partsOfState } from '@nadri/e2ee-crypto/device-state';
+import { readerOfState } from '@nadri/e2ee-crypto/device-state';
 import { draftJournalCodec } from '@nadri/shared/chat/draft-journal-state';
 import { outboxOps } from '@nadri/shared/chat/outbox-state';
 import { archiveOperation, archiveOps } from '@nadri/shared/e2ee/archive-storage';
@@ -43,7 +43,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     private readonly cipher: SecretCipher,
   ) {
     this.#records = new ProtectedRecordStore(root, cipher);
-    this.#coreCache = new CoreCache(this.core.invokeBinary, partsOfState);
+    this.#coreCache = new CoreCache(this.core.invokeBinary, readerOfState);
     this.#outbox = new DesktopOutboxStore(root, cipher);
     this.#journal = new DesktopEncryptedJsonStore<unknown>(root, cipher, draftJournalCodec);
   }

@@ -1,7 +1,7 @@
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { sharedGroup, TestDevice } from '../test/devices';
-import { partsOfState } from './device-state';
+import { readerOfState } from './device-state';
 import { invokeCore } from './node';
 
 const HOUR = 3_600_000;
@@ -256,14 +256,15 @@ describe('a group', () => {
   });
 });
 
-it('reads from a part of the state what it reads from all of it', async () => {
+it('reads without the core, or from a part of the state, what it reads from all of it', async () => {
   const [device, other] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
   await device.run('create_group', { chatId: 'second', identity: 'a' });
   await device.keyPackage();
   const { publicKey } = await device.run('prepare_signing_key');
   await device.run('activate_signing_key', { publicKey });
   const { state } = device;
-  const partOf = partsOfState(state);
+  const reader = readerOfState(state);
+  const withoutCore = new Set<string>();
   const questions = [
     { op: 'sign', bytes: 'bmFkcmk=' },
     { op: 'key_package_refs' },
@@ -272,15 +273,23 @@ it('reads from a part of the state what it reads from all of it', async () => {
     ),
   ];
   for (const question of questions) {
-    const part = partOf(question);
-    expect(await invokeCore({ ...question, state: part })).toEqual(await invokeCore({ ...question, state }));
+    const whole = await invokeCore({ ...question, state });
+    const answer = reader.answer(question);
+    if (answer) {
+      expect(answer).toEqual(whole);
+      withoutCore.add(question.op);
+      continue;
+    }
+    const part = reader.partFor(question);
+    expect(await invokeCore({ ...question, state: part })).toEqual(whole);
     expect(part.includes('"seed"')).toBe(question.op === 'sign');
     expect(part.length).toBeLessThan(state.length / 2);
   }
-  const before = partOf({ op: 'members', chatId: 'second' });
+  expect([...withoutCore]).toEqual(['key_package_refs', 'get_checkpoint']);
+  const before = reader.partFor({ op: 'members', chatId: 'second' });
   const { bytes } = await other.run('send', { chatId, payload: {} });
   await device.run('receive', { chatId, bytes, sequence: 2 });
-  expect(partsOfState(device.state)({ op: 'members', chatId: 'second' })).toBe(before);
+  expect(readerOfState(device.state).partFor({ op: 'members', chatId: 'second' })).toBe(before);
 });
 
 it('refuses what is no request, with a code and nothing else', async () => {

@@ -16,7 +16,9 @@ import type { Proposal } from 'ts-mls/proposal.js';
 import { emptyPskIndex } from 'ts-mls/pskIndex.js';
 import { constantTimeEqual } from 'ts-mls/util/constantTimeCompare.js';
 import {
+  checkpointOf,
   type DeviceState,
+  packageRefsOf,
   readDeviceState,
   type SigningKey,
   type StoredGroup,
@@ -59,8 +61,6 @@ const CLOCK_TOLERANCE_SECONDS = DAY_SECONDS;
 const CREATOR_LIFETIME_SECONDS = 10 * 365 * DAY_SECONDS;
 /** A device that comes back after two weeks must still be able to follow the commits that it missed. */
 const COMMIT_GRACE_SECONDS = 30 * DAY_SECONDS;
-/** Own messages in a row before the device should bring new key material into the group. */
-const ROTATION_MESSAGES = 256;
 /** New members renew their leaf one after another, so that they don't cross the creator's additions. */
 const LEAF_RENEWAL_DELAY = HOUR;
 const LEAF_RENEWAL_STEP = 10 * MINUTE;
@@ -401,7 +401,7 @@ export function createCore(primitives: Primitives) {
       return { keyPackage };
     },
 
-    key_package_refs: (device) => ({ refs: device.packages.map(({ ref }) => ref) }),
+    key_package_refs: packageRefsOf,
 
     async create_group(device, request) {
       const chatId = textField(request, 'chatId');
@@ -532,13 +532,7 @@ export function createCore(primitives: Primitives) {
       return {};
     },
 
-    get_checkpoint(device, request) {
-      const group = device.groups.get(textField(request, 'chatId'));
-      if (!group) return { sequence: 0, epoch: 0, applicationCount: 0, rotationRequired: false };
-      const { groupId, seq, epoch, count, removed } = group;
-      const rotationRequired = !removed && count >= ROTATION_MESSAGES;
-      return { groupId, sequence: seq, epoch, applicationCount: count, rotationRequired, removed };
-    },
+    get_checkpoint: (device, request) => checkpointOf(device.groups.get(textField(request, 'chatId'))),
 
     group_status(device, request) {
       const group = device.groups.get(textField(request, 'chatId'));

@@ -1,6 +1,8 @@
 import { Refusal } from './refusal';
 
 const STATE_VERSION = 1;
+/** Own messages in a row before the device should bring new key material into the group. */
+const ROTATION_MESSAGES = 256;
 
 /** An Ed25519 key of the device; both halves in base64. */
 export interface SigningKey {
@@ -62,26 +64,61 @@ export function writeDeviceState(state: DeviceState): string {
   return JSON.stringify({ v: STATE_VERSION, ...state, groups: Object.fromEntries(state.groups) });
 }
 
-/**
- * Returns what the core needs of a state for a reading request: the active signing key, the key packages or one group.
- * It stays short however many groups there are, and the same while only others change.
- */
-export function partsOfState(text: string): (request: { op: string; chatId?: unknown }) => string {
+/** How far the device is in a chat's group; without a group, at its beginning. */
+export function checkpointOf(group: StoredGroup | undefined) {
+  if (!group) return { sequence: 0, epoch: 0, applicationCount: 0, rotationRequired: false };
+  const { groupId, seq, epoch, count, removed } = group;
+  const rotationRequired = !removed && count >= ROTATION_MESSAGES;
+  return {
+    groupId,
+    sequence: seq,
+    epoch,
+    applicationCount: count,
+    rotationRequired,
+    ...(removed && { removed }),
+  };
+}
+
+export const packageRefsOf = ({ packages }: DeviceState) => ({ refs: packages.map(({ ref }) => ref) });
+
+interface ReadingRequest {
+  op: string;
+  chatId?: unknown;
+}
+
+/** What the host can read in a state by itself, and what it gives the core for everything else. */
+export interface StateReader {
+  /** The response to a request that needs no cryptography; undefined when it is one for the core. */
+  answer(request: ReadingRequest): object | undefined;
+  /**
+   * What the core needs of the state for any other reading request: the active signing key or one group. It stays short
+   * however many groups there are, and the same while only others change.
+   */
+  partFor(request: ReadingRequest): string;
+}
+
+export function readerOfState(text: string): StateReader {
   let device: DeviceState;
   try {
     device = readDeviceState(text);
   } catch {
     // The core says what is wrong with it.
-    return () => text;
+    return { answer: () => undefined, partFor: () => text };
   }
-  const { active, keys, packages, groups } = device;
+  const { active, keys, groups } = device;
   const only = (part: Partial<DeviceState>) =>
     writeDeviceState({ active: '', next: null, keys: [], packages: [], groups: new Map(), ...part });
-  return ({ op, chatId }) => {
-    if (op === 'sign') return only({ active, keys: keys.filter(({ pub }) => pub === active) });
-    if (op === 'key_package_refs') return only({ packages });
-    const id = String(chatId);
-    const group = groups.get(id);
-    return only({ groups: new Map(group && [[id, group]]) });
+  return {
+    answer({ op, chatId }) {
+      if (op === 'key_package_refs') return packageRefsOf(device);
+      const isCheckpoint = op === 'get_checkpoint' && typeof chatId === 'string' && chatId !== '';
+      return isCheckpoint ? checkpointOf(groups.get(chatId)) : undefined;
+    },
+    partFor({ op, chatId }) {
+      if (op === 'sign') return only({ active, keys: keys.filter(({ pub }) => pub === active) });
+      const id = String(chatId);
+      const group = groups.get(id);
+      return only({ groups: new Map(group && [[id, group]]) });
+    },
   };
 }

@@ -1,5 +1,5 @@
 import { invokeCore } from '@nadri/e2ee-crypto';
-import { partsOfState } from '@nadri/e2ee-crypto/device-state';
+import { readerOfState } from '@nadri/e2ee-crypto/device-state';
 import { draftJournalCodec } from '@nadri/shared/chat/draft-journal-state';
 import { outboxCodec, outboxOps } from '@nadri/shared/chat/outbox-state';
 import { archiveOperation, archiveOps, referencedArchives } from '@nadri/shared/e2ee/archive-storage';
@@ -40,7 +40,7 @@ export class BrowserCryptoStore {
   private readonly queues = new Map<string, Job[]>();
   private readonly records = new BrowserRecords();
   private readonly callCore = callInProcess(invokeCore);
-  private readonly coreCache = new CoreCache(this.callCore, partsOfState);
+  private readonly coreCache = new CoreCache(this.callCore, readerOfState);
   /** By account: when its archives are looked through again. */
   private readonly nextSweeps = new Map<string, number>();
 

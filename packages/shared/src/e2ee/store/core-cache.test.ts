@@ -3,10 +3,11 @@ import { CoreCache } from './core-cache';
 import type { CoreRequest } from './store-operation';
 
 /** Chats have their own part when the state names them: "second other=5". */
-const partsOfState =
-  (state: string) =>
-  ({ op, chatId }: CoreRequest) =>
-    op === 'sign' ? 'key' : (state.split(' ').find((part) => part.startsWith(`${chatId}=`)) ?? state);
+const readerOfState = (state: string) => ({
+  answer: ({ op }: CoreRequest) => (op === 'key_package_refs' ? { refs: [state] } : undefined),
+  partFor: ({ op, chatId }: CoreRequest) =>
+    op === 'sign' ? 'key' : (state.split(' ').find((part) => part.startsWith(`${chatId}=`)) ?? state),
+});
 
 function openCore() {
   const requests: CoreRequest[] = [];
@@ -16,7 +17,7 @@ function openCore() {
     if (chatId === 'refused') return { error: 'unknown' };
     return { members: [{ deviceId: `${op} ${state} ${chatId}` }] };
   };
-  const { call } = new CoreCache(core, partsOfState, () => clock.now);
+  const { call } = new CoreCache(core, readerOfState, () => clock.now);
   const answer = async (op: string, state: string, chatId = 'chat') =>
     ((await call({ op, state, chatId })).members as { deviceId: string }[])[0];
   return { call, answer, requests, clock };
@@ -24,7 +25,7 @@ function openCore() {
 
 test('a changed state never gets the result of another one', async () => {
   const { answer, requests } = openCore();
-  const ops = ['members', 'get_checkpoint', 'key_package_refs', 'group_status'];
+  const ops = ['members', 'group_status'];
   // Switching back and forth, as when a prepared message is undone.
   const states = ['first', 'second', 'first', 'third', 'fourth', 'fifth', 'sixth', 'first'];
   for (const state of states) {
@@ -35,6 +36,14 @@ test('a changed state never gets the result of another one', async () => {
     }
   }
   expect(requests.length).toBe(6 * ops.length * 2);
+});
+
+test('what the state says without a core starts none', async () => {
+  const { call, requests } = openCore();
+  for (const state of ['first', 'second']) {
+    expect(await call({ op: 'key_package_refs', state })).toEqual({ refs: [state] });
+  }
+  expect(requests).toEqual([]);
 });
 
 test('what a caller does to a result stays with that caller', async () => {
@@ -78,16 +87,16 @@ test('only a status that is recent is used again', async () => {
 test('a change of one group asks again only about that group', async () => {
   const { call, requests } = openCore();
   for (const state of ['one=1 other=1', 'one=1 other=2']) {
-    for (const chatId of ['one', 'other']) await call({ op: 'get_checkpoint', state, chatId });
+    for (const chatId of ['one', 'other']) await call({ op: 'members', state, chatId });
     await call({ op: 'send', state, chatId: 'other' });
     await call({ op: 'sign', state });
   }
   expect(requests.map(({ op, state }) => `${op}: ${state}`)).toEqual([
-    'get_checkpoint: one=1',
-    'get_checkpoint: other=1',
+    'members: one=1',
+    'members: other=1',
     'send: one=1 other=1',
     'sign: key',
-    'get_checkpoint: other=2',
+    'members: other=2',
     'send: one=1 other=2',
     'sign: key',
   ]);

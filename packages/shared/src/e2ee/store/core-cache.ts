@@ -8,8 +8,6 @@ import { type CallCore, type CoreReply, type CoreRequest, coreReadOps } from './
  */
 const LIFETIMES = new Map([
   ['members', Number.POSITIVE_INFINITY],
-  ['key_package_refs', Number.POSITIVE_INFINITY],
-  ['get_checkpoint', Number.POSITIVE_INFINITY],
   ['group_status', 60_000],
 ]);
 /** Enough for a thousand chats. */
@@ -20,28 +18,35 @@ interface CachedResult {
   time: number;
 }
 
-/** Returns the part of one state that a reading request is about. */
-type PartOf = (request: CoreRequest) => string;
+interface StateReader {
+  /** The response to a reading request for which no core is needed. */
+  answer(request: CoreRequest): object | undefined;
+  /** The part of the state that any other reading request is about. */
+  partFor(request: CoreRequest): string;
+}
 
 /**
- * Gives the core no more of a state than a reading request needs, and caches the results by part and request: a change
- * of one group leaves those of all others valid.
+ * Spares the core what can be read without it, gives it no more of a state than a reading request needs, and caches the
+ * results by part and request: a change of one group leaves those of all others valid.
  */
 export class CoreCache {
   /** By digest, so that no keys of an older state stay in memory. The most recently used result is the last one. */
   readonly #results = new Map<string, CachedResult>();
-  #current: { state: string; partOf: PartOf } | undefined;
+  #current: { state: string; reader: StateReader } | undefined;
 
   constructor(
     private readonly callCore: CallCore,
-    private readonly partsOfState: (state: string) => PartOf,
+    private readonly readerOfState: (state: string) => StateReader,
     private readonly now: () => number = Date.now,
   ) {}
 
   call: CallCore = async (request) => {
     const { state, ...question } = request;
     if (state === undefined || !coreReadOps.includes(request.op)) return this.callCore(request);
-    const part = this.#partOf(state, request);
+    const reader = this.#readerOf(state);
+    const answer = reader.answer(request);
+    if (answer) return answer as CoreReply;
+    const part = reader.partFor(request);
     const lifetime = LIFETIMES.get(request.op);
     if (!lifetime) return this.callCore({ ...question, state: part });
 
@@ -60,9 +65,9 @@ export class CoreCache {
     return reply;
   };
 
-  #partOf(state: string, request: CoreRequest): string {
-    if (this.#current?.state !== state) this.#current = { state, partOf: this.partsOfState(state) };
-    return this.#current.partOf(request);
+  #readerOf(state: string): StateReader {
+    if (this.#current?.state !== state) this.#current = { state, reader: this.readerOfState(state) };
+    return this.#current.reader;
   }
 
   #keep(key: string, result: CachedResult): void {
