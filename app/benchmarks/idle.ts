@@ -83,7 +83,7 @@ async function measure(chatCount: number): Promise<void> {
       preflights++;
       return;
     }
-    if (/\/chats\/.*\/welcome-refreshes$/.test(pathname)) lastChatRequestAt = Date.now();
+    if (/^\/chats\/[^/]+$/.test(pathname)) lastChatRequestAt = Date.now();
     const name = `${request.method} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, ':id')}`;
     requests.set(name, (requests.get(name) ?? 0) + 1);
   });

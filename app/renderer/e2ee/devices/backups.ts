@@ -44,6 +44,8 @@ export interface RecoveryChat {
   members: Record<string, string>;
   /** Another one as soon as the group's members may have something to do there. */
   upkeepMark?: string;
+  /** Whether a device asks to be let in again. Without this, each chat has to be asked, with a signature. */
+  hasWaitingDevices?: boolean;
 }
 
 export interface BackupRecipients {

@@ -110,7 +110,7 @@ export class GroupUpkeep {
     const key = this.keyOf(chat);
     this.orderlyGroups.delete(key);
     const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
-    if (isInside) await this.log.membership.maintainGroupMaterial(chatId);
+    if (isInside) await this.log.membership.maintainGroupMaterial(chatId, chat.hasWaitingDevices);
     await this.enrollment.resumeEnrollment(chatId);
     if (isInside && (await this.enrollment.isProtected(chatId))) {
       const trust = chat.upkeepMark ? TRUST_MS * (1 + Math.random()) : TRUST_WITHOUT_MARK_MS;

@@ -257,12 +257,13 @@ export class Membership {
     return memberDevices(state).has(id) && state?.credentialBindings[id] !== publicKey;
   }
 
-  /** Lets devices back in that have lost their place in the group. */
-  async maintainGroupMaterial(chatId: string): Promise<void> {
+  /** Lets devices back in that have lost their place in the group, unless it is known that none waits. */
+  async maintainGroupMaterial(chatId: string, mayWait = true): Promise<void> {
     if (!(await this.groups.localCheckpoint(chatId)).groupId) return;
     await this.routineUpdate(chatId);
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
+      if (!mayWait) return;
       for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId))
         await this.refreshMember(chatId, id, recipientDeviceId);
     });

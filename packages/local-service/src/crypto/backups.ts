@@ -12,6 +12,7 @@ import { type Rosters, rosterChanged } from './rosters';
 import { readBytes, readKey, readSignature } from './signatures';
 import type { Transfers } from './transfers';
 import type { UpkeepMarks } from './upkeep-mark';
+import type { Welcomes } from './welcomes';
 
 const MIB = 1024 * 1024;
 export const RECORD_BODY_LIMIT = 16 * MIB;
@@ -68,6 +69,7 @@ export function registerBackupRoutes(
   archives: Archives,
   transfers: Transfers,
   upkeepMarks: UpkeepMarks,
+  welcomes: Welcomes,
 ): void {
   http.get('/crypto/recovery', async (request) => {
     const backup = backups.find(callerOf(request).userId);
@@ -167,6 +169,7 @@ export function registerBackupRoutes(
       sequence,
       members: membersByLeaf(groups.members(key)),
       upkeepMark: upkeepMarks.of(key, device),
+      hasWaitingDevices: welcomes.refreshRequests(key, device).length > 0,
     }));
   });
 }

@@ -89,7 +89,18 @@ export const crypto: Family = {
     registerDeferredHistoryRoutes(http, access, deferred);
     registerResetAdmissionRoutes(http, database, chats, access, rosters, groups, admissions);
     registerSelfGroup(http, database, drafts, proofs, groups, events);
-    registerBackupRoutes(http, database, proofs, rosters, groups, backups, archives, transfers, upkeepMarks);
+    registerBackupRoutes(
+      http,
+      database,
+      proofs,
+      rosters,
+      groups,
+      backups,
+      archives,
+      transfers,
+      upkeepMarks,
+      welcomes,
+    );
     registerRestoreRoutes(http, database, clock, proofs, rosters, backups, renewal);
     registerGroupRecovery(http, database, access, groups, welcomes);
     registerTransferRoutes(service, proofs, rosters, archives, transfers, qrLogins);
