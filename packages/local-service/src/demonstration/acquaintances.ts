@@ -62,6 +62,7 @@ export async function meetAcquaintances(
   moveTo(end - 24 * MINUTE);
   await people.dasha('POST', `/chats/${direct.chatId}/messages`, {
     text: invite.url,
+    contentFormat: 'markdown',
     clientMessageId: randomUUID(),
   });
 }

@@ -155,7 +155,6 @@ export const CLUB = {
             {
               from: 'timofey',
               text: '**Открытие сезона**\n\nСуббота, 10:00, Елагин остров. 35 км в спокойном темпе, в конце чай и пирог.',
-              isMarkdown: true,
               isPinned: true,
               reactions: { anna: '🎉', boris: '👍', vera: '👍', dasha: '❤️' },
             },

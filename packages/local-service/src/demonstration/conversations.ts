@@ -67,7 +67,6 @@ export interface Line<Name extends string = PersonName> {
   answers?: number;
   reactions?: Partial<Record<Name, string>>;
   isPinned?: boolean;
-  isMarkdown?: boolean;
 }
 
 const HOURS = 60;
@@ -141,7 +140,6 @@ export const GROUP = {
     {
       from: 'anna',
       text: '**Что берём**\n\n- палатки: Анна, Глеб\n- котелок и горелка: Борис\n- аптечка: Вера\n- еда на пятерых: Даша составит список\n- фонарики — каждый свой',
-      isMarkdown: true,
       isPinned: true,
       reactions: { boris: '👍', vera: '👍', gleb: '👍', dasha: '👍' },
     },

@@ -94,7 +94,7 @@ export async function play<Name extends string>(
         })
       : await speaker('POST', `/chats/${chatId}/messages`, {
           text: line.before ?? line.text,
-          contentFormat: line.isMarkdown ? 'markdown' : 'plain',
+          contentFormat: 'markdown',
           clientMessageId,
           attachmentIds,
           mentions,

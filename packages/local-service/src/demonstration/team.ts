@@ -71,13 +71,11 @@ const TEAM = {
       from: 'gleb',
       before: 'Нашёл, почему маршрут сохранялся дважды.',
       text: 'Нашёл, почему маршрут сохранялся дважды: ключ рождался заново. Теперь он хранится вместе с записью:\n```typescript\nconst route = await journal.take(routeId)\nawait save(route.key, route)\n```',
-      isMarkdown: true,
       isPinned: true,
     },
     {
       from: 'gleb',
       text: 'Описание здесь: https://developer.mozilla.org/ru/docs/Web/API/IndexedDB_API',
-      isMarkdown: true,
     },
     { from: 'boris', text: '', files: [PLAN] },
     { from: 'vera', text: '', files: [voiceNote(9)], after: 20 },
@@ -87,7 +85,6 @@ const TEAM = {
     {
       from: 'boris',
       text: '## Осталось\n1. Проверить **обновление** со старой версии\n2. ~~Нарисовать обложку~~\n3. Назначить *день*\n\n> Не в пятницу!',
-      isMarkdown: true,
     },
     { from: 'boris', text: INVITATION },
     { from: 'dasha', text: '👍🎉' },
