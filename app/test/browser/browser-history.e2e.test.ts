@@ -3,7 +3,7 @@ import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { keepRecoverySet, logIn } from '../support/application';
+import { keepRecoverySet, logIn, workspaceMenu } from '../support/application';
 import { BrowserProfile } from './browser';
 
 const PHONE = { width: 390, height: 800 };
@@ -96,6 +96,15 @@ it('leads in a wide window from chat to chat, and past chats that are not the us
   await page.goForward();
   await openChat('Работа').waitFor();
   expect(page.url()).toBe(address);
+
+  let sendList = () => {};
+  const isSent = new Promise<void>((resolve) => {
+    sendList = resolve;
+  });
+  await page.route(/\/chats(?:\?.*)?$/, (route) => isSent.then(() => route.continue()));
   await page.reload();
-  await openChat('Работа').waitFor();
+  await workspaceMenu(page).waitFor();
+  await page.goBack();
+  sendList();
+  await openChat('Дача').waitFor();
 });

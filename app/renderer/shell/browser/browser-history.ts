@@ -123,7 +123,7 @@ export class BrowserHistory implements AccountPart {
       if (isBack) closeTopLayer();
     } else if (isBack || !this.isCompact()) {
       const { place } = this.entry;
-      const isGone = place.kind === 'chat' && !this.navigation.knowsChat(place.chatId);
+      const isGone = place.kind === 'chat' && this.navigation.hasLostChat(place.chatId);
       this.show(isGone ? listOf(place) : place);
       this.settle(false);
     }

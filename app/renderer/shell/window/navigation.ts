@@ -147,6 +147,10 @@ export class Navigation implements AccountPart {
   readonly knowsChat = (chatId: string): boolean =>
     this.services.chats.list.state.getState().chats.some(({ id }) => id === chatId);
 
+  /** False while the list is still to come. */
+  readonly hasLostChat = (chatId: string): boolean =>
+    this.services.chats.list.state.getState().loaded && !this.knowsChat(chatId);
+
   readonly isMeetingOpen = (): boolean => this.lastingDialogs.length > 0;
 
   /** A meeting goes on whatever is opened behind it, such as the chat of a notification. */
