@@ -10,6 +10,7 @@ import type { RealtimeEvents } from '../core/realtime-events';
 import { clearLinkPreviewCache } from '../messages/link-preview/link-preview-cache';
 import type { LinkPreviewServices } from '../messages/link-preview/link-preview-services';
 import type { PlatformAdapter } from '../platform/platform';
+import { retryAvatarPictures } from '../ui/avatar-picture';
 import { AttachmentBlobCache } from './blobs/attachment-blob-cache';
 import type { MediaServices } from './media-services';
 import { AttachmentUploadQueue } from './uploads/attachment-upload-queue';
@@ -59,7 +60,10 @@ export class AccountAttachments implements AccountPart, MediaServices {
 
   start(): () => void {
     const { realtime } = this.surroundings;
-    const connected = () => this.blobs.retryFailed();
+    const connected = () => {
+      this.blobs.retryFailed();
+      retryAvatarPictures();
+    };
     const arrived = ({ clientMessageId }: RealtimeEvents['message:new']) => {
       if (clientMessageId) this.uploads.acknowledge(clientMessageId);
     };

@@ -1,5 +1,6 @@
 import { Avatar } from '@base-ui/react/avatar';
 import { useEffect } from 'react';
+import { AvatarPicture } from './avatar-picture';
 import { animateFaces } from './face-motion';
 import { facePartsOf } from './generated-face';
 import styles from './user-avatar.module.css';
@@ -35,9 +36,7 @@ export function UserAvatar({
       data-online={online || undefined}
       className={[styles.avatar, className].filter(Boolean).join(' ')}
     >
-      {avatarUrl && (
-        <Avatar.Image src={avatarUrl} alt={imageAlt} draggable={false} className={styles.picture} />
-      )}
+      {avatarUrl && <AvatarPicture src={avatarUrl} alt={imageAlt} className={styles.picture} />}
       <Avatar.Fallback className={styles.fallback}>
         <GeneratedFace userId={userId} />
       </Avatar.Fallback>
@@ -80,7 +79,7 @@ export function LetterAvatar({ id, letters, avatarUrl, label, className }: Lette
       aria-label={label}
       className={[styles.avatar, className].filter(Boolean).join(' ')}
     >
-      {avatarUrl && <Avatar.Image src={avatarUrl} alt="" draggable={false} className={styles.picture} />}
+      {avatarUrl && <AvatarPicture src={avatarUrl} alt="" className={styles.picture} />}
       <Avatar.Fallback
         className={`${styles.fallback} ${styles.letters}`}
         style={{ background: `var(--person-${facePartsOf(id).ground})` }}
