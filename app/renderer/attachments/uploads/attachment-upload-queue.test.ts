@@ -100,14 +100,19 @@ test('a cancelled message leaves nothing at the service', async () => {
   expect(sends).toHaveLength(0);
 });
 
-test('after a sign-out nothing is sent, completed or shown, at any stage', async () => {
+test.each([
+  ['a sign-out', undefined],
+  ['the loss of their chat', 'chat'],
+])('after %s messages are neither sent, completed nor shown, at any stage', async (_, lostChatId) => {
   const { queue, enqueue, finish, sends, completed } = world();
   let prepared = (_: typeof version) => {};
   enqueue(['a'], { prepareDraft: () => new Promise((resolve) => (prepared = resolve)) });
   enqueue(['b']);
   await finish('a', 'b');
   expect(sends).toHaveLength(1);
-  queue.cancelAll();
+  queue.cancelAll('other');
+  expect(queue.state.getState().jobs).toHaveLength(2);
+  queue.cancelAll(lostChatId);
   prepared(version);
   sends[0]?.reject(new Error('closed'));
   await finish();

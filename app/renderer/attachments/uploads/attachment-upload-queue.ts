@@ -190,9 +190,10 @@ export class AttachmentUploadQueue {
     this.drop(job);
   }
 
-  /** Cancels everything; late responses are ignored. */
-  cancelAll(): void {
+  /** Cancels everything, or all of one chat, also what is being sent; late responses are ignored. */
+  cancelAll(chatId?: string): void {
     for (const job of [...this.jobs.values()]) {
+      if (chatId && job.request.chatId !== chatId) continue;
       job.isSending = false;
       this.cancel(job.id);
     }
