@@ -85,6 +85,16 @@ test('a message that failed without a connection is sent as soon as it is back',
   expect(service.messages).toMatchObject([{ text: 'привет' }]);
 });
 
+test('a message that failed although there is a connection goes out soon', async () => {
+  const window = await open();
+  service.isReachable = false;
+  await window.say(PLAIN, 'привет');
+  await pause(5_000);
+  service.isReachable = true;
+  await pause(5_000);
+  expect(service.messages).toMatchObject([{ text: 'привет' }]);
+});
+
 test('typing is reported in plain chats only, and stops being reported', async () => {
   const window = await open();
   window.write(SAFE, 'тайна');
