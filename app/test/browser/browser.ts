@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserContext, chromium } from 'playwright-core';
 import { findBrowser } from '../../../packages/desktop-platform/src/engine/find-browser';
+import { PATIENCE_MS } from '../support/application';
 
 /** Starts with a third less work than the whole engine. */
 const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
@@ -12,10 +13,10 @@ export class BrowserProfile {
   readonly #folder = mkdtempSync(join(tmpdir(), 'nadri-browser-'));
   #context: BrowserContext | undefined;
 
-  /** The lighter engine shows no notifications. */
+  /** The lighter engine shows no notifications, and only one with a screen lets the user click them. */
   constructor(
     private readonly switches: readonly string[] = [],
-    private readonly wholeEngine = false,
+    private readonly engine: 'lighter' | 'whole' | 'on screen' = 'lighter',
   ) {}
 
   /** The running browser, or a new one. */
@@ -25,9 +26,10 @@ export class BrowserProfile {
 
   async start(): Promise<BrowserContext> {
     const { NADRI_BROWSER: setting, PATH: path } = process.env;
-    const isLighter = !this.wholeEngine && !setting && existsSync(HEADLESS_ENGINE);
+    const isLighter = this.engine === 'lighter' && !setting && existsSync(HEADLESS_ENGINE);
     this.#context = await chromium.launchPersistentContext(this.#folder, {
       executablePath: isLighter ? HEADLESS_ENGINE : findBrowser({ setting, path }),
+      headless: this.engine !== 'on screen',
       args: [
         '--no-sandbox',
         '--use-fake-device-for-media-stream',
@@ -36,6 +38,7 @@ export class BrowserProfile {
       ],
       viewport: { width: 1280, height: 800 },
     });
+    this.#context.setDefaultTimeout(PATIENCE_MS);
     return this.#context;
   }
 

@@ -1,5 +1,9 @@
+import type { LocalService } from '@nadri/local-service';
 import type { PushSender } from '@nadri/local-service/push/push-sender';
-import type { BrowserContext, CDPSession } from 'playwright-core';
+import { PASSWORD, type TestClient } from '@nadri/local-service/testing/client';
+import type { BrowserContext, CDPSession, Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { keepRecoverySet, logIn, workspaceMenu } from '../support/application';
 
 /** Stands between the service and a browser, in place of the push service of the browser's maker. */
 export class PushService {
@@ -61,4 +65,27 @@ function playSubscriptions(): void {
     localStorage.setItem(KEY, `https://push.example/${crypto.randomUUID()}`);
     return subscription()!;
   };
+}
+
+/** Opens the application, signs in and turns notifications on. */
+export async function enableNotifications(
+  context: BrowserContext,
+  { origin, service }: LocalService,
+  client: TestClient,
+): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(origin);
+  await logIn(page, client.email, PASSWORD);
+  await keepRecoverySet(page);
+  await page.evaluate(() => navigator.serviceWorker.ready);
+  await workspaceMenu(page).click();
+  await page.getByRole('menuitem', { name: 'Настройки' }).click();
+  await page.getByRole('button', { name: 'Уведомления' }).click();
+  await page.getByRole('button', { name: 'Включить уведомления' }).click();
+  await page.getByText('Уведомления включены').waitFor();
+  // Else it would hear of no protected message.
+  const isBound = () =>
+    service.database.get('SELECT 1 FROM cryptoDevices WHERE pushInstallationId IS NOT NULL');
+  await expect.poll(isBound).toBeTruthy();
+  return page;
 }

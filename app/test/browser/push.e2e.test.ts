@@ -3,9 +3,9 @@ import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { keepRecoverySet, logIn, signOut, workspaceMenu } from '../support/application';
+import { keepRecoverySet, logIn, signOut } from '../support/application';
 import { BrowserProfile } from './browser';
-import { PushService } from './push-service';
+import { enableNotifications, PushService } from './push-service';
 
 let pushes: PushService;
 let service: LocalService;
@@ -20,7 +20,7 @@ beforeEach(async () => {
     webFolder: join(import.meta.dirname, '../../dist/web'),
     pushSender: pushes.send,
   });
-  profile = new BrowserProfile([], true);
+  profile = new BrowserProfile([], 'whole');
   context = await profile.open();
   await pushes.join(context, service.origin);
   anna = await TestClient.register(service.origin, 'Анна');
@@ -38,24 +38,7 @@ const shown = (page: Page) =>
     return ((await registration?.getNotifications()) ?? []).map(({ title, body }) => `${title}: ${body}`);
   });
 
-/** Opens the application, signs in and turns notifications on. */
-async function enable(client: TestClient): Promise<Page> {
-  const page = await context.newPage();
-  await page.goto(service.origin);
-  await logIn(page, client.email, PASSWORD);
-  await keepRecoverySet(page);
-  await page.evaluate(() => navigator.serviceWorker.ready);
-  await workspaceMenu(page).click();
-  await page.getByRole('menuitem', { name: 'Настройки' }).click();
-  await page.getByRole('button', { name: 'Уведомления' }).click();
-  await page.getByRole('button', { name: 'Включить уведомления' }).click();
-  await page.getByText('Уведомления включены').waitFor();
-  // Else it would hear of no protected message.
-  const isBound = () =>
-    service.service.database.get('SELECT 1 FROM cryptoDevices WHERE pushInstallationId IS NOT NULL');
-  await expect.poll(isBound).toBeTruthy();
-  return page;
-}
+const enable = (client: TestClient) => enableNotifications(context, service, client);
 
 /** While a page shows a chat, nobody is notified of it. */
 const hasLeft = () => expect.poll(() => service.service.realtime.isUserConnected(anna.id)).toBe(false);

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
 import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { PATIENCE_MS } from '../support/application';
 import { BrowserProfile } from './browser';
 import { registerReachable, send, signIn, writeFirst } from './signed-in';
 
@@ -34,13 +35,13 @@ it('opens a protected chat where the user stopped reading, also after a reload',
     await page.mouse.wheel(0, -150);
     await page.waitForTimeout(50);
     expect(await place()).toBeGreaterThan(200);
-  }, 20_000);
+  }, PATIENCE_MS);
   await page.waitForTimeout(600);
   const before = await place();
   await open('Другое');
   await read.waitFor({ state: 'detached' });
   await open('Борис');
-  await expect.poll(place, { timeout: 20_000 }).toBe(before);
+  await expect.poll(place).toBe(before);
   await page.reload();
-  await expect.poll(place, { timeout: 20_000 }).toBe(before);
+  await expect.poll(place).toBe(before);
 });

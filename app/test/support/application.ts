@@ -20,7 +20,7 @@ const coreModule = join(import.meta.dirname, '../../../packages/e2ee-crypto/targ
 const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
 
 /** Several applications may start at once on a busy machine: only what hangs takes this long. */
-const PATIENCE_MS = 300_000;
+export const PATIENCE_MS = 300_000;
 const END_MS = 10_000;
 
 export interface StartOptions {
