@@ -17,6 +17,8 @@ import { OutboxDeliveryQueue, type QueuedItem, type SeenMessage } from './outbox
 
 const WAKE_MS = 2_000;
 const ONLINE_MS = 30_000;
+/** Most failures pass soon. Doubles with each one until everything is sent. */
+const FIRST_RETRY_MS = 2_000;
 
 const stoppedText = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
 
@@ -81,7 +83,20 @@ export class Outbox implements AccountPart {
       );
     };
     const timers = [setInterval(() => this.queue.wake(), WAKE_MS), setInterval(online, ONLINE_MS)];
+    let retry: ReturnType<typeof setTimeout> | undefined;
+    let retryMs = FIRST_RETRY_MS;
+    const retrySoon = ({ items }: OutboxState) => {
+      if (items.every(({ state }) => state === 'accepted')) retryMs = FIRST_RETRY_MS;
+      if (retry || retryMs >= ONLINE_MS) return;
+      if (!items.some(({ durable, state, retryable }) => durable && state === 'error' && retryable)) return;
+      retry = setTimeout(() => {
+        retry = undefined;
+        online();
+      }, retryMs);
+      retryMs *= 2;
+    };
     const stops = [
+      this.state.subscribe(retrySoon),
       this.services.signals.onReturn(online),
       subscribeRealtime(this.services.realtime, { 'realtime:ready': online }),
       // Messages that waited for their chat's keys are sent as soon as the keys are there.
@@ -94,6 +109,7 @@ export class Outbox implements AccountPart {
     online();
     return () => {
       for (const timer of timers) clearInterval(timer);
+      clearTimeout(retry);
       for (const stop of stops) stop();
       this.queue.stop();
     };
