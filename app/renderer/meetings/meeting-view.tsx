@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect, useRef } from 'react';
+import { useDeviceList } from '../audio/use-device-list';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
 import type { MeetingRoom } from './meeting-room';
@@ -32,6 +33,8 @@ function Screen() {
   const errorText = useRoomState((state) => state.errorText);
   const screen = !link ? 'start' : visit ? 'meeting' : isOver ? 'finished' : 'join';
   const region = useRef<HTMLElement>(null);
+  // Whoever unplugs their headphones hears the meeting from the system's device.
+  useDeviceList();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the former screen or the closed error took the focus with it
   useEffect(() => {

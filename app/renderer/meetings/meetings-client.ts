@@ -53,7 +53,10 @@ export class MeetingsClient {
   }
 
   async raisedHands(link: string, token: string, signal: AbortSignal): Promise<ReadonlySet<string>> {
-    const { participants } = await meetingRequest<RaisedHands>(`/${link}/participants`, { token, signal });
+    const { participants } = await meetingRequest<RaisedHands>(`/${link}/participants`, {
+      token,
+      signal: limitedSignal(signal),
+    });
     return new Set(participants.filter(({ handRaised }) => handRaised).map(({ identity }) => identity));
   }
 

@@ -67,19 +67,17 @@ function Controls({ recording }: { recording: MeetingRecordings }) {
   const isRunning = isActive(current);
   return (
     <>
-      {!isRunning && (
-        <ToggleGroup<RecordingMode>
-          size="sm"
-          spacing={0}
-          aria-label="Режим записи"
-          value={[mode]}
-          disabled={isBusy}
-          onValueChange={([next]) => next && recording.setMode(next)}
-        >
-          <ToggleGroupItem value="audio">Только звук</ToggleGroupItem>
-          <ToggleGroupItem value="video">Звук и видео</ToggleGroupItem>
-        </ToggleGroup>
-      )}
+      <ToggleGroup<RecordingMode>
+        size="sm"
+        spacing={0}
+        aria-label="Режим записи"
+        value={[isRunning && current ? current.mode : mode]}
+        disabled={isBusy || isRunning}
+        onValueChange={([next]) => next && recording.setMode(next)}
+      >
+        <ToggleGroupItem value="audio">Только звук</ToggleGroupItem>
+        <ToggleGroupItem value="video">Звук и видео</ToggleGroupItem>
+      </ToggleGroup>
       {/* One button, which keeps the focus. */}
       <Button
         small

@@ -18,10 +18,12 @@ export function FinishedScreen() {
           ? 'Войти по этой ссылке больше нельзя.'
           : 'Проверьте ссылку или попросите организатора прислать новую.'}
       </p>
-      {room.client.getToken() && (
+      {room.client.getToken() ? (
         <Button look="primary" className={styles.main} onClick={() => room.startNewMeeting()}>
           Создать новую встречу
         </Button>
+      ) : (
+        <a href="/">К другим встречам</a>
       )}
       <DiagnosticsDownload />
     </div>

@@ -61,7 +61,7 @@ export const MeetingTile = memo(function MeetingTile({ person, handRaised }: Mee
     : isSpeaking
       ? ([AudioLines, 'Говорит'] as const)
       : ([Mic, 'Микрофон включён'] as const);
-  const label = [shownName, isSelf && 'Вы', isMuted && 'микрофон выключен', isSpeaking && 'говорит'];
+  const label = [shownName, isSelf && name && 'Вы', isMuted && 'микрофон выключен', isSpeaking && 'говорит'];
   return (
     <article
       className={styles.tile}

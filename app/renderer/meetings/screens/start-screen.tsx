@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Button } from '../../ui/button';
 import { Field } from '../../ui/field';
 import { meetingUrl } from '../meeting-room';
+import { DiagnosticsDownload } from './diagnostics-download';
 import { useMeetingRoom, useRoomState } from './room-context';
 import styles from './screens.module.css';
 
@@ -38,6 +39,7 @@ export function StartScreen() {
         <Button type="submit">Открыть встречу</Button>
       </form>
       <p className={styles.note}>Встреча открыта 4 часа. Организатор может завершить её раньше.</p>
+      <DiagnosticsDownload />
     </div>
   );
 }

@@ -202,6 +202,8 @@ it('gives up a recording that one person refuses, and asks again under another i
     state: 'failed',
     failure: 'Участник отказался от записи',
   });
+  now += 60_000;
+  expect((await stateFor(guest)).recording).toBe(null);
   expect((await request()).id).not.toBe(first.id);
   expect((await stateFor(guest)).accepted).toBe(false);
 });

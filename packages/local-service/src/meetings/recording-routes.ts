@@ -30,7 +30,7 @@ export function registerRecordingRoutes(
   });
   http.get('/meetings/:link/recording', GUESTS, async (request) => {
     const { id, link } = participants.require(request);
-    const recording = recordings.latest(link);
+    const recording = recordings.current(link);
     return {
       recording: recording && presentRecording(recording),
       accepted: recording !== null && recordings.hasConsented(recording.id, id),

@@ -131,6 +131,13 @@ export class Recordings {
     return recording ? this.#settle(recording) : null;
   }
 
+  /** What the participants are told. How a recording has ended is news for a minute. */
+  current(link: string): RecordingRow | null {
+    const recording = this.latest(link);
+    if (!recording || !FINISHED.includes(recording.state)) return recording;
+    return recording.stateSince + MINUTE > this.service.clock() ? recording : null;
+  }
+
   ofOrganizer(userId: string) {
     return this.service.database
       .all<RecordingRow>('SELECT * FROM meetingRecordings WHERE organizerId = ? ORDER BY rowid DESC', userId)
@@ -190,7 +197,7 @@ export class Recordings {
 
   requireFile(recordingId: string, userId: string): RecordingRow {
     const recording = this.requireOwn(recordingId, userId);
-    if (!WITH_FILE.includes(recording.state)) throw notFound('Файл записи недоступен.');
+    if (!WITH_FILE.includes(recording.state)) throw notFound('Файл недоступен');
     return recording;
   }
 
