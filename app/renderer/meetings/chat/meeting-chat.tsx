@@ -10,6 +10,7 @@ import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { FileCard } from '../../ui/file-card';
 import { Notice } from '../../ui/notice';
+import { ProgressBar } from '../../ui/progress-bar';
 import { TextArea } from '../../ui/text-area';
 import { ChatMessage } from './chat-message';
 import { ChatPictures } from './chat-pictures';
@@ -161,6 +162,7 @@ function Draft({ chat, field }: { chat: ChatSession; field: RefObject<HTMLTextAr
       }}
     >
       {file && <PickedImage file={file} sending={sending} onRemove={() => chat.removeImage()} />}
+      {file && sending && <ProgressBar label="Отправка сообщения" value={null} />}
       <TextArea
         ref={field}
         label="Сообщение"
@@ -222,7 +224,6 @@ function PickedImage({ file, sending, onRemove }: PickedImageProps) {
       name={file.name}
       detail={sending ? 'Отправка и обработка…' : formatMaterialSize(file.size)}
       icon={preview && <img src={preview} alt="Выбранное изображение" className={styles.preview} />}
-      {...(sending && { progress: null })}
     >
       <Button look="icon" small aria-label="Убрать изображение" disabled={sending} onClick={onRemove}>
         <X size={16} aria-hidden="true" />
