@@ -21,6 +21,7 @@ const CONTROLS_SHOWN_MS = 2800;
 interface MediaSlideProps extends ComponentProps<'div'> {
   media: ViewerMediaItem;
   source: string;
+  renewSource?: (() => void) | undefined;
   poster: string | null;
   onDownloadOriginal?: () => void;
   /** Whether the click at this time only ended a gesture. */
@@ -59,7 +60,7 @@ export function formatMediaTime(seconds: number): string {
 
 /** A video in the viewer. It starts automatically and has its own controls. */
 export function MediaSlide(props: MediaSlideProps) {
-  const { media, source, poster, onDownloadOriginal, suppressTap, ...handlers } = props;
+  const { media, source, renewSource, poster, onDownloadOriginal, suppressTap, ...handlers } = props;
   const { alt, width, height } = media;
   const { videos } = useMediaServices();
   const host = useRef<HTMLDivElement>(null);
@@ -78,8 +79,21 @@ export function MediaSlide(props: MediaSlideProps) {
     });
   }, []);
 
+  /** Where a video goes on with its next address. */
+  const interruptedAt = useRef<number | null>(null);
+  const fail = useEffectEvent(({ error, currentTime }: HTMLVideoElement) => {
+    const isInterrupted = error?.code === MediaError.MEDIA_ERR_NETWORK;
+    if (!renewSource || !isInterrupted || currentTime === interruptedAt.current) {
+      setFailed(true);
+      return;
+    }
+    interruptedAt.current = currentTime;
+    renewSource();
+  });
+
   useEffect(() => {
     const { element, release } = videos.acquire(source);
+    if (interruptedAt.current !== null) element.currentTime = interruptedAt.current;
     element.dataset['slot'] = 'media-viewer-video';
     element.setAttribute('aria-label', alt);
     const size = validMediaSize({ width, height });
@@ -95,7 +109,7 @@ export function MediaSlide(props: MediaSlideProps) {
       const natural = validMediaSize({ width: element.videoWidth, height: element.videoHeight });
       if (natural) setLargestSize(element, natural);
     };
-    const failed = () => setFailed(true);
+    const failed = () => fail(element);
     const end = new AbortController();
     const { signal } = end;
     const changes = ['play', 'pause', 'timeupdate', 'durationchange', 'loadedmetadata', 'volumechange'];

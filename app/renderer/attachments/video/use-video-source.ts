@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { ServiceFetch } from '../../content/fetch-attachment-blob';
 import { useMediaServices } from '../media-services';
 
@@ -6,6 +6,8 @@ interface VideoSource {
   readonly source: string | null;
   readonly loading: boolean;
   readonly error: boolean;
+  /** Where addresses expire: gets another one. */
+  readonly renew?: () => void;
 }
 
 /** Exchanges a video's address for one that plays without the account's token, for a while. */
@@ -24,14 +26,17 @@ export async function authorizeVideo(url: string, fetch: ServiceFetch, signal: A
 export function useVideoSource(url: string | null): VideoSource {
   const { inBrowser, fetch } = useMediaServices();
   const [authorized, setAuthorized] = useState<{ url: string; source: string | null } | null>(null);
+  const [renewals, setRenewals] = useState(0);
+  const renew = useCallback(() => setRenewals((count) => count + 1), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each renewal asks again
   useEffect(() => {
     if (!url || !inBrowser) return;
     const end = new AbortController();
     const settle = (source: string | null) => !end.signal.aborted && setAuthorized({ url, source });
     authorizeVideo(url, fetch, end.signal).then(settle, () => settle(null));
     return () => end.abort();
-  }, [url, inBrowser, fetch]);
+  }, [url, inBrowser, fetch, renewals]);
   if (!url || !inBrowser) return { source: url, loading: false, error: false };
   const own = authorized?.url === url ? authorized : null;
-  return { source: own?.source ?? null, loading: !own, error: own?.source === null };
+  return { source: own?.source ?? null, loading: !own, error: own?.source === null, renew };
 }

@@ -85,6 +85,7 @@ function LoadedGallery(props: FullscreenImageViewerDialogProps & { item: ViewerM
       images={images}
       activeIndex={activeIndex}
       source={source}
+      renewSource={stream.renew}
       posterSource={poster.blobUrl}
       previousSource={useNeighbour(images, activeIndex, -1)}
       nextSource={useNeighbour(images, activeIndex, 1)}

@@ -28,6 +28,8 @@ export interface MediaGalleryViewerProps {
   activeIndex: number;
   /** The active item's URL; null until it is loaded. */
   source: string | null;
+  /** Gets another URL for a video whose own has expired. */
+  renewSource?: (() => void) | undefined;
   posterSource?: string | null;
   previousSource?: string | null;
   nextSource?: string | null;
@@ -240,6 +242,7 @@ function Viewer({ item, ...props }: MediaGalleryViewerProps & { item: ViewerMedi
                 <MediaSlide
                   media={item}
                   source={source}
+                  renewSource={props.renewSource}
                   poster={props.posterSource ?? null}
                   onDownloadOriginal={save}
                   suppressTap={(now) => gestures.suppressTap(now)}
