@@ -137,7 +137,7 @@ export abstract class ChannelControls {
 
   protected get mayTalk(): boolean {
     const { deafened, serverMuted } = this.state.getState();
-    return this.talk.state.getState().isOpen && !deafened && !serverMuted;
+    return this.talk.state.getState().isOpen && !deafened && !serverMuted && !this.stay?.isSilenced;
   }
 
   protected applyToMicrophone(change: Partial<VoiceChannelState>): void {

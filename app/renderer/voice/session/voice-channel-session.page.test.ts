@@ -244,6 +244,17 @@ test('a move does not bring back who has just left', async () => {
   expect(around.done()).toEqual([]);
 });
 
+test('who has lost the right to speak is silent until it is back', async () => {
+  await session.connect('workshop');
+  around.done();
+  for (const canPublish of [false, true]) {
+    around.getVoiceAccess = async () => ({ ...ACCESS, canPublish });
+    session.refreshMediaPermissions();
+    await vi.advanceTimersByTimeAsync(2_000);
+  }
+  expect(around.done()).toEqual(['mute', 'talk']);
+});
+
 test('lost rights end camera and sharing, a lost channel the stay', async () => {
   await session.connect('workshop');
   around.done();

@@ -195,7 +195,6 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   private async prepare(stay: VoiceStay, otherVoiceSessionIds: readonly string[]): Promise<void> {
     await this.announce(stay, otherVoiceSessionIds);
     if (stay.isOver) return;
-    stay.stage = 'server';
     await this.openRoom(stay);
     if (stay.isOver) return;
     stay.record({
@@ -238,6 +237,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     signal?.throwIfAborted();
     if (stay.isOver) return;
     stay.isListening = access.canPublish === false;
+    stay.isSilenced = false;
+    stay.stage = 'server';
     stay.record({ event_name: 'media_connection_started' });
     stay.room?.close();
     stay.room = null;
@@ -385,7 +386,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
       if (stay.isOver) return;
       if (!access.canPublishCamera) stay.room?.camera.stop();
       if (!access.canPublishScreenShare) stay.room?.screenShare.stop();
-      this.state.setState(rightsOf(access));
+      stay.isSilenced = access.canPublish === false;
+      this.applyToMicrophone(rightsOf(access));
     } catch (error) {
       const isLost = error instanceof ApiError && (error.status === 403 || error.status === 404);
       if (isLost && !stay.isOver) this.revoke();

@@ -1,4 +1,5 @@
 import { LocalAudioTrack, type LocalParticipant, Track } from 'livekit-client';
+import { subscribeAudioSettings } from '../../audio/audio-settings';
 import { LiveMicrophone } from '../../audio/live/live-microphone';
 import { isDeviceUnavailableError } from '../../audio/microphone';
 
@@ -13,8 +14,11 @@ export class VoiceMicrophone {
   private published: LocalAudioTrack | null = null;
   private isOpen = false;
   private isClosed = false;
-  /** The computer has no microphone that works. */
-  isMissing = false;
+  /** Who may only listen doesn't need it. */
+  private isWanted = false;
+  /** No microphone works, or the former one goes on because the chosen one was refused. */
+  private trouble: 'missing' | 'refused' | null = null;
+  private readonly unsubscribe: () => void;
 
   constructor(
     private readonly participant: Pick<LocalParticipant, 'publishTrack'>,
@@ -22,9 +26,13 @@ export class VoiceMicrophone {
   ) {
     this.microphone = new LiveMicrophone({
       replaceTrack: (track) => this.publish(track),
-      onSuppression: () => this.setMissing(false),
+      // Reports without metrics follow each change of the microphone.
+      onSuppression: (suppression) => suppression?.metrics || this.setTrouble(null),
       onMessage: () => {},
-      onFailure: () => this.setMissing(!this.microphone.isWorking),
+      onFailure: () => this.setTrouble(this.microphone.isWorking ? 'refused' : 'missing'),
+    });
+    this.unsubscribe = subscribeAudioSettings((next, previous) => {
+      if (next.inputDeviceId !== previous.inputDeviceId) this.findMicrophone();
     });
     navigator.mediaDevices.addEventListener('devicechange', this.findMicrophone);
   }
@@ -34,16 +42,21 @@ export class VoiceMicrophone {
   }
 
   get isHeard(): boolean {
-    return this.isOpen && this.published?.isMuted === false && !this.isMissing;
+    return this.isOpen && this.published?.isMuted === false && this.trouble !== 'missing';
+  }
+
+  get hasTrouble(): boolean {
+    return this.trouble !== null;
   }
 
   /** Goes on without a microphone where there is none; rejects when the user or the system refuses it. */
   async open(): Promise<void> {
+    this.isWanted = true;
     try {
       await this.microphone.open();
     } catch (error) {
       if (!isDeviceUnavailableError(error)) throw error;
-      this.setMissing(true);
+      this.setTrouble('missing');
     }
   }
 
@@ -57,6 +70,7 @@ export class VoiceMicrophone {
 
   close(): void {
     this.isClosed = true;
+    this.unsubscribe();
     navigator.mediaDevices.removeEventListener('devicechange', this.findMicrophone);
     this.microphone.close();
   }
@@ -84,12 +98,12 @@ export class VoiceMicrophone {
 
   private readonly findMicrophone = () => {
     // A microphone that was open before is looked for by itself.
-    if (!this.published) this.open().catch(() => {});
+    if (this.isWanted && !this.published) this.open().catch(() => {});
   };
 
-  private setMissing(isMissing: boolean): void {
-    if (this.isClosed || this.isMissing === isMissing) return;
-    this.isMissing = isMissing;
+  private setTrouble(trouble: VoiceMicrophone['trouble']): void {
+    if (this.isClosed || this.trouble === trouble) return;
+    this.trouble = trouble;
     this.report.changed();
   }
 }

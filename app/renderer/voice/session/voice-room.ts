@@ -123,7 +123,7 @@ export class VoiceRoom {
 
   /** The user may be heard or hear on other devices than they believe. */
   get hasDeviceTrouble(): boolean {
-    return this.microphone.isMissing || this.devices.isMissing;
+    return this.microphone.hasTrouble || this.devices.isMissing;
   }
 
   get isConnected(): boolean {
@@ -161,16 +161,29 @@ export class VoiceRoom {
       limited.removeEventListener('abort', stop);
     }
     if (this.isClosed) return;
-    await this.room.startAudio().catch((error) => {
-      this.around.record({
+    await this.startAudio();
+    this.awaitScreens();
+  }
+
+  private async startAudio(): Promise<void> {
+    const { room, around } = this;
+    try {
+      await room.startAudio();
+      const isLocked = !room.canPlaybackAudio;
+      around.record({
+        event_name: 'audio_playback_diagnostic',
+        source_error_code: `livekit_audio_playback_${isLocked ? 'locked' : 'unlocked'}`,
+        outcome: isLocked ? 'interrupted' : 'success',
+      });
+    } catch (error) {
+      around.record({
         event_name: 'audio_graph_error',
         level: 'warn',
         source_error_code: 'livekit_start_audio_failed',
         outcome: 'interrupted',
         error,
       });
-    });
-    this.awaitScreens();
+    }
   }
 
   /** From now on the user hears of new ones. */
@@ -208,13 +221,14 @@ export class VoiceRoom {
       .on(RoomEvent.TrackUnmuted, (publication, participant) => this.showMute(publication, participant))
       .on(RoomEvent.TrackPublished, (publication, participant) => this.announce(publication, participant))
       .on(RoomEvent.TrackUnpublished, ({ trackSid }) => void this.knownScreens.delete(trackSid))
-      .on(RoomEvent.TrackSubscriptionFailed, (trackSid, { identity }) =>
+      .on(RoomEvent.TrackSubscriptionFailed, (trackSid, participant) =>
         around.record({
           event_name: 'audio_graph_error',
           level: 'error',
           source_error_code: 'remote_audio_subscription_failed',
-          remote_participant_identity: identity,
+          remote_participant_identity: participant.identity,
           remote_track_sid: trackSid,
+          publication_subscribed: participant.trackPublications.get(trackSid)?.isSubscribed ?? false,
           outcome: 'failed',
         }),
       )

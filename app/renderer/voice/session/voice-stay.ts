@@ -20,6 +20,8 @@ export class VoiceStay {
   stage: JoinStage = 'session';
   /** The user may only listen. */
   isListening = false;
+  /** The right to speak was lost since the microphone was opened. */
+  isSilenced = false;
   /** The media server has ended the connection by itself, and the service is about to say why. */
   isDismissed = false;
   /** The user knows that the connection is lost. */
