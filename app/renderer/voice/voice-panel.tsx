@@ -25,14 +25,16 @@ interface VoicePanelProps {
 export function VoicePanel({ onFocusLost }: VoicePanelProps) {
   const stage = useStage();
   const state = useVoiceState((all) => all);
-  const shownId = state.connection?.channelId;
+  // The service may take seconds to confirm the end.
+  const connection = state.status === 'disconnecting' ? null : state.connection;
+  const shownId = connection?.channelId;
   const formerId = useRef(shownId);
   useEffect(() => {
     const { current: former } = formerId;
     formerId.current = shownId;
     if (former && !shownId && document.activeElement === document.body) onFocusLost(former);
   }, [shownId, onFocusLost]);
-  const { connection, status, muted, deafened, serverMuted, cameraEnabled, screenShareEnabled } = state;
+  const { status, muted, deafened, serverMuted, cameraEnabled, screenShareEnabled } = state;
   if (!connection) return null;
   const { communityId, channelId: id, channelName, communityName } = connection;
   const waiting = status === 'connected' ? null : 'Дождитесь подключения к голосовому каналу';

@@ -142,14 +142,11 @@ function VoiceNotice() {
           onClose={() => (error ? leave() : voice.showNotice(null))}
         />
       ) : (
-        <Notice
-          title="Проверьте звуковые устройства"
-          action={
-            <Button look="link" onClick={() => openSettings('sound')}>
-              Настройки звука
-            </Button>
-          }
-        />
+        <Notice title="Проверьте звуковые устройства">
+          <Button look="link" onClick={() => openSettings('sound')}>
+            Настройки звука
+          </Button>
+        </Notice>
       )}
     </div>
   );
