@@ -150,7 +150,9 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
             new VideoFrame(pixels, { format: 'BGRX', codedWidth: width, codedHeight: height, timestamp }),
           );
           if (track.getSettings().width) resolve(track);
-          await new Promise((resolve) => setTimeout(resolve, FRAME_MS - (now() - begin)));
+          const spent = now() - begin;
+          // Large pictures or a slow computer must not keep the page from everything else.
+          await new Promise((resolve) => setTimeout(resolve, Math.max(FRAME_MS - spent, spent)));
         }
       };
       pump()
