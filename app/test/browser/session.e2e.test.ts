@@ -79,6 +79,22 @@ it('belongs to the account that signed in last, whatever another tab still waits
   expect(refreshes).not.toContain('/auth/refresh');
 });
 
+it('opens the page of an invitation in the browser, also for somebody who has to sign in first', async () => {
+  const [anna, boris] = await Promise.all([
+    TestClient.register(service.origin, 'Анна'),
+    TestClient.register(service.origin, 'Борис'),
+  ]);
+  const { chatId } = (await boris.post('/chats/group', { title: 'Поход', participantIds: [] })).body;
+  const { token } = (await boris.post(`/chats/${chatId}/invites`)).body.invite;
+  const page = (await profile.start()).pages()[0]!;
+  await page.goto(`${service.origin}/invite/${token}`);
+  await page.getByRole('link', { name: 'Открыть в браузере' }).click();
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await page.getByRole('button', { name: 'Присоединиться к чату' }).click();
+  await page.getByRole('button', { name: 'Открыть информацию о группе' }).waitFor();
+});
+
 it('serves nothing but the pages, and no page inside a frame', async () => {
   const answers = ['/', '/assets/', '/..%2Fmain.js', '/%2e%2e/main.js', '/.env', '/assets/none.js'].map(
     async (path) => (await fetch(service.origin + path)).status,

@@ -30,15 +30,19 @@ export const publicPages: Family = {
       return preview;
     });
 
+    const ways = (kind: 'user' | 'invite', value: string): Link[] => {
+      const part = encodeURIComponent(value);
+      const inApplication = { text: 'Открыть в приложении', address: `nadri://${kind}/${part}` };
+      const inBrowser = { text: 'Открыть в браузере', address: `/?${kind}=${part}` };
+      return settings.webFolder ? [inApplication, inBrowser] : [inApplication];
+    };
     http.get('/u/:username', everybody, async (request, reply) => {
       const username = pathPart(request, 'username');
-      const link = `nadri://user/${encodeURIComponent(username)}`;
-      return page(reply, `@${username}`, [], link);
+      return page(reply, `@${username}`, [], ways('user', username));
     });
-    http.get('/invite/:token', everybody, async (request, reply) => {
-      const link = `nadri://invite/${encodeURIComponent(pathPart(request, 'token'))}`;
-      return page(reply, 'Приглашение в Nadri', [], link);
-    });
+    http.get('/invite/:token', everybody, async (request, reply) =>
+      page(reply, 'Приглашение в Nadri', [], ways('invite', pathPart(request, 'token'))),
+    );
     for (const path of ['/legal/:code', '/legal/:code/:version']) {
       http.get(path, everybody, async (request, reply) => {
         const document = LEGAL_DOCUMENTS.find(({ code }) => code === pathPart(request, 'code'));
@@ -52,9 +56,21 @@ export const publicPages: Family = {
   },
 };
 
-function page(reply: FastifyReply, title: string, paragraphs: string[], appLink?: string): FastifyReply {
-  const body = paragraphs.map((text) => `<p>${escapeHtml(text)}</p>`);
-  if (appLink) body.push(`<p><a href="${escapeHtml(appLink)}">Открыть в приложении</a></p>`);
+interface Link {
+  readonly text: string;
+  readonly address: string;
+}
+
+function page(
+  reply: FastifyReply,
+  title: string,
+  paragraphs: string[],
+  links: readonly Link[] = [],
+): FastifyReply {
+  const body = [
+    ...paragraphs.map(escapeHtml),
+    ...links.map(({ text, address }) => `<a href="${escapeHtml(address)}">${text}</a>`),
+  ].map((content) => `<p>${content}</p>`);
   return reply.type('text/html; charset=utf-8').send(`<!doctype html>
 <html lang="ru">
 <meta charset="utf-8">
