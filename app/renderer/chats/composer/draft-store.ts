@@ -64,7 +64,7 @@ export abstract class DraftStore {
     mutationId: string,
     value: DraftValue | null,
   ): Promise<DraftAnswer | null>;
-  protected abstract syncFailedText(): string;
+  protected abstract syncFailedText(chatId: string): string;
 
   protected isClosed(_chatId: string): boolean {
     return this.isDisposed;
@@ -147,7 +147,7 @@ export abstract class DraftStore {
     try {
       answer = await this.write(chatId, server.revision, mutationId, local);
     } catch (error) {
-      if (!this.isClosed(chatId)) this.listener.error(chatId, this.syncFailedText());
+      if (!this.isClosed(chatId)) this.listener.error(chatId, this.syncFailedText(chatId));
       throw error;
     }
     if (this.isClosed(chatId)) return;

@@ -189,3 +189,15 @@ test('a device that can not store says so and still sends', async () => {
   await pause();
   expect(service.messages).toMatchObject([{ text: 'важное' }]);
 });
+
+test('a protected draft that neither the device nor the service could take is not called saved', async () => {
+  const disk = new PlayedDisk();
+  disk.store.before = (operation) => {
+    if (operation === 'set_draft_journal') throw new Error('Защищённое локальное хранилище заполнено.');
+  };
+  const phone = await open({ disk });
+  service.isReachable = false;
+  phone.write(SAFE, 'важное');
+  await pause();
+  expect(phone.composer(SAFE).state.getState().draftError).toContain('Не удалось сохранить');
+});

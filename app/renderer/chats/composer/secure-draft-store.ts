@@ -6,6 +6,8 @@ import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 import { type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
 
+const NOT_STORED_TEXT = 'Не удалось сохранить защищённый черновик на этом устройстве.';
+
 export interface SecureDraftServices {
   readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
   /** A new one for each operation. */
@@ -68,7 +70,7 @@ export class SecureDraftStore extends DraftStore {
         await this.store.set_draft_journal({ chatId, entry });
       } catch {
         if (this.isDisposed) return;
-        this.listener.error(chatId, 'Не удалось сохранить защищённый черновик на этом устройстве.');
+        this.listener.error(chatId, NOT_STORED_TEXT);
         return;
       }
       const wasDurable = this.isDurable(chatId);
@@ -114,7 +116,8 @@ export class SecureDraftStore extends DraftStore {
     }
   }
 
-  protected syncFailedText(): string {
+  protected syncFailedText(chatId: string): string {
+    if (!this.isDurable(chatId)) return NOT_STORED_TEXT;
     return 'Черновик сохранён только на устройстве. Синхронизация повторится после восстановления связи.';
   }
 
