@@ -40,7 +40,7 @@ export function LoginApprovalDialog({ onConnected }: { onConnected: () => void }
           <DialogHeader title={request ? loginTitle : 'Сканировать QR для входа'}>
             {!request && 'Камера нужна только на телефоне.'}
             {request && `${request.deviceLabel} получит доступ к вашему аккаунту и переписке Nadri.`}
-            {isHistory && ' На обоих устройствах открыт один аккаунт. Прежние сессии сохраняются.'}
+            {isHistory && ' На обоих устройствах открыт один аккаунт. Прежние сессии сохранятся.'}
           </DialogHeader>
           <div className={styles.content}>
             {!request && <QrScanner onScan={approval.inspect} disabled={busy} />}
