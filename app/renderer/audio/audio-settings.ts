@@ -87,6 +87,24 @@ export const subscribeAudioSettings = (
     }
   });
 
+type DeviceChoice = 'inputDeviceId' | 'outputDeviceId' | 'cameraDeviceId';
+
+const replacementListeners = new Set<(choices: readonly DeviceChoice[]) => void>();
+
+/** Calls the listener after the system's devices have taken the place of chosen ones. */
+export function onDevicesReplaced(listener: (choices: readonly DeviceChoice[]) => void): () => void {
+  replacementListeners.add(listener);
+  return () => replacementListeners.delete(listener);
+}
+
+/** Returns to the system's devices, because the chosen ones are gone or don't work. */
+export function replaceDevices(...choices: DeviceChoice[]): AudioSettings {
+  const replaced = choices.filter((choice) => getAudioSettings()[choice] !== DEFAULT_DEVICE);
+  const next = updateAudioSettings(Object.fromEntries(replaced.map((choice) => [choice, DEFAULT_DEVICE])));
+  if (replaced.length > 0) for (const listener of [...replacementListeners]) listener(replaced);
+  return next;
+}
+
 export function updateAudioSettings(patch: Partial<AudioSettings>): AudioSettings {
   const previous = getAudioSettings();
   const merged = { ...previous, ...patch };

@@ -1,4 +1,4 @@
-import { DEFAULT_DEVICE, getAudioSettings, updateAudioSettings } from './audio-settings';
+import { DEFAULT_DEVICE, getAudioSettings, replaceDevices } from './audio-settings';
 import { isDeviceUnavailableError } from './microphone';
 
 /** Falls back to the system's camera when the chosen one is gone. */
@@ -23,7 +23,7 @@ export async function openCameraStream({ cameraDeviceId } = getAudioSettings()):
     return await open(cameraDeviceId);
   } catch (error) {
     if (cameraDeviceId === DEFAULT_DEVICE || !isDeviceUnavailableError(error)) throw error;
-    updateAudioSettings({ cameraDeviceId: DEFAULT_DEVICE });
+    replaceDevices('cameraDeviceId');
     return open(DEFAULT_DEVICE);
   }
 }

@@ -1,4 +1,4 @@
-import { type AudioSettings, DEFAULT_DEVICE, getAudioSettings, updateAudioSettings } from './audio-settings';
+import { type AudioSettings, DEFAULT_DEVICE, getAudioSettings, replaceDevices } from './audio-settings';
 
 export type DeviceInfo = Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>;
 
@@ -36,12 +36,10 @@ const CHOICES = {
 /** Returns to the system's device wherever the chosen one is gone. */
 export function reconcileAudioDevices(devices: readonly DeviceInfo[]): AudioSettings {
   const settings = getAudioSettings();
-  const resets: Partial<Record<(typeof CHOICES)[MediaDeviceKind], string>> = {};
-  for (const kind of Object.keys(CHOICES) as MediaDeviceKind[]) {
-    const choice = CHOICES[kind];
+  const gone = (Object.keys(CHOICES) as MediaDeviceKind[]).filter((kind) => {
     const ids = devices.filter((device) => device.kind === kind).map(({ deviceId }) => deviceId);
     const isListed = ids.some((id) => !STAND_INS[kind].includes(id));
-    if (isListed && !ids.includes(settings[choice])) resets[choice] = DEFAULT_DEVICE;
-  }
-  return updateAudioSettings(resets);
+    return isListed && !ids.includes(settings[CHOICES[kind]]);
+  });
+  return replaceDevices(...gone.map((kind) => CHOICES[kind]));
 }

@@ -1,4 +1,4 @@
-import { type AudioSettings, DEFAULT_DEVICE, getAudioSettings, updateAudioSettings } from './audio-settings';
+import { type AudioSettings, DEFAULT_DEVICE, getAudioSettings, replaceDevices } from './audio-settings';
 
 const ONBOARDING_KEY = 'nadri.microphone-onboarding.v1';
 
@@ -70,7 +70,7 @@ export async function openMicrophoneStream(given?: AudioSettings): Promise<Media
     return await open(settings);
   } catch (error) {
     if (settings.inputDeviceId === DEFAULT_DEVICE || !isDeviceUnavailableError(error)) throw error;
-    updateAudioSettings({ inputDeviceId: DEFAULT_DEVICE });
+    replaceDevices('inputDeviceId');
     return open({ ...settings, inputDeviceId: DEFAULT_DEVICE });
   }
 }

@@ -1,9 +1,4 @@
-import {
-  DEFAULT_DEVICE,
-  getAudioSettings,
-  subscribeAudioSettings,
-  updateAudioSettings,
-} from './audio-settings';
+import { DEFAULT_DEVICE, getAudioSettings, replaceDevices, subscribeAudioSettings } from './audio-settings';
 
 export const outputSinkId = ({ outputDeviceId } = getAudioSettings()): string =>
   outputDeviceId === DEFAULT_DEVICE ? '' : outputDeviceId;
@@ -20,7 +15,7 @@ export async function applyOutputSink(
   } catch {
     if (!deviceId || !isOpen()) return;
     // Another one may have been chosen in the meantime.
-    if (deviceId === outputSinkId()) updateAudioSettings({ outputDeviceId: DEFAULT_DEVICE });
+    if (deviceId === outputSinkId()) replaceDevices('outputDeviceId');
     await applyOutputSink(output, isOpen);
   }
 }

@@ -1,46 +1,38 @@
-import {
-  type AudioSettings,
-  DEFAULT_DEVICE,
-  getAudioSettings,
-  subscribeAudioSettings,
-} from '../../audio/audio-settings';
-import { type DeviceInfo, reconcileAudioDevices } from '../../audio/devices';
+import { onDevicesReplaced, subscribeAudioSettings } from '../../audio/audio-settings';
+import { reconcileAudioDevices } from '../../audio/devices';
 
 const CHOICES = ['inputDeviceId', 'outputDeviceId'] as const;
 
-/** Notices when the microphone or the headphones that the user has chosen are gone, and others are used. */
+/** Notices when others are used in place of the microphone or the headphones that the user has chosen. */
 export class ChosenDevices {
   isMissing = false;
   private count = 0;
-  private readonly unsubscribe: () => void;
+  private readonly stops: readonly (() => void)[];
 
   constructor(private readonly changed: () => void) {
-    this.unsubscribe = subscribeAudioSettings((next, previous) => void this.compare(next, previous));
+    this.stops = [
+      subscribeAudioSettings((next, previous) => {
+        if (CHOICES.some((choice) => next[choice] !== previous[choice])) this.show(false);
+      }),
+      onDevicesReplaced((choices) => {
+        if (CHOICES.some((choice) => choices.includes(choice))) this.show(true);
+      }),
+    ];
     navigator.mediaDevices.addEventListener('devicechange', this.list);
     void this.list();
   }
 
   close(): void {
-    this.unsubscribe();
+    for (const stop of this.stops) stop();
     navigator.mediaDevices.removeEventListener('devicechange', this.list);
   }
 
   private readonly list = async () => {
-    const devices = await listDevices();
+    const devices = await navigator.mediaDevices.enumerateDevices().catch(() => []);
     if (devices.length > this.count) this.show(false);
     this.count = devices.length;
-    // Another part may have returned to the system's device before; `compare` notices that as well.
     if (devices.some(({ deviceId }) => deviceId)) reconcileAudioDevices(devices);
   };
-
-  private async compare(next: AudioSettings, previous: AudioSettings): Promise<void> {
-    const changes = CHOICES.filter((choice) => next[choice] !== previous[choice]);
-    if (changes.length === 0) return;
-    const devices = await listDevices();
-    if (getAudioSettings() !== next) return;
-    const isGone = (id: string) => !devices.some(({ deviceId }) => deviceId === id);
-    this.show(changes.some((choice) => next[choice] === DEFAULT_DEVICE && isGone(previous[choice])));
-  }
 
   private show(isMissing: boolean): void {
     if (this.isMissing === isMissing) return;
@@ -48,5 +40,3 @@ export class ChosenDevices {
     this.changed();
   }
 }
-
-const listDevices = (): Promise<DeviceInfo[]> => navigator.mediaDevices.enumerateDevices().catch(() => []);

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { getAudioSettings, updateAudioSettings } from '../../audio/audio-settings';
+import { openMicrophoneStream } from '../../audio/microphone';
 import { ChosenDevices } from './chosen-devices';
 import { audioOf, loadParticipantAudio } from './participant-audio';
 
@@ -32,6 +33,20 @@ test('warns when the chosen headset is gone, until devices come or another one i
   updateAudioSettings({ outputDeviceId: 'headset' });
   updateAudioSettings({ outputDeviceId: 'default' });
   await settle();
+  expect(chosen.isMissing).toBe(false);
+  chosen.close();
+});
+
+test('warns when the chosen microphone is taken by another program', async () => {
+  const getUserMedia = vi.fn(async () => new EventTarget());
+  const mediaDevices = Object.assign(new EventTarget(), { enumerateDevices: async () => [], getUserMedia });
+  vi.stubGlobal('navigator', { mediaDevices });
+  const chosen = new ChosenDevices(() => {});
+  updateAudioSettings({ inputDeviceId: 'studio' });
+  getUserMedia.mockRejectedValueOnce(new DOMException('', 'NotReadableError'));
+  await openMicrophoneStream();
+  expect([getAudioSettings().inputDeviceId, chosen.isMissing]).toEqual(['default', true]);
+  updateAudioSettings({ inputDeviceId: 'laptop' });
   expect(chosen.isMissing).toBe(false);
   chosen.close();
 });

@@ -1,5 +1,5 @@
 import type { RemoteAudioTrack } from 'livekit-client';
-import { getAudioSettings, subscribeAudioSettings } from '../../audio/audio-settings';
+import { getAudioSettings, replaceDevices, subscribeAudioSettings } from '../../audio/audio-settings';
 import { RemoteAudioPlayback } from '../../audio/live/remote-audio-playback';
 import { attachOutputSink, outputSinkId } from '../../audio/output-device';
 import type { TelemetryFields } from '../../core/connection-telemetry';
@@ -15,8 +15,10 @@ interface RemoteVoicesServices {
 
 /** Everything that is heard of a media room: the participants, and the sound of shared screens. */
 export class RemoteVoices {
-  private readonly playback = new RemoteAudioPlayback((...issue) =>
-    this.services.record(playbackReport(...issue)),
+  private readonly playback = new RemoteAudioPlayback(
+    (...issue) => this.services.record(playbackReport(...issue)),
+    undefined,
+    () => void replaceDevices('outputDeviceId'),
   );
   private readonly userIds = new Set<string>();
   private readonly screens = new Map<RemoteAudioTrack, { element: HTMLMediaElement; detach(): void }>();
