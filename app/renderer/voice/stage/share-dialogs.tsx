@@ -47,7 +47,7 @@ export function ShareDialogs() {
       <Dialog open={step?.kind === 'source'} onOpenChange={(open) => !open && cancel()}>
         <DialogContent className={styles.dialog ?? ''} showCloseButton={false}>
           {step?.kind === 'source' &&
-            (step.source ? <ShareSettings source={step.source} /> : <SourceChoice sources={step.sources} />)}
+            (step.source ? <ShareSettings source={step.source} /> : <SourceChoice {...step} />)}
         </DialogContent>
       </Dialog>
     </>
@@ -75,7 +75,12 @@ function CancelButton() {
   );
 }
 
-function SourceChoice({ sources }: { sources: readonly DisplayMediaSource[] }) {
+interface SourceChoiceProps {
+  sources: readonly DisplayMediaSource[];
+  type: DisplayMediaSource['type'];
+}
+
+function SourceChoice({ sources, type }: SourceChoiceProps) {
   const screens = sources.filter(({ type }) => type === 'screen');
   const windows = sources.filter(({ type }) => type === 'window');
   return (
@@ -84,7 +89,7 @@ function SourceChoice({ sources }: { sources: readonly DisplayMediaSource[] }) {
         После выбора откроются настройки. Захват и статус «В эфире» пока не запускаются.
       </DialogHeader>
       <ShareError />
-      <Tabs defaultValue="screen">
+      <Tabs defaultValue={type}>
         <TabsList aria-label="Источник">
           <TabsTrigger value="screen">
             Экраны <span className={styles.count}>{screens.length}</span>

@@ -82,7 +82,7 @@ test('offers the list again when the chosen window has been closed', async () =>
   await stage.startShare();
   expect(stage.state.getState()).toMatchObject({
     error: 'Выбранное окно больше недоступно. Откройте его и выберите снова.',
-    shareStep: { kind: 'source', source: null, sources: [] },
+    shareStep: { kind: 'source', source: null, sources: [], type: 'window' },
   });
 });
 

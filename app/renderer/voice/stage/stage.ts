@@ -27,6 +27,8 @@ export type ShareStep =
       readonly kind: 'source';
       readonly sources: readonly DisplayMediaSource[];
       readonly source: DisplayMediaSource | null;
+      /** What the list begins with: the kind that was chosen before. */
+      readonly type: DisplayMediaSource['type'];
     };
 
 export interface StageState {
@@ -266,13 +268,15 @@ export class Stage implements AccountPart {
     // The user may have left the channel or closed the dialog in the meantime.
     const hasMoved = this.voice.state.getState().connection?.channelId !== channelId;
     if (hasMoved || this.state.getState().shareStep !== shareStep) return;
-    this.set({ shareStep: { kind: 'source', sources, source: null } });
+    const type = shareStep?.kind === 'source' ? shareStep.type : 'screen';
+    this.set({ shareStep: { kind: 'source', sources, source: null, type } });
   }
 
   /** Null leads back to the list. */
   selectSource(source: DisplayMediaSource | null): void {
     const { shareStep } = this.state.getState();
-    if (shareStep?.kind === 'source') this.set({ shareStep: { ...shareStep, source }, error: null });
+    if (shareStep?.kind !== 'source') return;
+    this.set({ shareStep: { ...shareStep, source, type: source?.type ?? shareStep.type }, error: null });
   }
 
   changeSettings(settings: ScreenShareSettings): void {
