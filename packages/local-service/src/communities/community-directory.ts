@@ -35,7 +35,7 @@ export interface NewRole {
 /** The communities and their members. All changes go through this class. */
 export class CommunityDirectory {
   readonly #rights = new Map<string, { stamp: string; rights: CommunityRights }>();
-  readonly #changed: (() => void)[] = [];
+  readonly #changed: ((communityId: string) => void)[] = [];
 
   constructor(
     private readonly service: Service,
@@ -75,7 +75,7 @@ export class CommunityDirectory {
   }
 
   /** Called after each change of a community, including its deletion. */
-  onChanged(listener: () => void): void {
+  onChanged(listener: (communityId: string) => void): void {
     this.#changed.push(listener);
   }
 
@@ -136,7 +136,7 @@ export class CommunityDirectory {
       const after = this.rights(this.require(communityId));
       this.#announceReaders(before, after);
       realtime.toUsers(after.memberIds, 'community:updated', { communityId });
-      database.afterCommit(() => this.#notifyListeners());
+      database.afterCommit(() => this.#notifyListeners(communityId));
       return result;
     });
   }
@@ -197,7 +197,7 @@ export class CommunityDirectory {
       database.run('DELETE FROM communities WHERE id = ?', community.id);
       database.afterCommit(() => {
         this.#rights.delete(community.id);
-        this.#notifyListeners();
+        this.#notifyListeners(community.id);
       });
     });
   }
@@ -272,8 +272,8 @@ export class CommunityDirectory {
     this.service.database.run('DELETE FROM chats WHERE id = ?', chatId);
   }
 
-  #notifyListeners(): void {
-    for (const listener of this.#changed) listener();
+  #notifyListeners(communityId: string): void {
+    for (const listener of this.#changed) listener(communityId);
   }
 
   #announceReaders(before: CommunityRights, after: CommunityRights): void {

@@ -37,7 +37,10 @@ export class VoiceChannels {
     private readonly views: CommunityViews,
   ) {
     service.voice.onChanged((channelId) => this.#announce(channelId));
-    directory.onChanged(() => this.#removeUnentitled());
+    directory.onChanged((communityId) => {
+      this.#removeUnentitled();
+      this.#announceAll(communityId);
+    });
     this.#media = new VoiceMedia(service, directory);
     service.media.on('left', (participant) => {
       const seat = service.voice.of(userOf(participant));
@@ -251,6 +254,13 @@ export class VoiceChannels {
       const found = this.directory.locate('id', seat.channelId);
       const permissions = found ? found.rights.inPlace(seat.userId, found.channel) : 0;
       if ((permissions & JOINING) !== JOINING) this.#dismiss(seat, 'access_lost');
+    }
+  }
+
+  /** Roles and names may have changed, and others may see the channels now. */
+  #announceAll(communityId: string): void {
+    for (const channelId of new Set(this.service.voice.all().map((seat) => seat.channelId))) {
+      if (this.directory.locate('id', channelId)?.community.id === communityId) this.#announce(channelId);
     }
   }
 

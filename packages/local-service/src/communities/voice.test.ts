@@ -68,6 +68,21 @@ const present = (
     (event) => event['channelId'] === channelId && fits(event['participants'] as Record<string, unknown>[]),
   );
 
+it('shows changed roles, and who is there to people who join the community', async () => {
+  await enter(boris, hall);
+  await present(anna, hall, ([first]) => first?.['roleName'] === 'Звук');
+  const { roles } = (await anna.get(`${path}/roles`)).body;
+  const sound = roles.find(({ name }: { name: string }) => name === 'Звук');
+  await anna.delete(`${path}/members/${boris.id}/roles/${sound.id}`);
+  await present(anna, hall, ([first]) => !!first && !('roleName' in first));
+
+  await anna.post(`${path}/members/${vera.id}/kick`, {});
+  const { invite } = (await anna.post(`${path}/invites`, {})).body;
+  vera.received.length = 0;
+  await vera.post(`/invites/${invite.token}/accept`);
+  await present(vera, hall, ([first]) => first?.['userId'] === boris.id);
+});
+
 it('shows who is in a voice channel, also while a connection is lost', async () => {
   const voiceSessionId = randomUUID();
   expect(await enter(vera, lobby, { voiceSessionId })).toMatchObject({
