@@ -214,7 +214,8 @@ export class WebPlatformAdapter implements PlatformAdapter {
   async openExternal(url: string): Promise<void> {
     const { protocol, href } = new URL(url, location.href);
     if (!EXTERNAL_PROTOCOLS.includes(protocol)) throw new Error('Unsupported URL protocol');
-    if (protocol === 'mailto:') location.assign(href);
+    // A busy page would ask whether to leave it, which a mail program doesn't need.
+    if (protocol === 'mailto:' && !this.webApp.state.getState().busy) location.assign(href);
     else window.open(href, '_blank', 'noopener,noreferrer');
   }
 
