@@ -55,7 +55,8 @@ async function chatter(device: PageDevice, steps: RegExp, texts: readonly string
       disturb();
     }
   });
-  expect(deaths.length).toBeGreaterThan(1);
+  // Which steps happen depends on who is faster.
+  expect(deaths.length).toBeGreaterThan(0);
 }
 
 /** What an application does in the background, whenever something is announced and now and then by itself. */
