@@ -49,7 +49,7 @@ export interface SeenMessage {
   readonly clientMessageId?: string;
 }
 
-const GATEWAY_STATUSES = new Set([502, 503, 504]);
+const PASSING_STATUSES = new Set([408, 425, 429, 502, 503, 504]);
 const PASSING_TROUBLE = /network|fetch|load failed|timeout|502|503|504|DirectEnrollmentPending/i;
 
 /** Whether the message can be sent later without the user's help. */
@@ -63,7 +63,7 @@ export function isRetryable(error: unknown, isOnline: boolean): boolean {
   if (!isOnline || isGroupMaterialPending(error)) return true;
   // The text of a refusal contains ids, whose digits could look like a status.
   return http
-    ? GATEWAY_STATUSES.has(http.status) || PASSING_TROUBLE.test(name)
+    ? PASSING_STATUSES.has(http.status) || PASSING_TROUBLE.test(name)
     : PASSING_TROUBLE.test(`${name} ${message}`);
 }
 
