@@ -64,7 +64,10 @@ export function NavigationBar() {
         name="Открыть настройки"
         icon={<Settings />}
         current={settingsOpen}
-        onClick={() => navigation.openSettings()}
+        onClick={() => {
+          if (searchOpen) navigation.toggleSidebarSearch();
+          navigation.openSettings();
+        }}
       />
     </nav>
   );

@@ -69,8 +69,8 @@ export function setOfflineAccount(userId: string, fence: string): void {
 
 /** What was saved is about to be cleared: stops everybody who works with it. Returns the new fence. */
 export function renewCacheFence(): string | null {
-  localStorage.setItem(CACHE_KEY, crypto.randomUUID());
   localStorage.removeItem(ACCOUNT_KEY);
+  localStorage.setItem(CACHE_KEY, crypto.randomUUID());
   return readOfflineFence();
 }
 
