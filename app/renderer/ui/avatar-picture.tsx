@@ -10,8 +10,7 @@ export function retryAvatarPictures(): void {
 
 export function AvatarPicture({ className, ...picture }: ComponentProps<typeof Avatar.Image>) {
   const [attempt, setAttempt] = useState(0);
-  const [failedAttempt, setFailedAttempt] = useState<number | null>(null);
-  const isFailed = failedAttempt === attempt;
+  const [isFailed, setFailed] = useState(false);
   useEffect(() => {
     if (!isFailed) return;
     const retry = () => setAttempt((count) => count + 1);
@@ -23,7 +22,7 @@ export function AvatarPicture({ className, ...picture }: ComponentProps<typeof A
       key={attempt}
       draggable={false}
       className={className}
-      onLoadingStatusChange={(status) => status === 'error' && setFailedAttempt(attempt)}
+      onLoadingStatusChange={(status) => setFailed(status === 'error')}
       {...picture}
     />
   );

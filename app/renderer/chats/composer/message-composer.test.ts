@@ -85,14 +85,23 @@ test('a message that failed without a connection is sent as soon as it is back',
   expect(service.messages).toMatchObject([{ text: 'привет' }]);
 });
 
-test('a message that failed although there is a connection goes out soon', async () => {
-  const window = await open();
+test('a message that failed although there is a connection goes out soon, also after others', async () => {
+  const send = async () => {
+    throw new ApiError('Forbidden', 403);
+  };
+  const window = await open({ protectedChats: { send } });
+  await window.say(SAFE, 'не дойдёт');
+  service.isReachable = false;
+  await window.say(PLAIN, 'долго');
+  await pause(40_000);
+  service.isReachable = true;
+  await pause(30_000);
   service.isReachable = false;
   await window.say(PLAIN, 'привет');
   await pause(5_000);
   service.isReachable = true;
   await pause(5_000);
-  expect(service.messages).toMatchObject([{ text: 'привет' }]);
+  expect(service.messages).toMatchObject([{ text: 'долго' }, { text: 'привет' }]);
 });
 
 test('typing is reported in plain chats only, and stops being reported', async () => {

@@ -17,7 +17,7 @@ import { OutboxDeliveryQueue, type QueuedItem, type SeenMessage } from './outbox
 
 const WAKE_MS = 2_000;
 const ONLINE_MS = 30_000;
-/** Most failures pass soon. Doubles with each one until everything is sent. */
+/** Most failures pass soon. Doubles with each one until everything is sent that can be sent without the user. */
 const FIRST_RETRY_MS = 2_000;
 
 const stoppedText = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
@@ -86,9 +86,12 @@ export class Outbox implements AccountPart {
     let retry: ReturnType<typeof setTimeout> | undefined;
     let retryMs = FIRST_RETRY_MS;
     const retrySoon = ({ items }: OutboxState) => {
-      if (items.every(({ state }) => state === 'accepted')) retryMs = FIRST_RETRY_MS;
+      const unsent = items.filter(
+        ({ state, retryable }) => state !== 'accepted' && (state !== 'error' || retryable),
+      );
+      if (unsent.length === 0) retryMs = FIRST_RETRY_MS;
       if (retry || retryMs >= ONLINE_MS) return;
-      if (!items.some(({ durable, state, retryable }) => durable && state === 'error' && retryable)) return;
+      if (!unsent.some(({ durable, state }) => durable && state === 'error')) return;
       retry = setTimeout(() => {
         retry = undefined;
         online();

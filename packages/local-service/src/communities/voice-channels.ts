@@ -24,11 +24,18 @@ export interface VoiceEntry {
   replaced: readonly string[];
 }
 
+interface RequestedMove {
+  requestId: string;
+  moderatorId: string;
+  channelId: string;
+  voiceSessionId: string;
+}
+
 /** Coming into voice channels, leaving them, and being moderated there. */
 export class VoiceChannels {
   readonly #absences = new Map<string, NodeJS.Timeout>();
-  /** The last move that a moderator requested for each user. */
-  readonly #moves = new Map<string, { requestId: string; moderatorId: string; channelId: string }>();
+  /** The last move that a moderator requested for each user, out of the voice session at that time. */
+  readonly #moves = new Map<string, RequestedMove>();
   readonly #media: VoiceMedia;
 
   constructor(
@@ -155,13 +162,14 @@ export class VoiceChannels {
       return;
     }
     const requestId = randomUUID();
-    this.#moves.set(targetId, { requestId, moderatorId, channelId });
+    const { voiceSessionId } = seat.session;
+    this.#moves.set(targetId, { requestId, moderatorId, channelId, voiceSessionId });
     this.#sendMove(seat);
   }
 
   #sendMove({ userId, session }: VoiceSeat): void {
     const move = this.#moves.get(userId);
-    if (!move || !session) return;
+    if (!move || move.voiceSessionId !== session?.voiceSessionId) return;
     const { channelId, requestId } = move;
     const command = { type: 'move', channelId, requestId };
     this.service.realtime.toSession(session.sessionId, 'voice:moderation:command', command);

@@ -172,6 +172,17 @@ it('moves somebody to the last requested channel, also after their connection wa
   expect(await vera.next('voice:moderation:command')).toMatchObject({ channelId: lobby });
 });
 
+it('does not move somebody who has left and joined again since', async () => {
+  await enter(vera, lobby);
+  vera.disconnect();
+  await moderate(boris, 'move', vera, { channelId: hall });
+  await vera.connect();
+  const session = { voiceSessionId: randomUUID() };
+  // The second time after another lost connection.
+  for (let time = 0; time < 2; time++) await enter(vera, lobby, session);
+  expect(await vera.count('voice:moderation:command')).toBe(0);
+});
+
 it('ends with the right to be there', async () => {
   const access = `/community-voice/channels/${lobby}/voice/access`;
   await enter(vera, lobby);
