@@ -452,6 +452,37 @@ test.each([
   },
 );
 
+test('a text that comes back while files are sent in vain would outlive a crash', async () => {
+  const { calls, call } = held<string>();
+  const window = await open({
+    protectedChats: {
+      send: async () => {
+        throw new ApiError('Forbidden', 403);
+      },
+      sendAttachments: call as ProtectedChats['sendAttachments'],
+      unsentMessages: async () => [],
+      cancelPending: async () => 'empty',
+    },
+  });
+  await window.say(SAFE, 'лишнее');
+  await pause();
+  const composer = window.composer(SAFE);
+  composer.addFiles([picture('a.jpg')]);
+  composer.changeCaption('подпись', []);
+  void composer.sendAttachments(false);
+  await pause();
+  const { outbox } = window.writing;
+  await outbox.discard(SAFE, outbox.itemsOf(SAFE)[0]!.id);
+  calls[0]!.reject(new TypeError('Failed to fetch'));
+  await pause();
+  expect(service.draft(SAFE).value?.text).toBe('подпись\n\nлишнее');
+  void composer.sendAttachments(false);
+  await pause();
+  calls[1]!.resolve('');
+  await pause();
+  expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['лишнее', 'лишнее']);
+});
+
 test('closing the dialog brings the caption back; nothing is dropped into an edit', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

@@ -578,6 +578,7 @@ export class MessageComposer implements Composer, DraftFollower {
       }
     } finally {
       this.state.setState({ sending: false });
+      if (this.returned) this.saveDraft(this.withReturned(this.caption));
     }
   }
 
