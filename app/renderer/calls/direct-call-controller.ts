@@ -14,10 +14,10 @@ import { reconnectPolicy } from '../core/reconnect-loop';
 import type { SessionActivity } from '../core/session-activity';
 import { UserError } from '../core/user-error';
 import type { PlatformAdapter } from '../platform/platform';
+import { describeCall, reportOfEnd } from './call-reports';
 import {
   callStatusLabels,
   type DirectCallState,
-  type DirectCallStatus,
   idleCallState,
   isTalking,
   isTerminal,
@@ -39,19 +39,6 @@ export interface CallStartTarget {
   readonly userId: string;
   readonly displayName: string;
   readonly avatarUrl?: string | null | undefined;
-}
-
-/** For the log: what a decision about the call was based on. */
-export interface CallTransitionDiagnostics {
-  readonly status: DirectCallStatus;
-  readonly callId: string | null;
-  readonly desired: 'idle' | 'active';
-  readonly signaling: 'absent' | 'connecting' | 'connected' | 'reconnecting';
-  readonly media: 'absent' | 'connecting' | 'connected' | 'reconnecting';
-  readonly peerConnection: boolean;
-  readonly reconnectActive: boolean;
-  readonly conflictReason: string | null;
-  readonly activity: SessionActivity;
 }
 
 export interface DirectCallServices {
@@ -210,29 +197,10 @@ export class DirectCallController implements AccountPart {
     return call && !call.isOver && this.state.getState().callId ? 'conflict' : 'none';
   }
 
-  transitionDiagnostics(): CallTransitionDiagnostics {
-    const { status, callId } = this.state.getState();
+  transitionDiagnostics(): ReturnType<typeof describeCall> {
     const call = this.call?.isOver ? null : this.call;
-    const activity = this.sessionActivity();
-    const signaling = !call
-      ? 'absent'
-      : !this.services.realtime.connected
-        ? 'reconnecting'
-        : callId
-          ? 'connected'
-          : 'connecting';
-    const media = call?.mediaState ?? 'absent';
-    return {
-      status,
-      callId: callId ?? null,
-      desired: call ? 'active' : 'idle',
-      signaling,
-      media,
-      peerConnection: call?.hasConnection ?? false,
-      reconnectActive: call?.isRecovering ?? false,
-      conflictReason: activity === 'conflict' ? `active_${status}:${signaling}:${media}` : null,
-      activity,
-    };
+    const { connected } = this.services.realtime;
+    return describeCall(this.state.getState(), call, this.sessionActivity(), connected);
   }
 
   /** Resolves once the service has confirmed the end of the call. */
@@ -514,21 +482,7 @@ export class DirectCallController implements AccountPart {
     const before = this.state.getState();
     if (call.requestId) this.abandonedRequests.add(call.requestId);
     call.requestId = null;
-    const isInterrupted = result === 'interrupted';
-    this.record({
-      event_name: 'call_result_classified',
-      level: status === 'failed' || isInterrupted ? 'error' : 'info',
-      previous_state: before.status,
-      new_state: result ?? status,
-      reason_code: reasonCode(status, result, endReason, before.mediaConnected),
-      outcome: isInterrupted
-        ? 'interrupted'
-        : status === 'failed'
-          ? 'failed'
-          : result === 'declined' || result === 'cancelled'
-            ? 'cancelled'
-            : 'success',
-    });
+    this.record(reportOfEnd({ status, result, reason: endReason }, before));
     this.close(call);
     this.talk.setMuted(false);
     this.talk.release();
@@ -586,21 +540,4 @@ export class DirectCallController implements AccountPart {
     const { callId } = this.state.getState();
     if (this.call) this.services.telemetry.record(this.call.trace, { call_id: callId, ...fields });
   }
-}
-
-function reasonCode(
-  status: 'ended' | 'failed',
-  result: CallResult | undefined,
-  endReason: string | undefined,
-  hadMedia: boolean,
-): TelemetryFields['reason_code'] {
-  if (endReason === 'rejected') return 'call_rejected';
-  if (endReason === 'no_answer' || endReason === 'timeout') return 'call_timeout';
-  if (endReason === 'disconnected') return 'remote_left';
-  if (endReason === 'connection_error') {
-    return hadMedia ? 'media_connection_disconnected' : 'media_connection_failed';
-  }
-  if (endReason === 'reconnect_exhausted') return 'reconnect_exhausted';
-  if (result === 'cancelled') return 'call_cancelled';
-  return status === 'ended' ? 'user_hangup' : 'unknown_error';
 }

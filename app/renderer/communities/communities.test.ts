@@ -277,6 +277,12 @@ it('reads the mutes again that another device may have changed during an outage'
   expect(service.requests.filter((name) => name === 'getChannelNotificationSettings')).toHaveLength(2);
 });
 
+it('says so when a community could not be muted', async () => {
+  service.failing = 'updateNotificationSettings';
+  await communities.toggleMuted('club');
+  expect(state().actionError?.title).toBe('Не удалось изменить уведомления');
+});
+
 it('keeps the communities when a response contains none', async () => {
   service.stored = undefined as never;
   communities.reload();

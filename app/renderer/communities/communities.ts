@@ -8,7 +8,6 @@ import type {
   CommunitySummary,
 } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
-import { LimitedRequests } from '../content/limited-requests';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
@@ -22,17 +21,12 @@ import {
   withCategoryMoved,
   withChannelMoved,
 } from './channel-order';
+import { CommunityMutes } from './community-mutes';
 import { PendingChannelCreations } from './pending-channel-creations';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
 /** What chats and messages change is read again at most this often. */
 const CHAT_EVENT_PAUSE_MS = 1_000;
-const MUTE_REQUESTS_AT_ONCE = 4;
-
-export interface Mutes {
-  readonly community: boolean;
-  readonly channelIds: ReadonlySet<string>;
-}
 
 /** Everything is kept by the community or channel it belongs to, so a late response can't land in another one. */
 export interface CommunitiesState {
@@ -46,12 +40,11 @@ export interface CommunitiesState {
   readonly channelMembers: Readonly<Record<string, readonly CommunityMember[]>>;
   readonly roles: Readonly<Record<string, readonly CommunityRole[]>>;
   readonly pinnedChannelIds: Readonly<Record<string, readonly string[]>>;
-  readonly mutes: Readonly<Record<string, Mutes>>;
   readonly collapsedCategoryIds: Readonly<Record<string, ReadonlySet<string>>>;
   /** Rises whenever the service reports a change, so that open dialogs load their own data again. */
   readonly updates: Readonly<Record<string, number>>;
   readonly loadError: string | null;
-  /** Why the last move or pin failed; it stays until the next one. */
+  /** Why the last move, pin or mute failed; it stays until the next one. */
   readonly actionError: { readonly title: string; readonly reason: string } | null;
   /** A new order is on its way; until it has arrived, no other one can be made. */
   readonly structureBusy: boolean;
@@ -81,7 +74,6 @@ const EMPTY: CommunitiesState = {
   channelMembers: {},
   roles: {},
   pinnedChannelIds: {},
-  mutes: {},
   collapsedCategoryIds: {},
   updates: {},
   loadError: null,
@@ -122,13 +114,12 @@ export class Communities implements AccountPart {
   readonly state = createStore<CommunitiesState>(() => EMPTY);
   readonly api: CommunitiesClient;
   readonly voice: VoicePresence;
+  readonly mutes: CommunityMutes;
   private readonly list = new SingleRun(() => this.loadList());
   /** One load at a time of each thing, however many changes are reported. */
   private readonly loads = new SingleRuns();
   /** Rises with each change of a community's structure: records asked for before are outdated. */
   private readonly changes = new Map<string, number>();
-  private readonly channelMutes = new Map<string, Map<string, boolean>>();
-  private readonly muteRequests = new LimitedRequests(MUTE_REQUESTS_AT_ONCE);
   private readonly pendingCreations: PendingChannelCreations;
   private readonly leaving = new Set<string>();
   /** Thousands of members are read again at each change of their community: changes in a row share one reading. */
@@ -141,6 +132,9 @@ export class Communities implements AccountPart {
   constructor(private readonly services: CommunitiesServices) {
     this.api = services.communitiesApi;
     this.voice = new VoicePresence(services);
+    this.mutes = new CommunityMutes(services, (communityId) =>
+      this.state.getState().records[communityId]?.channels.map(({ id }) => id),
+    );
     this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
   }
 
@@ -150,7 +144,7 @@ export class Communities implements AccountPart {
       if (!isMessengerChat(chatId)) this.chatChanged(chatId);
     };
     const gone = ({ communityId }: { communityId: string }) => this.gone(communityId);
-    const stopVoice = this.voice.start();
+    const stops = [this.voice.start(), this.mutes.start()];
     const unsubscribe = subscribeRealtime(realtime, {
       'community:updated': ({ communityId }) => {
         if (communityId !== this.state.getState().selectedCommunityId) return;
@@ -162,11 +156,6 @@ export class Communities implements AccountPart {
       },
       'community:removed': gone,
       'community:deleted': gone,
-      'community:notification-settings:updated': ({ communityId, channelId }) => {
-        if (!this.state.getState().records[communityId]) return;
-        if (channelId) this.channelMutes.get(communityId)?.delete(channelId);
-        void this.loadMutes(communityId);
-      },
       'message:new': chatChanged,
       'message:deleted': chatChanged,
       'mls:event': chatChanged,
@@ -176,14 +165,12 @@ export class Communities implements AccountPart {
       },
       'presence:user_online': (event) => this.setOnline(event.userId, true),
       'presence:user_offline': (event) => this.setOnline(event.userId, false),
-      // Another device may change them before this one is back.
-      disconnect: () => this.channelMutes.clear(),
       'realtime:ready': this.reload,
     });
     this.reload();
     return () => {
       unsubscribe();
-      stopVoice();
+      for (const stop of stops) stop();
       if (this.pause) clearTimeout(this.pause);
       this.pause = null;
     };
@@ -253,8 +240,8 @@ export class Communities implements AccountPart {
       }));
       if (isOpen()) this.setLoadError('record', null);
       const ids = (record?: Community) => record?.channels.map(({ id }) => id).join();
-      const hasMutes = this.channelMutes.has(communityId) && this.state.getState().mutes[communityId];
-      if (isOpen() && (!hasMutes || ids(before) !== ids(community))) void this.loadMutes(communityId);
+      const areMutesOld = !this.mutes.isLoaded(communityId) || ids(before) !== ids(community);
+      if (isOpen() && areMutesOld) void this.mutes.load(communityId);
     } catch (error) {
       if (isOpen()) this.setLoadError('record', userErrorMessage(error));
     }
@@ -292,36 +279,6 @@ export class Communities implements AccountPart {
     const response = await this.api.getRoles(communityId).catch(() => null);
     if (response)
       this.state.setState(({ roles }) => ({ roles: { ...roles, [communityId]: response.roles } }));
-  }
-
-  private loadMutes(communityId: string): Promise<void> {
-    return this.loads.of(`mutes:${communityId}`, () => this.readMutes(communityId)).run();
-  }
-
-  /** The community's own setting, and those of channels that are not known yet: there may be hundreds. */
-  private async readMutes(communityId: string): Promise<void> {
-    const known = this.channelMutes.get(communityId) ?? new Map<string, boolean>();
-    this.channelMutes.set(communityId, known);
-    const channels = this.state.getState().records[communityId]?.channels ?? [];
-    try {
-      const [{ settings }] = await Promise.all([
-        this.api.getNotificationSettings(communityId),
-        ...channels
-          .filter(({ id }) => !known.has(id))
-          .map(({ id }) =>
-            this.muteRequests.run(async () => {
-              const { override } = await this.api.getChannelNotificationSettings(communityId, id);
-              known.set(id, override.muted);
-            }),
-          ),
-      ]);
-      const channelIds = new Set(channels.map(({ id }) => id).filter((id) => known.get(id)));
-      this.state.setState(({ mutes }) => ({
-        mutes: { ...mutes, [communityId]: { community: settings.muted, channelIds } },
-      }));
-    } catch {
-      // The marks stay as they are.
-    }
   }
 
   // Events of the service
@@ -363,7 +320,7 @@ export class Communities implements AccountPart {
 
   private drop(communityId: string): void {
     this.changed(communityId);
-    this.channelMutes.delete(communityId);
+    this.mutes.drop(communityId);
     this.dueRecords.delete(communityId);
     this.state.setState((state) => ({
       communities: state.communities.filter(({ id }) => id !== communityId),
@@ -533,6 +490,15 @@ export class Communities implements AccountPart {
     }));
   }
 
+  async toggleMuted(communityId: string): Promise<void> {
+    this.state.setState({ actionError: null });
+    try {
+      await this.mutes.toggle(communityId);
+    } catch (error) {
+      this.fail(communityId, 'Не удалось изменить уведомления', error);
+    }
+  }
+
   private setRecord(record: Community): void {
     this.state.setState(({ records }) =>
       records[record.id] ? { records: { ...records, [record.id]: record } } : {},
@@ -630,13 +596,6 @@ export class Communities implements AccountPart {
   private async structureChanged(communityId: string): Promise<void> {
     this.changed(communityId);
     await this.refresh(communityId);
-  }
-
-  /** Mutes the whole community for this user only. */
-  async toggleMuted(communityId: string): Promise<void> {
-    const isMuted = this.state.getState().mutes[communityId]?.community;
-    await this.api.updateNotificationSettings(communityId, { mutedUntil: null, muteIndefinitely: !isMuted });
-    await this.loadMutes(communityId);
   }
 }
 

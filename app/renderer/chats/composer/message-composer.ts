@@ -13,7 +13,6 @@ import {
   userErrorMessage,
 } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
-import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
 import { type ComposedText, composeText } from './composed-text';
 import {
@@ -26,6 +25,7 @@ import {
 } from './composer';
 import type { DraftStore } from './draft-store';
 import { type ChatModes, type DraftFollower, type Drafts, personKey, withTextBelow } from './drafts';
+import { type EditableMessages, type EditServices, editMessage } from './edit-message';
 import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
 
@@ -35,16 +35,14 @@ const textTooLongText = `Текст слишком длинный: в одном
 const textNeededText = 'Текст можно очистить только у сообщения с вложением';
 
 /** What a composer does to the messages that are shown. */
-export interface ShownMessages {
-  /** Shows the change at once; the returned function takes it back. */
-  change(messageId: string, fields: Partial<Message>): () => void;
+export interface ShownMessages extends EditableMessages {
   /** Scrolls to an own message that was just added. */
   scrollToLatest(messageId: string): void;
 }
 
-export interface ComposerServices extends AttachmentServices, VoiceNoteServices {
+export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
   readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
-  readonly protectedChats: AttachmentServices['protectedChats'] & Pick<ProtectedChats, 'action'>;
+  readonly protectedChats: AttachmentServices['protectedChats'] & EditServices['protectedChats'];
   readonly modes: ChatModes;
   readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
@@ -392,7 +390,8 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!chatId || edit.isSaving) return;
     const { message } = edit;
     const written = this.written;
-    const { text, mentions, linkPreviewDisabled } = composeText(written);
+    const composed = composeText(written);
+    const { text, linkPreviewDisabled } = composed;
     const { contentFormat } = written;
     if (!text && !message.attachments?.length) {
       this.state.setState({ composerError: textNeededText });
@@ -408,39 +407,13 @@ export class MessageComposer implements Composer, DraftFollower {
       linkPreviewDisabled === (message.linkPreviewDisabled ?? false);
     if (isUnchanged) return this.cancelEdit();
 
-    const { services } = this;
-    const id = message.serverId ?? message.id;
-    const shown = services.messages(chatId);
-    const named = mentions.map((mention) => ({
-      ...mention,
-      displayText: text.slice(mention.start, mention.start + mention.length),
-    }));
-    const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
-    const undo = shown.change(id, fields);
     edit.isSaving = true;
     this.state.setState({ sending: true, composerError: null });
     try {
-      if ((await services.modes.cryptoMode(chatId)) === 'legacy_plain') {
-        const { chatsApi } = services;
-        const answer = await chatsApi.editMessage(
-          chatId,
-          id,
-          text,
-          mentions,
-          contentFormat,
-          linkPreviewDisabled,
-        );
-        shown.change(id, { editedAt: answer.editedAt, mentions: answer.mentions ?? named });
-      } else {
-        const change = { textSource: text, contentFormat, linkPreviewDisabled };
-        await services.protectedChats.action(chatId, 'edit', id, change);
-        services.refreshChat(chatId);
-      }
-      edit.message = { ...message, ...fields };
+      edit.message = await editMessage(this.services, chatId, message, composed, contentFormat);
       // What was typed meanwhile is not saved yet.
       if (this.edit === edit && this.written.text === written.text) this.cancelEdit();
     } catch (error) {
-      undo();
       if (this.edit === edit) this.state.setState({ composerError: userErrorMessage(error) });
     } finally {
       edit.isSaving = false;

@@ -9,7 +9,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dial
 import { Notice } from '../../ui/notice';
 import { RadioGroup } from '../../ui/radio-group';
 import { LoadingText } from '../../ui/skeleton';
-import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useCommunities, useMutes } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
 
@@ -35,7 +35,7 @@ export function NotificationsDialog({ community, onClose }: CommunityDialogProps
   const { api } = useCommunities();
   const { id: communityId } = community;
   // Read again with every change, whichever window made it.
-  const mutes = useCommunitiesState((state) => state.mutes[communityId]);
+  const mutes = useMutes(communityId);
   const load = useCallback(
     () => api.getNotificationSettings(communityId).then(({ settings }) => settings),
     [api, communityId],

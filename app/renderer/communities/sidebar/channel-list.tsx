@@ -17,7 +17,7 @@ import { isPhoneLayout } from '../../ui/phone-layout';
 import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { type ChannelGroup, groupChannels } from '../channel-order';
-import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useCommunities, useCommunitiesState, useMutes } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
 import { joinButtonState, useVoiceControls } from '../voice-controls';
 import styles from './channel-list.module.css';
@@ -52,7 +52,7 @@ export function ChannelList({ community, query }: { community: Community; query:
   const { id: communityId } = community;
   const pinnedIds = useCommunitiesState((state) => state.pinnedChannelIds[communityId]) ?? NOTHING;
   const collapsedIds = useCommunitiesState((state) => state.collapsedCategoryIds[communityId]) ?? NO_IDS;
-  const mutedIds = useCommunitiesState((state) => state.mutes[communityId]?.channelIds) ?? NO_IDS;
+  const mutedIds = useMutes(communityId)?.channelIds ?? NO_IDS;
   const selectedId = useCommunitiesState((state) => state.selectedChannelIds[communityId]);
   const all = useMemo(() => groupChannels(community, pinnedIds, query), [community, pinnedIds, query]);
   // What fits the window is there at once; hundreds of other rows follow when the page has time.

@@ -21,7 +21,7 @@ import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { LetterAvatar } from '../../ui/user-avatar';
 import { openCommunityOf } from '../communities';
-import { useCommunities, useCommunitiesState } from '../communities-context';
+import { useCommunities, useCommunitiesState, useMutes } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
 import { communityInitials } from '../community-texts';
 import styles from './community-rail.module.css';
@@ -96,7 +96,7 @@ function CommunityMenuItems({ communityId }: { communityId: string }) {
   const communities = useCommunities();
   const openDialog = useOpenDialog();
   const open = useCommunitiesState(openCommunityOf);
-  const isMuted = useCommunitiesState(({ mutes }) => mutes[communityId]?.community);
+  const isMuted = useMutes(communityId)?.community;
   const community = open?.id === communityId ? open : undefined;
   const can = (permission: NonNullable<typeof open>['currentMember']['effectivePermissions'][number]) =>
     community?.currentMember.effectivePermissions.includes(permission);
@@ -127,7 +127,7 @@ function CommunityMenuItems({ communityId }: { communityId: string }) {
           </MenuItem>
           <MenuItem
             icon={isMuted ? <Bell /> : <BellOff />}
-            onClick={() => void communities.toggleMuted(communityId).catch(() => undefined)}
+            onClick={() => void communities.toggleMuted(communityId)}
           >
             {isMuted ? 'Включить уведомления' : 'Отключить уведомления'}
           </MenuItem>

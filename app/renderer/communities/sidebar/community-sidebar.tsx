@@ -8,7 +8,7 @@ import { LoadingText, Skeleton } from '../../ui/skeleton';
 import { Tooltip } from '../../ui/tooltip';
 import { CommunityDialogs } from '../administration/community-dialogs';
 import { openCommunityOf } from '../communities';
-import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
+import { useCommunities, useCommunitiesState, useMutes, useVoicePresence } from '../communities-context';
 import { type CommunityDialog, OpenDialogContext, useOpenDialog } from '../community-dialog';
 import { communityDescriptionLine } from '../community-texts';
 import { useVoiceControls, useVoicePlace } from '../voice-controls';
@@ -60,7 +60,7 @@ function SidebarHeader() {
   const summary = useCommunitiesState(({ communities, selectedCommunityId }) =>
     communities.find(({ id }) => id === selectedCommunityId),
   );
-  const isMuted = useCommunitiesState(({ mutes }) => community && mutes[community.id]?.community);
+  const isMuted = useMutes(community?.id)?.community;
   const permissions = community?.currentMember.effectivePermissions ?? [];
   const action = (label: string, icon: ReactNode, dialog: CommunityDialog) => (
     <Tooltip text={label}>

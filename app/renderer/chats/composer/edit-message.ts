@@ -1,0 +1,60 @@
+import type { ChatsClient, ContentFormat } from '@nadri/api-client';
+import type { Message } from '../../content/message';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { ComposedText } from './composed-text';
+import type { ChatModes } from './drafts';
+
+export interface EditableMessages {
+  /** Shows the change at once; the returned function takes it back. */
+  change(messageId: string, fields: Partial<Message>): () => void;
+}
+
+export interface EditServices {
+  readonly chatsApi: Pick<ChatsClient, 'editMessage'>;
+  readonly protectedChats: Pick<ProtectedChats, 'action'>;
+  readonly modes: ChatModes;
+  messages(chatId: string): EditableMessages;
+  refreshChat(chatId: string): void;
+}
+
+/** Shows the new text at once, and the old one again if the service refuses it. Returns the message with the new text. */
+export async function editMessage(
+  services: EditServices,
+  chatId: string,
+  message: Message,
+  { text, mentions, linkPreviewDisabled }: ComposedText,
+  contentFormat: ContentFormat,
+): Promise<Message> {
+  const id = message.serverId ?? message.id;
+  const shown = services.messages(chatId);
+  const named = mentions.map((mention) => ({
+    ...mention,
+    displayText: text.slice(mention.start, mention.start + mention.length),
+  }));
+  const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
+  const undo = shown.change(id, fields);
+  try {
+    if ((await services.modes.cryptoMode(chatId)) === 'legacy_plain') {
+      const answer = await services.chatsApi.editMessage(
+        chatId,
+        id,
+        text,
+        mentions,
+        contentFormat,
+        linkPreviewDisabled,
+      );
+      shown.change(id, { editedAt: answer.editedAt, mentions: answer.mentions ?? named });
+    } else {
+      await services.protectedChats.action(chatId, 'edit', id, {
+        textSource: text,
+        contentFormat,
+        linkPreviewDisabled,
+      });
+      services.refreshChat(chatId);
+    }
+  } catch (error) {
+    undo();
+    throw error;
+  }
+  return { ...message, ...fields };
+}
