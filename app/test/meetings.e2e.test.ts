@@ -47,7 +47,7 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 
 async function enter(page: Page): Promise<void> {
   await button(page, 'Войти во встречу').click();
-  // Whoever uses the keyboard goes on from there.
+  // With the keyboard, the user continues there.
   await page.getByRole('toolbar', { name: 'Управление встречей' }).locator(':focus').waitFor();
 }
 

@@ -121,7 +121,7 @@ test('an ended meeting is left without telling the service', async () => {
   expect(world.left).toEqual([]);
 });
 
-test('who comes too late sees at once that the meeting has ended', async () => {
+test('shows at once that a meeting has ended when somebody joins too late', async () => {
   world.join = () => Promise.reject(new MeetingHttpError('Встреча завершена.', 410));
   await world.room.joinMeeting();
   expect(world.state).toMatchObject({ ended: true, busy: false, errorText: '' });

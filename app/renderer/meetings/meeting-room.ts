@@ -248,7 +248,7 @@ export class MeetingRoom {
         this.endVisit();
         if (statusOf(error) === 410) return this.end('Встреча завершена');
         this.set({ statusText: '' });
-        // It may be a recording that nobody knew of here.
+        // The reason may be a recording that has begun since the last look.
         if (statusOf(error) === 409) this.recordingNotice.watch(this.state.getState().link);
         throw error;
       }

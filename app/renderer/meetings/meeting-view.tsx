@@ -33,17 +33,17 @@ function Screen() {
   const errorText = useRoomState((state) => state.errorText);
   const screen = !link ? 'start' : visit ? 'meeting' : isOver ? 'finished' : 'join';
   const region = useRef<HTMLElement>(null);
-  // Whoever unplugs their headphones hears the meeting from the system's device.
+  // Keeps the list of devices up to date: unplugged headphones are replaced by the system's device.
   useDeviceList();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the former screen or the closed error took the focus with it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the focused element may have disappeared with these
   useEffect(() => {
     if (document.activeElement === document.body) focusFirstControl(region.current!);
   }, [screen, errorText]);
 
   const clickedScreen = useRef(screen);
   const stopStrayClick = (event: MouseEvent) => {
-    // The second click of a double click: whoever has left must not join again by it.
+    // A double click on "leave" must not also press "join", which has taken its place.
     if (event.detail > 1 && clickedScreen.current !== screen) {
       event.preventDefault();
       event.stopPropagation();

@@ -6,7 +6,7 @@ export function SearchResultFragment({ fragment, query }: { fragment: string; qu
   const wanted = query.trim().toLocaleLowerCase();
   const placeIn = (text: string) => (wanted ? text.toLocaleLowerCase().indexOf(wanted) : -1);
   const plain = plainPreview(fragment);
-  // What was found may be a sign of the markup, or the address of a link.
+  // The match may be in the markup, such as the address of a link.
   const shown = placeIn(plain) < 0 && placeIn(fragment) >= 0 ? fragment : plain;
   const start = placeIn(shown);
   if (start < 0) return shown;

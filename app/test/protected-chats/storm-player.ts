@@ -4,7 +4,7 @@ import { isCryptoNetworkError } from '../../renderer/e2ee/transport-errors';
 import type { Installation } from './installation';
 import { trustOf } from './trusted-devices';
 
-/** Far longer than anything takes here: whoever waits so long waits for ever. */
+/** Far longer than any step takes: one that isn't done by then never will be. */
 const LONGEST_STEP_MS = 300_000;
 const RETRY_MS = 300;
 const MAX_STARTS = 50;

@@ -117,7 +117,7 @@ export abstract class PageDevice<Host extends PageHost = PageHost> implements De
   open<T>(type: new (...args: never[]) => T): Remote<T> {
     return new Proxy({} as Remote<T>, {
       get: (_, method) =>
-        // Whoever awaits the object asks for this.
+        // `await` reads this of the object.
         method === 'then' || typeof method === 'symbol'
           ? undefined
           : (...args: unknown[]) => this.#ask('call', type.name, this.userId, method, args),

@@ -57,7 +57,7 @@ test.concurrent('an account comes back by its recovery code, and again by an eme
   await surviveDeaths(second, /^POST .*restore$/, () =>
     retryUntilReady(() => trustOf(second).restore(codes![6]!)),
   );
-  // Whoever is in the chat lets the new device in.
+  // A member of the chat lets the new device in.
   await boris.read(chatId);
   await retryUntilReady(() => second.transport.send(chatId, 'снова я'));
   const texts = ['привет', 'с возвращением', 'снова я'];

@@ -56,8 +56,8 @@ export interface PlatformApp {
   start(options: EngineOptions): Promise<void>;
   readonly isReady: boolean;
   /**
-   * Raises before-quit; unless called off, closes all windows, raises will-quit and ends the process. Whoever starts
-   * the application meanwhile gets it afterwards: that start waits, or ends when the application `restarts` anyway.
+   * Raises before-quit; unless called off, closes all windows, raises will-quit and ends the process. A start
+   * of the application meanwhile waits for that, or ends when the application `restarts` anyway.
    */
   quit(options?: { restarts: boolean }): void;
   onBeforeQuit(listener: (event: CancellableEvent) => void): Unsubscribe;

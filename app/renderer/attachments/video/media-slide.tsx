@@ -79,7 +79,7 @@ export function MediaSlide(props: MediaSlideProps) {
     });
   }, []);
 
-  /** Where a video goes on with its next address. */
+  /** Where the video continues after its address was renewed. */
   const interruptedAt = useRef<number | null>(null);
   const fail = useEffectEvent(({ error, currentTime }: HTMLVideoElement) => {
     const isInterrupted = error?.code === MediaError.MEDIA_ERR_NETWORK;

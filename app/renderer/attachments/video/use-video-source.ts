@@ -6,7 +6,7 @@ interface VideoSource {
   readonly source: string | null;
   readonly loading: boolean;
   readonly error: boolean;
-  /** Where addresses expire: gets another one. */
+  /** Gets another address; missing where addresses don't expire. */
   readonly renew?: () => void;
 }
 

@@ -99,7 +99,7 @@ export class MessageComposer implements Composer, DraftFollower {
   private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
   isShown = false;
   private leftAt: Caret | null = null;
-  /** Of a message that was cancelled while files are chosen: it belongs neither to their caption nor beneath it. */
+  /** The text of a message that was cancelled while files are chosen. It waits here, as it is no part of their caption. */
   private returned: DraftValue | null = null;
   private filesUnderWay: Promise<void> | null = null;
   private filesCancellation: AbortController | null = null;
@@ -192,7 +192,7 @@ export class MessageComposer implements Composer, DraftFollower {
     return value.text ? withTextBelow(value, this.returned) : this.returned;
   }
 
-  /** The files are gone. */
+  /** Called when no files are chosen any more. */
   private showReturned(written: Written): void {
     const value = this.withReturned(written);
     this.returned = null;

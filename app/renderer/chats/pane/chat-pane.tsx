@@ -282,7 +282,7 @@ export function SearchToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: 
   useEffect(() => {
     if (!isOpen) return;
     return () => {
-      // It was in the search, which is gone.
+      // The closed search had the focus.
       if (document.activeElement === document.body) button.current?.focus();
     };
   }, [isOpen]);

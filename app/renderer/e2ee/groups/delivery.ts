@@ -245,8 +245,8 @@ export class Delivery {
   }
 
   /**
-   * Encrypts the message again that was set aside. Outside of a send, as one turn in the queue: a send that catches up at
-   * the same time could read nothing while this one waits for its turn.
+   * Encrypts the message again that was set aside. Outside of a send this waits in the queue as a whole: if it had
+   * prepared the message before, a send that is catching up could read nothing meanwhile.
    */
   resendDeferred({ chatId, messageId }: HeldSend, rebasing: boolean): Promise<void> {
     const step = async () => {
@@ -255,7 +255,7 @@ export class Delivery {
       try {
         await this.link.store.prepare_deferred_send(event);
       } catch (error) {
-        // Its user may have taken it back.
+        // The user may have cancelled it.
         if (await this.isDeferred(chatId, messageId)) throw error;
       }
       await this.retryPendingSendUnlocked(undefined, rebasing);

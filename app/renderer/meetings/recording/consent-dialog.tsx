@@ -21,7 +21,7 @@ export function ConsentDialog({ recording }: { recording: MeetingRecordings }) {
   const mode = current?.mode ?? 'audio';
   return (
     <AlertDialog open={isOpen}>
-      {/* It comes unasked: a key that was meant for the chat must not respond to it. */}
+      {/* It opens by itself: a key pressed while writing in the chat must not press one of its buttons. */}
       <AlertDialogContent ref={popup} initialFocus={popup} className={styles.dialog ?? ''}>
         <AlertDialogTitle className={styles.title}>Разрешить запись встречи?</AlertDialogTitle>
         <AlertDialogDescription className={styles.description}>

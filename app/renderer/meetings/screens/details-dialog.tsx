@@ -137,7 +137,7 @@ function People({ visit }: { visit: MeetingVisit }) {
   const isHost = useRoomState((state) => state.isHost);
   const link = useRoomState((state) => state.link);
   const list = useRef<HTMLUListElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has left may have taken the focus along
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the focused button may have disappeared with its participant
   useEffect(() => {
     if (document.activeElement === document.body) list.current?.focus();
   }, [people]);

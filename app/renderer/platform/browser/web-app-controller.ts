@@ -28,7 +28,7 @@ const BUSY =
   'Завершите звонок, голосовую сессию, запись или отправку и сохраните черновик перед обновлением.';
 const READY = 'Версия готова. Завершите текущие действия и нажмите «Перезапустить».';
 
-/** One step back too many would end a call. */
+/** Going back once too often would end a call. */
 const askBeforeLeaving = (event: BeforeUnloadEvent) => event.preventDefault();
 
 /** Installs the pages as an application and replaces them with a newer version when the user says so. */

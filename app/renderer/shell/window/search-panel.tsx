@@ -19,7 +19,7 @@ export function SearchPanel() {
     if (!open) return;
     field.current?.focus();
     return () => {
-      // What opened it has the focus again, unless the user has gone elsewhere.
+      // Returns the focus to the button that opened it, unless the user has moved on.
       const isLost = !document.activeElement || document.activeElement === document.body;
       if (isLost || field.current?.matches(':focus'))
         document.querySelector<HTMLElement>(`[aria-controls="${SEARCH_PANEL_ID}"]`)?.focus();

@@ -3,7 +3,7 @@ import { reconcileAudioDevices } from '../../audio/devices';
 
 const CHOICES = ['inputDeviceId', 'outputDeviceId'] as const;
 
-/** Notices when others are used in place of the microphone or the headphones that the user has chosen. */
+/** Notices when the system's microphone or headphones have replaced those that the user has chosen. */
 export class ChosenDevices {
   isMissing = false;
   private count = 0;

@@ -244,7 +244,7 @@ test('a move does not bring back who has just left', async () => {
   expect(around.done()).toEqual([]);
 });
 
-test('who has lost the right to speak is silent until it is back', async () => {
+test('a user without the right to speak is silent until it is back', async () => {
   await session.connect('workshop');
   around.done();
   for (const canPublish of [false, true]) {

@@ -61,7 +61,7 @@ test('takes the microphone that is chosen after none could be opened', async () 
   await vi.waitFor(() => expect([microphone.hasTrouble, microphone.isHeard]).toEqual([false, true]));
 });
 
-test('who may only listen is not captured when devices change', async () => {
+test('does not open the microphone of a listener when devices change', async () => {
   mediaDevices.dispatchEvent(new Event('devicechange'));
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(open).not.toHaveBeenCalled();

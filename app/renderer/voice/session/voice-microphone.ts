@@ -14,7 +14,7 @@ export class VoiceMicrophone {
   private published: LocalAudioTrack | null = null;
   private isOpen = false;
   private isClosed = false;
-  /** Who may only listen doesn't need it. */
+  /** False while the user may only listen. */
   private isWanted = false;
   /** No microphone works, or the former one goes on because the chosen one was refused. */
   private trouble: 'missing' | 'refused' | null = null;

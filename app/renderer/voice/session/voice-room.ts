@@ -109,7 +109,7 @@ export class VoiceRoom {
   private get publisher(): Publisher {
     const { localParticipant } = this.room;
     return {
-      // By itself it waits a long time for a room that has ended.
+      // The library would wait a long time for a room that has ended.
       publishTrack: (...track) => Promise.race([localParticipant.publishTrack(...track), this.end]),
       // A room that is being left takes its tracks with it.
       unpublishTrack: async (...track) =>

@@ -11,8 +11,8 @@ import type { UpkeepMarks } from './upkeep-mark';
 import type { Welcomes } from './welcomes';
 
 /**
- * A device that does nothing asks all the time whether there is anything to do. The mark is another one as soon as a
- * response to its signed requests would be. It says nothing by itself, so it needs no proof of the device.
+ * Idle devices read this mark again and again. It changes whenever the response to one of their signed requests would
+ * change. It reveals nothing else, so it needs no proof of the device.
  */
 export function registerDeviceMark(
   http: FastifyInstance,

@@ -74,7 +74,7 @@ export class Recordings {
       'Сервис записи перезапускался. Сохранено то, что он успел записать.',
     );
     if (service.settings.recordings !== 'off') return;
-    // Nobody could see the question, and so nobody could join.
+    // Clients don't ask for consent while recording is off, and without it nobody could join.
     database.run(
       `UPDATE meetingRecordings SET state = 'failed', stateSince = ?, failure = ?
        WHERE state IN ('consenting', 'starting')`,
@@ -131,7 +131,7 @@ export class Recordings {
     return recording ? this.#settle(recording) : null;
   }
 
-  /** What the participants are told. How a recording has ended is news for a minute. */
+  /** What the participants are told. The end of a recording is reported for a minute. */
   current(link: string): RecordingRow | null {
     const recording = this.latest(link);
     if (!recording || !FINISHED.includes(recording.state)) return recording;
