@@ -6,7 +6,7 @@ import type { AccountPart } from '../../core/account-part';
 import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
-import { userErrorMessage } from '../../core/user-error-message';
+import { sendingStoppedText, userErrorMessage } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import { isGivenUp } from '../../e2ee/groups/sending';
@@ -19,8 +19,6 @@ const WAKE_MS = 2_000;
 const ONLINE_MS = 30_000;
 /** Most failures pass soon. Doubles with each one until everything is sent that can be sent without the user. */
 const FIRST_RETRY_MS = 2_000;
-
-const stoppedText = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
 
 export interface OutboxState {
   /** Messages being sent, and sent ones that no loaded history contains yet. Unchanged entries stay the same objects. */
@@ -270,7 +268,7 @@ export class Outbox implements AccountPart {
     const messageIds = await protectedChats.unsentMessages(chatId);
     if (ifUnsent && !messageIds.includes(ifUnsent)) return 'empty';
     // First, so that nothing is sent automatically even if this window closes now.
-    await this.queue.hold(messageIds, stoppedText);
+    await this.queue.hold(messageIds, sendingStoppedText);
     const outcome = await protectedChats.cancelPending(chatId);
     if (messageIds.length === 0) return outcome;
     const history = outcome === 'cancelled' ? [] : await protectedChats.localHistory(chatId);

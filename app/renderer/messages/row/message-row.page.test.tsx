@@ -49,6 +49,13 @@ test.each<[Partial<Message>, string | null]>([
   );
 });
 
+test('a message that its user has stopped promises no other try', () => {
+  const error = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
+  show({ senderId: 'me', outbox: { ...outbox, state: 'error', error, failureCode: 'SEND_NETWORK' } });
+  expect(screen.getByText(/Отправка остановлена/)).toBeDefined();
+  expect(screen.queryByText(/Nadri повторит отправку/)).toBeNull();
+});
+
 test('a message that cannot be drawn shows its text and spares the others; once changed it is drawn again', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { Surroundings } = aMessageView();
