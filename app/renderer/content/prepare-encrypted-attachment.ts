@@ -44,13 +44,18 @@ export async function prepareEncryptedAttachment(
   chatId: string,
   item: AttachmentItem,
 ): Promise<PreparedAttachment> {
-  const { displayMode, waveform, duration } = item;
+  const { waveform, duration } = item;
   const original = fixVideoFileType(fixAudioFileType(item.file));
-  const isPicture = displayMode === 'media' && isImageMimeType(original.type);
-  const file = isPicture ? await compressImageToWebp(original) : original;
+  const picture =
+    item.displayMode === 'media' && isImageMimeType(original.type)
+      ? await compressImageToWebp(original).catch(() => null)
+      : undefined;
+  const file = picture ?? original;
+  // Nobody could see a damaged picture, but it can be downloaded.
+  const displayMode = picture === null ? 'file' : item.displayMode;
   const type = item.kind ?? typeOfFile(file);
 
-  const facts: MediaFacts = isPicture ? { ...(await imageDimensions(file)) } : {};
+  const facts: MediaFacts = picture ? { ...(await imageDimensions(file)) } : {};
   let thumbnail: Blob | undefined;
   if (type === 'audio') thumbnail = await readTags(file, facts).catch(() => undefined);
   if (displayMode === 'media' && (type === 'video' || type === 'audio' || type === 'voice')) {

@@ -99,3 +99,11 @@ test('a video gets its size and a poster; one that cannot be played is sent with
   });
   expect(broken).toMatchObject({ objects: 1, envelope: { type: 'video' } });
 });
+
+test('a damaged picture is sent as a file', async () => {
+  const envelope = await page.evaluate(async (id) => {
+    const file = new File(['no picture'], 'фото.png', { type: 'image/png' });
+    return (await prepare(id, { file, displayMode: 'media' })).envelope;
+  }, chatId);
+  expect(envelope).toMatchObject({ originalName: 'фото.png', displayMode: 'file', size: 10 });
+});

@@ -56,12 +56,14 @@ export class AccountStore {
         throw conflict('Аккаунт с такой почтой уже есть. Войдите или укажите другую.');
       const id = randomUUID();
       this.database.run(
-        `INSERT INTO users (id, email, emailKey, passwordHash, name, createdAt, registrationRequestId)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+        `INSERT INTO users
+           (id, email, emailKey, passwordHash, name, firstName, createdAt, registrationRequestId)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
         id,
         email.trim(),
         emailKey(email),
         passwordHash,
+        name,
         name,
         this.clock(),
         requestId ?? null,

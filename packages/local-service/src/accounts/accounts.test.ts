@@ -85,6 +85,23 @@ it('opens one account however often a registration is repeated', async () => {
   expect((await client.post('/auth/register', guessed, { 'X-Request-Id': 'a' })).status).toBe(400);
 });
 
+it('keeps the name of the registration when the profile gets a username', async () => {
+  const client = new TestClient(service.origin);
+  const name = 'Ж'.repeat(100);
+  const legalDocumentCodes = ['terms', 'personal-data-consent'];
+  client.useTokens(
+    await client.post('/auth/register', {
+      email: client.email,
+      password: PASSWORD,
+      name,
+      legalDocumentCodes,
+    }),
+  );
+  const { firstName, lastName } = (await client.get('/users/me')).body;
+  const saved = await client.patch('/users/me', { username: 'zhanna', firstName, lastName });
+  expect(saved.body.displayName).toBe(name);
+});
+
 it('refuses wrong credentials the same way for every address, and then makes guessers wait', async () => {
   const client = await TestClient.register(service.origin);
   const wrong = await client.post('/auth/login', { email: client.email, password: 'wrong password' });

@@ -9,12 +9,11 @@ import type { AccountStore } from './account-store';
 import { Attempts } from './attempts';
 import { REQUIRED_CODES } from './legal';
 import { hashPassword, verifyPassword } from './passwords';
-import { ownRecord } from './people';
+import { LONGEST_NAME, ownRecord } from './people';
 import { forgetCookie, keepInCookie, REFRESH_COOKIE } from './refresh-cookie';
 
 const SHORTEST_PASSWORD = 8;
 const LONGEST_PASSWORD = 1000;
-const LONGEST_NAME = 100;
 const LONGEST_EMAIL = 254;
 const WRONG_CREDENTIALS = 'Неверная почта или пароль.';
 
@@ -31,7 +30,8 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
     const requestId = headerOf(request, 'x-request-id');
     if (!/^[^\s@]+@[^\s@]+$/.test(email.trim())) throw badRequest('Укажите почту полностью.');
     if (email.length > LONGEST_EMAIL) throw badRequest('Укажите почту не длиннее 254 символов.');
-    if (!name || name.length > LONGEST_NAME) throw badRequest('Укажите имя не длиннее 100 символов.');
+    if (!name) throw badRequest('Укажите имя.');
+    if (name.length > LONGEST_NAME) throw badRequest('Укажите имя не длиннее 100 символов.');
     if (!REQUIRED_CODES.every((code) => legalCodes.includes(code))) {
       throw badRequest('Чтобы создать аккаунт, примите обязательные документы.');
     }

@@ -31,6 +31,8 @@ export function audiencesOf(setting: PrivacySetting): readonly Audience[] {
 
 const RECENTLY = 7 * DAY;
 
+/** Of the registration and of both parts in the profile. */
+export const LONGEST_NAME = 100;
 export const NAMELESS_USER = 'Пользователь';
 
 export interface UserRow {

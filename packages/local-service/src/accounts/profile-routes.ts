@@ -10,13 +10,13 @@ import {
   audiencesOf,
   DEFAULT_PRIVACY,
   DISPLAY_NAME_MODES,
+  LONGEST_NAME,
   ownRecord,
   type PrivacySetting,
   privacyOf,
 } from './people';
 
 const USERNAME = /^[A-Za-z0-9._]{3,32}$/;
-const LONGEST_NAME_PART = 64;
 const LONGEST_PHONE = 32;
 /** Invitations show a small picture; larger ones are left out. */
 const INVITE_AVATAR_LIMIT = 131_072;
@@ -106,7 +106,7 @@ function readProfileChanges(body: Fields): Record<string, SqlValue> {
     changes['usernameKey'] = username?.toLowerCase() ?? null;
   }
   for (const name of ['firstName', 'lastName']) {
-    if (body.has(name)) changes[name] = read(name, LONGEST_NAME_PART);
+    if (body.has(name)) changes[name] = read(name, LONGEST_NAME);
   }
   if (body.has('phone')) {
     const phone = read('phone', LONGEST_PHONE);

@@ -1,5 +1,5 @@
 import { useSortable } from '@dnd-kit/sortable';
-import { ArrowDown, ArrowUp, GripVertical, VideoOff, X } from 'lucide-react';
+import { ArrowDown, ArrowUp, GripVertical, ImageOff, VideoOff, X } from 'lucide-react';
 import { useState } from 'react';
 import { attachmentKindIcon } from '../../../attachments/attachment-kind-icon';
 import { useFileObjectUrl } from '../../../attachments/blobs/use-file-object-url';
@@ -94,6 +94,7 @@ export function SortableMediaPreview({ fit, onNaturalSize, ...actions }: Sortabl
   const sortable = useSortableAttachment(actions.item);
   const url = useFileObjectUrl(file);
   const [isUnplayable, setUnplayable] = useState(false);
+  const isPicture = isImageMimeType(file.type);
   const report = (width: number, height: number) => {
     if (width > 0 && height > 0) onNaturalSize?.({ width, height });
   };
@@ -104,16 +105,17 @@ export function SortableMediaPreview({ fit, onNaturalSize, ...actions }: Sortabl
       data-fit={fit}
       data-dragged={sortable.isDragging || undefined}
     >
-      {url && isImageMimeType(file.type) && (
+      {url && isPicture && !isUnplayable && (
         <img
           src={url}
           alt={`Предпросмотр ${file.name}`}
           draggable={false}
           decoding="async"
           onLoad={({ currentTarget }) => report(currentTarget.naturalWidth, currentTarget.naturalHeight)}
+          onError={() => setUnplayable(true)}
         />
       )}
-      {url && !isImageMimeType(file.type) && !isUnplayable && (
+      {url && !isPicture && !isUnplayable && (
         <video
           src={url}
           aria-label={`Предпросмотр ${file.name}`}
@@ -127,7 +129,14 @@ export function SortableMediaPreview({ fit, onNaturalSize, ...actions }: Sortabl
           onError={() => setUnplayable(true)}
         />
       )}
-      {isUnplayable && (
+      {isUnplayable && isPicture && (
+        <div className={styles.unplayable}>
+          <ImageOff size={24} aria-hidden="true" />
+          <b>Предпросмотр недоступен</b>
+          <small>Изображение повреждено или в неизвестном формате. Его можно отправить как файл.</small>
+        </div>
+      )}
+      {isUnplayable && !isPicture && (
         <div className={styles.unplayable}>
           <VideoOff size={24} aria-hidden="true" />
           <b>Предпросмотр видео недоступен</b>
