@@ -105,5 +105,5 @@ test('a damaged picture is sent as a file', async () => {
     const file = new File(['no picture'], 'фото.png', { type: 'image/png' });
     return (await prepare(id, { file, displayMode: 'media' })).envelope;
   }, chatId);
-  expect(envelope).toMatchObject({ originalName: 'фото.png', displayMode: 'file', size: 10 });
+  expect(envelope).toMatchObject({ originalName: 'фото.png', mimeType: 'image/png', displayMode: 'file' });
 });
