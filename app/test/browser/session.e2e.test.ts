@@ -46,9 +46,15 @@ it('signs in, is still signed in and the same device after a restart, and forget
   const otherTab = await page.context().newPage();
   await otherTab.goto(service.origin);
   await accountLine(otherTab, anna).waitFor();
+  // The service ends the other tab's connection before this one hears that it is signed out.
+  await page.route('**/auth/logout-session', async (route) => {
+    const response = await route.fetch();
+    await otherTab.getByLabel('Электронная почта').waitFor();
+    await route.fulfill({ response });
+  });
   await signOut(page);
   await page.getByLabel('Электронная почта').waitFor();
-  await otherTab.getByLabel('Электронная почта').waitFor();
+  expect(await otherTab.getByText('Сессия истекла').count()).toBe(0);
   await page.reload();
   await page.getByLabel('Электронная почта').waitFor();
 });
@@ -93,6 +99,7 @@ it('opens the page of an invitation in the browser, also for somebody who has to
   await keepRecoverySet(page);
   await page.getByRole('button', { name: 'Присоединиться к чату' }).click();
   await page.getByRole('button', { name: 'Открыть информацию о группе' }).waitFor();
+  expect(new URL(page.url()).searchParams.has('invite')).toBe(false);
 });
 
 it('serves nothing but the pages, and no page inside a frame', async () => {

@@ -39,6 +39,16 @@ export function browserPlatformName({ platform = '' }: { platform?: string } = n
   return name.includes('mac') ? 'darwin' : 'linux';
 }
 
+/** The links of invitations and profiles lead here by a parameter, which must not lead there again at a reload. */
+function takeFromAddress(parameter: 'invite' | 'user'): string | null {
+  const address = new URL(location.href);
+  const value = address.searchParams.get(parameter);
+  if (value === null) return null;
+  address.searchParams.delete(parameter);
+  history.replaceState(history.state, '', address);
+  return value;
+}
+
 /**
  * The platform of an ordinary browser. The access token lives in memory; what renews it is a cookie that scripts can't
  * read. Nothing is started or opened before a member is used.
@@ -179,13 +189,13 @@ export class WebPlatformAdapter implements PlatformAdapter {
   onNotificationOpenStream = never;
 
   async consumeInviteToken(): Promise<string | null> {
-    return new URLSearchParams(location.search).get('invite');
+    return takeFromAddress('invite');
   }
 
   onInviteOpen = never;
 
   async consumeUserLink(): Promise<string | null> {
-    return new URLSearchParams(location.search).get('user');
+    return takeFromAddress('user');
   }
 
   onUserLinkOpen = never;

@@ -11,8 +11,13 @@ const NOT_CONFIRMED = 'Для доступа к сохранённым чата�
 /** Opens the account that this browser has verified last, if this is still the device that was trusted then. */
 export class BrowserOfflineSession implements OfflineSession {
   readonly isOnline = isPageOnline;
-  readonly begin = () => void this.offline.startOfflineSession();
+  readonly begin = () => {
+    this.offline.setLeaving(false);
+    this.offline.startOfflineSession();
+  };
   readonly end = () => this.offline.endOfflineSession();
+  readonly setLeaving = (isLeaving: boolean) => this.offline.setLeaving(isLeaving);
+  readonly isLeaving = () => this.offline.isLeaving();
   readonly onOther = (listener: () => void) => this.offline.onOtherOfflineSession(listener);
 
   constructor(

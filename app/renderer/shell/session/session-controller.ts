@@ -49,6 +49,9 @@ export interface OfflineSession {
   isOnline(): boolean;
   begin(): void;
   end(): void;
+  /** Lets all tabs know that the user is signing out, or that it has failed. */
+  setLeaving(isLeaving: boolean): void;
+  isLeaving(): boolean;
   /** Calls the listener when another tab has signed in or out. Returns a function that unsubscribes it. */
   onOther(listener: () => void): () => void;
   /** The account, or what the user should know when it can't be opened. */
@@ -399,6 +402,7 @@ export class SessionController {
       return false;
     }
     this.services.realtime.announceClosing();
+    this.services.offline?.setLeaving(true);
     try {
       await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (error) {
@@ -406,6 +410,7 @@ export class SessionController {
         (error instanceof ApiError && error.status === 401) ||
         (error instanceof Error && error.message.includes('401'));
       if (!alreadyGone) {
+        this.services.offline?.setLeaving(false);
         if (account !== this.view.account) {
           this.set({ signingOut: false });
           return false;
@@ -441,7 +446,8 @@ export class SessionController {
   /** The refresher found the session refused and has removed it. */
   handleSessionExpired = (): void => {
     this.epoch += 1;
-    this.close(this.knowsSession ? 'Сессия истекла. Войдите снова' : null);
+    const isExpected = !this.knowsSession || this.services.offline?.isLeaving();
+    this.close(isExpected ? null : 'Сессия истекла. Войдите снова');
   };
 
   handleRecovered = (): void => {

@@ -75,6 +75,7 @@ it('holds a browser that has opened the saved chats at new legal documents, as o
   const { authApi, refresher, services } = controller(stored);
   const offline = {
     ...{ isOnline: () => false, begin: vi.fn(), end: vi.fn(), onOther: () => () => {} },
+    ...{ setLeaving: vi.fn(), isLeaving: () => false },
     open: async () => ({ user: anna as User }),
   };
   const session = new SessionController({ ...services, offline });

@@ -2,8 +2,10 @@ import { offlineCacheOperation, verifyOfflineAccount } from './offline-cache';
 import {
   currentOfflineFence,
   endOfflineSession,
+  isLeaving,
   offlineAccountUserId,
   onOtherOfflineSession,
+  setLeaving,
   startOfflineSession,
 } from './offline-fence';
 
@@ -13,6 +15,8 @@ export const offlineChats = {
   startOfflineSession,
   endOfflineSession,
   onOtherOfflineSession,
+  setLeaving,
+  isLeaving,
   offlineAccountUserId,
   verifyOfflineAccount,
   offlineCacheOperation,

@@ -10,6 +10,9 @@ const CACHE_KEY = 'nadri:offline-cache-fence:v1';
 /** The account that may be opened without a connection, with the fence under which it was verified. */
 const ACCOUNT_KEY = 'nadri:offline-account:v1';
 
+/** Set while a tab signs out: the service ends the session for all tabs before that one can begin the next. */
+const LEAVING_KEY = 'nadri:signing-out:v1';
+
 /** The session that this tab belongs to. */
 let ownSession: string | null = null;
 
@@ -52,6 +55,23 @@ export function startOfflineSession(): string | null {
 /** Ends the session of this tab, unless another one has begun. */
 export function endOfflineSession(): void {
   if (ownSession && ownSession === sessionOf(readOfflineFence())) startOfflineSession();
+}
+
+export function setLeaving(isLeaving: boolean): void {
+  try {
+    if (isLeaving) localStorage.setItem(LEAVING_KEY, '1');
+    else localStorage.removeItem(LEAVING_KEY);
+  } catch {
+    // Then other tabs call the session expired.
+  }
+}
+
+export function isLeaving(): boolean {
+  try {
+    return localStorage.getItem(LEAVING_KEY) !== null;
+  } catch {
+    return false;
+  }
 }
 
 export function offlineAccountUserId(): string | null {
