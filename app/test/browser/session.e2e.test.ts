@@ -47,14 +47,16 @@ it('signs in, is still signed in and the same device after a restart, and forget
   await otherTab.goto(service.origin);
   await accountLine(otherTab, anna).waitFor();
   // The service ends the other tab's connection before this one hears that it is signed out.
-  await page.route('**/auth/logout-session', async (route) => {
-    const response = await route.fetch();
-    await otherTab.getByLabel('Электронная почта').waitFor();
-    await route.fulfill({ response });
+  const leaving = new Promise<Route>((resolve) => {
+    void page.route('**/auth/logout-session', resolve);
   });
   await signOut(page);
-  await page.getByLabel('Электронная почта').waitFor();
+  const request = await leaving;
+  const response = await request.fetch();
+  await otherTab.getByLabel('Электронная почта').waitFor();
   expect(await otherTab.getByText('Сессия истекла').count()).toBe(0);
+  await request.fulfill({ response });
+  await page.getByLabel('Электронная почта').waitFor();
   await page.reload();
   await page.getByLabel('Электронная почта').waitFor();
 });
