@@ -90,13 +90,7 @@ export function ProfileSettings({ form, section, title }: ProfileSettingsProps) 
             tone="error"
             title={profile ? 'Не удалось сохранить изменения' : 'Не удалось загрузить'}
             onClose={profile ? form.dismissError : undefined}
-            action={
-              !profile && (
-                <Button small onClick={form.load}>
-                  Повторить
-                </Button>
-              )
-            }
+            onRetry={profile ? undefined : form.load}
           >
             {error}
           </Notice>
