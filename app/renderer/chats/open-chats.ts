@@ -102,7 +102,10 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
         return mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId, partnerId), userId);
       },
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
-      observeAccepted: (chatId, messages) => writing.outbox.observeAccepted(chatId, messages),
+      observeAccepted: (chatId, messages) => {
+        writing.composers.observeAccepted(chatId, messages);
+        return writing.outbox.observeAccepted(chatId, messages);
+      },
       retry: (id) => writing.outbox.retry(id),
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
       cancelPending: (chatId) => writing.outbox.cancelPending(chatId),

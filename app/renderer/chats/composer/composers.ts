@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import type { ComposerState, ComposerTarget } from './composer';
 import { type Drafts, personKey } from './drafts';
 import { type ComposerServices, MessageComposer } from './message-composer';
+import type { SeenMessage } from './outbox-delivery-queue';
 
 const warn = (error: unknown) => console.warn('[composer] a draft stays with its person', error);
 
@@ -75,6 +76,10 @@ export class Composers {
     if (composer?.isShown) return;
     await this.drafts.moveToChat(userId, chatId);
     this.composers.delete(key);
+  }
+
+  observeAccepted(chatId: string, messages: readonly SeenMessage[]): void {
+    this.composers.get(chatId)?.observeAccepted(messages);
   }
 
   messageDeleted(chatId: string, messageId: string): void {

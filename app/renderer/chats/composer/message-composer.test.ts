@@ -526,6 +526,35 @@ test('voice notes go out one after the other; a failed one is repeated without a
   expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
 });
 
+test('what arrived by itself after its sending failed is no longer offered', async () => {
+  const arrived: string[] = [];
+  const sendAttachments: ProtectedChats['sendAttachments'] = async (...args) => {
+    const id = args[5]!;
+    if (arrived.includes(id)) return id;
+    arrived.push(id);
+    throw new TypeError('Failed to fetch');
+  };
+  const localHistory = async () => arrived.map((messageId) => ({ messageId }));
+  const window = await open({
+    protectedChats: { sendAttachments, localHistory } as unknown as ProtectedChats,
+  });
+  const composer = window.composer(SAFE);
+  composer.sendVoiceNote({ file: picture('голос.ogg'), duration: 1, waveform: [1] });
+  await pause();
+  composer.addFiles([picture('a.jpg')]);
+  await composer.sendAttachments(false);
+  const state = () => composer.state.getState();
+  expect([state().voiceNotes.length, state().composerFiles.length]).toEqual([1, 1]);
+
+  window.writing.composers.observeAccepted(
+    SAFE,
+    arrived.map((id) => ({ id })),
+  );
+  await pause();
+  expect(state()).toMatchObject({ voiceNotes: [], composerFiles: [], attachmentError: null });
+  expect(arrived).toHaveLength(2);
+});
+
 test.each([
   ['at once', 0],
   ['late', 5_000],

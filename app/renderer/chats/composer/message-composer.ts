@@ -26,6 +26,7 @@ import {
 import type { DraftStore } from './draft-store';
 import { type ChatModes, type DraftFollower, type Drafts, personKey, withTextBelow } from './drafts';
 import { type EditableMessages, type EditServices, editMessage } from './edit-message';
+import type { SeenMessage } from './outbox-delivery-queue';
 import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
 
@@ -589,6 +590,15 @@ export class MessageComposer implements Composer, DraftFollower {
     const isSame = sent?.files === composerFiles && sent.caption === composeText(this.caption).text;
     // With the same id the message isn't sent twice.
     if (isSame) await this.sendAttachments(sent.sendAsFile);
+  }
+
+  /** The chat's history contains these messages: what seemed to fail may be among them. */
+  observeAccepted(messages: readonly SeenMessage[]): void {
+    this.voice?.observeAccepted(messages);
+    const { attachmentError, sending } = this.state.getState();
+    if (attachmentError && !sending) {
+      this.putAwaySentFiles().catch((error) => console.warn('[composer] sent files stay shown', error));
+    }
   }
 
   // Voice notes

@@ -5,6 +5,7 @@ import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
 import type { ChatModes } from './drafts';
+import type { SeenMessage } from './outbox-delivery-queue';
 
 export interface VoiceNoteServices {
   readonly userId: string;
@@ -44,6 +45,12 @@ export class UnsentVoiceNotes {
   retry(id: string): void {
     this.update(id, { sending: true, error: null });
     this.run();
+  }
+
+  observeAccepted(messages: readonly SeenMessage[]): void {
+    const isAccepted = ({ id }: Entry) =>
+      messages.some((message) => message.id === id || message.clientMessageId === id);
+    if (this.entries.some(isAccepted)) this.set(this.entries.filter((entry) => !isAccepted(entry)));
   }
 
   /** One that is being sent can't be discarded any more. */

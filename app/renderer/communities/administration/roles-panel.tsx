@@ -78,7 +78,7 @@ export function RolesPanel({ communityId, policy, reload }: RolesPanelProps) {
                   <Button
                     look="icon"
                     small
-                    disabled={busy}
+                    disabled={busy || !swapRolePosition(movable, role.id, 'up')}
                     aria-label={`Поднять роль ${role.name}`}
                     onClick={() => move(role.id, 'up')}
                   >
@@ -87,7 +87,7 @@ export function RolesPanel({ communityId, policy, reload }: RolesPanelProps) {
                   <Button
                     look="icon"
                     small
-                    disabled={busy}
+                    disabled={busy || !swapRolePosition(movable, role.id, 'down')}
                     aria-label={`Опустить роль ${role.name}`}
                     onClick={() => move(role.id, 'down')}
                   >
