@@ -6,7 +6,7 @@ import { Field } from '../ui/field';
 import { Spinner } from '../ui/spinner';
 import { ActionError, ComparedCode, StatusLine, useLastShown } from './dialog-parts';
 import { HistoryQrPanel } from './qr-login-panel';
-import { RecoveryMethod } from './recovery-method';
+import { RESTORE_FAILED, RecoveryMethod } from './recovery-method';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
 import { type DeviceTrustState, isRequestActive } from './trust-state';
@@ -74,7 +74,7 @@ export function ConnectDialog() {
           {state.actionError && !state.restoreConfirmOpen && !state.accountResetOpen && (
             <ActionError>
               {view === 'recovery'
-                ? 'Не удалось завершить восстановление. Проверьте набор и подключение, затем повторите.'
+                ? RESTORE_FAILED
                 : 'Не удалось завершить подключение. Проверьте код и подключение к сети, затем повторите.'}
             </ActionError>
           )}

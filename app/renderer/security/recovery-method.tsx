@@ -68,6 +68,10 @@ export function RecoveryMethod() {
   );
 }
 
+/** A mistyped set is as likely as a lost connection. */
+export const RESTORE_FAILED =
+  'Не удалось завершить восстановление. Проверьте набор и подключение, затем повторите.';
+
 export function RestoreConfirmDialog() {
   const { trust } = useSecurity();
   const isOpen = useTrust((state) => state.restoreConfirmOpen);
@@ -84,7 +88,7 @@ export function RestoreConfirmDialog() {
           сохранится. Их уже скачанная история сохранится. Для добавления устройства без отзыва остальных
           используйте подтверждение с доверенного устройства.
         </DialogHeader>
-        <ActionError>{actionError}</ActionError>
+        <ActionError>{actionError && RESTORE_FAILED}</ActionError>
         <DialogFooter>
           <Button look="quiet" disabled={busy} onClick={close}>
             Отмена

@@ -7,6 +7,7 @@ import { openCommunityOf } from '../communities/communities';
 import { finishBeforeClosing } from '../core/closing';
 import { OfflineContext } from '../core/offline-context';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
+import { pageSignals } from '../core/page-signals';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
@@ -36,6 +37,7 @@ export function App() {
 
   useEffect(() => session.startRestore(), []);
   useEffect(() => signedInAccount.follow(), []);
+  useEffect(() => pageSignals.onReturn(() => void session.checkVerification()), []);
   useEffect(
     () =>
       platformAdapter.onBeforeQuit(async () => {

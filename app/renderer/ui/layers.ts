@@ -70,6 +70,7 @@ export function useLayer(open: boolean, { modal, passing = false, close }: Layer
 
 interface OpenChangeDetails {
   reason: string;
+  event: Event;
   isCanceled: boolean;
   cancel: () => void;
   allowPropagation: () => void;
@@ -86,7 +87,7 @@ interface PopupRootActions {
   unmount: () => void;
 }
 
-/** The second click on what has opened a dialog must not close it. */
+/** The second click on what has opened a dialog must not close it, nor one on what has made it smaller. */
 const DOUBLE_CLICK_MS = 500;
 
 /**
@@ -116,7 +117,10 @@ export function usePopupLayer<Details extends OpenChangeDetails>(
         details.allowPropagation();
         return;
       }
-      const isDoubleClick = performance.now() - openedAt.current < DOUBLE_CLICK_MS;
+      const { event } = details;
+      const isDoubleClick =
+        performance.now() - openedAt.current < DOUBLE_CLICK_MS ||
+        (event instanceof UIEvent && event.detail > 1);
       if (modal && details.reason === 'outside-press' && isDoubleClick) {
         details.cancel();
         return;

@@ -384,6 +384,13 @@ export class SessionController {
     if (epoch === this.epoch) this.set({ verificationEmailSending: false, verificationEmailNotice: notice });
   };
 
+  /** The user may have confirmed the address in a browser. */
+  checkVerification = async (): Promise<void> => {
+    const { account, authState, currentUser } = this.view;
+    if (authState !== 'authenticated' || !account || currentUser?.emailVerifiedAt !== null) return;
+    await account.authApi.me().then(this.updateUser, () => {});
+  };
+
   /** A newer record of the signed-in user; one of somebody who has left meanwhile is dropped. */
   updateUser = (user: User): void => {
     const { currentUser } = this.view;

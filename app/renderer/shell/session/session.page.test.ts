@@ -173,6 +173,18 @@ it.each([
 
 const tokenOf = (userId: string) => `x.${btoa(JSON.stringify({ sub: userId, sessionId: '1' }))}.x`;
 
+it('learns that the address was confirmed in a browser, and then asks no more', async () => {
+  const { session, authApi } = controller(stored);
+  authApi.me.mockResolvedValue({ ...anna, emailVerifiedAt: null });
+  await session.handleAuthSuccess('access');
+  authApi.me.mockRejectedValueOnce(new Error('Failed to fetch'));
+  await session.checkVerification();
+  authApi.me.mockClear().mockResolvedValue({ ...anna, emailVerifiedAt: '2026-12-25T00:00:00.000Z' });
+  for (let time = 0; time < 2; time++) await session.checkVerification();
+  expect(session.getSnapshot().currentUser?.emailVerifiedAt).toBeTruthy();
+  expect(authApi.me).toHaveBeenCalledTimes(1);
+});
+
 it('keeps the services of an expired account until another one signs in', async () => {
   const { session } = controller(stored);
   const account = () => session.getSnapshot().account;

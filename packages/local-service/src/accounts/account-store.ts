@@ -41,6 +41,8 @@ export class AccountStore {
     private readonly clock: Clock,
     private readonly mailbox: Mailbox,
     private readonly legal: LegalAcceptances,
+    /** Where the service answers. */
+    private readonly origin: () => string,
   ) {}
 
   findCredentials(email: string): Credentials | undefined {
@@ -100,9 +102,9 @@ export class AccountStore {
       this.clock(),
       this.clock() + TOKEN_LIFETIME[purpose],
     );
-    const [subject, text] = MAIL_TEXTS[purpose];
+    const { subject, text, path } = MAILS[purpose];
     try {
-      this.mailbox.send(email, subject, `${text}\n\n${token}`);
+      this.mailbox.send(email, subject, `${text}\n${this.origin()}${path}\n\n${token}`);
       return true;
     } catch (error) {
       console.error('Mail could not be written:', error);
@@ -118,7 +120,7 @@ export class AccountStore {
       purpose,
       this.clock(),
     );
-    if (!row) throw badRequest('The link is invalid or has been used');
+    if (!row) throw badRequest('Код не подошёл или уже использован.');
     return row.userId;
   }
 
@@ -131,10 +133,15 @@ export class AccountStore {
   }
 }
 
-const MAIL_TEXTS: Record<Purpose, [subject: string, text: string]> = {
-  'verify-email': ['Подтвердите почту', 'Ваш код подтверждения почты в Nadri:'],
-  'reset-password': [
-    'Новый пароль',
-    'Код для смены пароля в Nadri. Если вы его не запрашивали, ничего не делайте:',
-  ],
+const MAILS: Record<Purpose, { subject: string; text: string; path: string }> = {
+  'verify-email': {
+    subject: 'Подтвердите почту',
+    text: 'Чтобы подтвердить почту в Nadri, введите код из этого письма на странице',
+    path: '/verify-email',
+  },
+  'reset-password': {
+    subject: 'Новый пароль',
+    text: 'Чтобы сменить пароль в Nadri, введите код из этого письма на странице ниже. Если вы его не запрашивали, ничего не делайте.',
+    path: '/new-password',
+  },
 };

@@ -134,6 +134,9 @@ it('resets a password with a mailed token that works once and ends all sessions'
     .split('\n')
     .at(-1);
 
+  const [address = ''] = readFileSync(mail ?? '', 'utf8').match(/http\S+/) ?? [];
+  expect(await (await fetch(address)).text()).toContain('action="/auth/reset-password"');
+
   const reset = () => client.post('/auth/reset-password', { token, newPassword: 'brand new password' });
   expect((await reset()).status).toBe(200);
   expect((await reset()).status).toBe(400);

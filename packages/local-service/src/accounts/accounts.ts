@@ -14,7 +14,10 @@ export const accounts: Family = {
   start(service) {
     const { http, database, clock, mailbox, answered } = service;
     const legal = new LegalAcceptances(database, clock);
-    registerAuthRoutes(service, new AccountStore(database, clock, mailbox, legal));
+    registerAuthRoutes(
+      service,
+      new AccountStore(database, clock, mailbox, legal, () => http.listeningOrigin),
+    );
     registerProfileRoutes(service);
 
     http.get('/legal/catalog', { config: { public: true } }, async () => ({ documents: LEGAL_DOCUMENTS }));

@@ -6,7 +6,9 @@ import { Fields } from '../core/fields';
 import { notFound } from '../core/http-error';
 import { pathPart } from '../core/http-server';
 import type { Family } from '../service';
+import { registerAccountPages } from './account-pages';
 import { loadEmojiCatalog } from './emojis';
+import { escapeHtml, sendPage } from './page';
 import { publicFetch } from './public-fetch';
 
 /** What is open to everybody, and previews of what is open elsewhere. */
@@ -15,6 +17,8 @@ export const publicPages: Family = {
   start({ http, settings }) {
     const everybody = { config: { public: true } };
     http.get('/health', everybody, async () => ({ status: 'ok' }));
+
+    registerAccountPages(http);
 
     const { emojis, etag } = loadEmojiCatalog();
     http.get('/emojis', everybody, async (request, reply) => {
@@ -70,19 +74,10 @@ function page(
   const body = [
     ...paragraphs.map(escapeHtml),
     ...links.map(({ text, address }) => `<a href="${escapeHtml(address)}">${text}</a>`),
-  ].map((content) => `<p>${content}</p>`);
-  return reply.type('text/html; charset=utf-8').send(`<!doctype html>
-<html lang="ru">
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width">
-<title>${escapeHtml(title)}</title>
-<style>body { max-width: 40rem; margin: 3rem auto; padding: 0 1rem; font: 1rem/1.6 system-ui; }</style>
-<h1>${escapeHtml(title)}</h1>
-${body.join('\n')}
-</html>
-`);
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+  ];
+  return sendPage(
+    reply,
+    title,
+    body.map((content) => `<p>${content}</p>`),
+  );
 }
