@@ -8,6 +8,7 @@ import { userErrorMessage } from '../core/user-error-message';
 import type { PlatformAdapter } from '../platform/platform';
 import { VoicePresenceTracker } from './presence-cues';
 import { VoiceChannelSession, type VoiceChannelSessionServices } from './session/voice-channel-session';
+import { VoiceTab } from './voice-tab';
 
 interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds' | 'openRoom'> {
   readonly userId: string;
@@ -21,6 +22,7 @@ interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds
 export class AccountVoice implements AccountPart {
   readonly session: VoiceChannelSession;
   private readonly tracker = new VoicePresenceTracker();
+  private readonly tab: VoiceTab;
 
   constructor(private readonly services: AccountVoiceServices) {
     this.session = new VoiceChannelSession({
@@ -31,16 +33,18 @@ export class AccountVoice implements AccountPart {
         return new VoiceRoom(surroundings);
       },
     });
+    this.tab = new VoiceTab(services.userId, () => this.session.dismissed('transferred', undefined));
   }
 
   start(): () => void {
-    const { session } = this;
+    const { session, tab } = this;
     const { realtime, platform } = this.services;
     // The session shows by itself why it has failed.
     const leave = () => void session.disconnect().catch(() => {});
     session.talk.setMode(platform.getInputSettings().microphoneActivationMode);
     window.addEventListener('pagehide', leave);
     const stops = [
+      session.subscribe(() => (session.isJoined ? tab.take() : tab.leave())),
       subscribeRealtime(realtime, {
         'voice:disconnected': ({ reason, voiceSessionId }) => session.dismissed(reason, voiceSessionId),
         'voice:moderation:state': ({ serverMuted }) => session.setServerMuted(serverMuted),
@@ -83,7 +87,7 @@ export class AccountVoice implements AccountPart {
   }
 
   private async obey({ type, channelId, requestId }: VoiceModerationCommand): Promise<void> {
-    if (type !== 'move') return;
+    if (type !== 'move' || (await this.tab.isTakenElsewhere())) return;
     const { realtime } = this.services;
     try {
       await this.session.move(channelId);

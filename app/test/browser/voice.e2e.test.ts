@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { BrowserProfile } from './browser';
+import { signIn } from './signed-in';
+
+const profile = new BrowserProfile();
+let service: LocalService;
+
+beforeAll(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+});
+afterAll(async () => {
+  await profile.remove();
+  await service.close();
+});
+
+const openVoice = (page: Page) => page.getByRole('button', { name: /^Открыть голосовые/ }).click();
+const enter = (page: Page, channel: string) =>
+  page.getByRole('button', { name: `Подключиться к каналу ${channel}` }).click();
+const isIn = (page: Page, channel: string) =>
+  page
+    .getByRole('region', { name: 'Текущее голосовое подключение' })
+    .filter({ hasText: channel })
+    .getByText(/Подключено$/)
+    .waitFor();
+
+it('keeps the user in the voice channel of the tab that entered last, also when a moderator moves them', async () => {
+  const [anna, boris] = await Promise.all([
+    TestClient.register(service.origin, 'Анна'),
+    TestClient.register(service.origin, 'Борис'),
+  ]);
+  const plain = { cryptoMode: 'legacy_plain' };
+  const { community } = (await anna.post('/communities', { name: 'Мастерская', ...plain })).body;
+  const path = `/communities/${community.id}`;
+  const add = async (name: string) =>
+    (await anna.post(`${path}/channels`, { name, type: 'voice', categoryId: null, ...plain })).body.channel
+      .id as string;
+  await add('станки');
+  const channelId = await add('склад');
+  const { invite } = (await anna.post(`${path}/invites`, {})).body;
+  await boris.post(`/invites/${invite.token}/accept`);
+
+  const first = await signIn(profile, boris);
+  await openVoice(first);
+  await enter(first, 'станки');
+  await isIn(first, 'станки');
+  const second = await first.context().newPage();
+  await second.goto(service.origin);
+  await openVoice(second);
+  await enter(second, 'станки');
+  await first.getByText('Голосовое подключение перенесено').first().waitFor();
+  await isIn(second, 'станки');
+
+  await anna.post(`/community-voice/channels/participants/${boris.id}/move`, { channelId });
+  await isIn(second, 'склад');
+  expect(service.service.voice.of(boris.id)?.channelId).toBe(channelId);
+  await first.getByRole('region', { name: 'Текущее голосовое подключение' }).waitFor({ state: 'detached' });
+});
