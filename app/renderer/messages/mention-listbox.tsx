@@ -1,6 +1,6 @@
 import type { ChatParticipant, ChatRole } from '@nadri/api-client';
 import { Hash, Shield, Users, Volume2 } from 'lucide-react';
-import { useEffect, useMemo, useRef } from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { type MentionCandidate, type MentionContext, mentionCandidates } from '../content/mention-typing';
 import { profileAvatarUrl } from '../content/profile-links';
@@ -110,7 +110,7 @@ function Candidate({ candidate, apiBaseUrl, role }: CandidateProps) {
   const Icon = iconOf(candidate);
   return (
     <>
-      <span className={styles.icon} style={color ? { color, borderColor: color } : undefined}>
+      <span className={styles.icon} style={color ? ({ '--role': color } as CSSProperties) : undefined}>
         <Icon size={16} aria-hidden="true" />
       </span>
       <span className={styles.name}>

@@ -170,11 +170,17 @@ test('the list of mentions goes with the text for which it opened', async () => 
   expect(field.getAttribute('aria-expanded')).toBe('false');
 });
 
-test('nobody is offered where mentions can not be sent', async () => {
-  const { field, keyboard } = await openGroup({ isPlain: false });
-  await keyboard.type(field, '@');
-  expect([shown().length, field.hasAttribute('role')]).toEqual([0, false]);
-});
+test.each(['group', 'channel'])(
+  'nobody is offered in a protected %s, where mentions can not be sent',
+  async (chat) => {
+    const members = [{ userId: 'boris', username: 'boris', displayName: 'Борис', roles: [] }];
+    const channel = { channels: [], roles: [], members, canMentionMass: true, canMentionRoles: true };
+    const community = chat === 'channel' ? (channel as unknown as MentionContext) : undefined;
+    const { field, keyboard } = await openGroup({ isPlain: false, community });
+    await keyboard.type(field, '@');
+    expect([shown().length, field.hasAttribute('role')]).toEqual([0, false]);
+  },
+);
 
 test('Enter sends what is written, but not while it belongs to the text', async () => {
   const { field, keyboard, composer } = await openGroup();

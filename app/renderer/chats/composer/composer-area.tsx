@@ -45,6 +45,8 @@ export function ComposerArea({
 
   const mode = useStore(list.state, ({ chatCryptoModes }) => (chatId ? chatCryptoModes[chatId] : undefined));
   const isPlain = mode === 'legacy_plain';
+  // In protected chats mentions can't be sent.
+  const mentionContext = isPlain ? community : undefined;
   return (
     <div className={styles.area}>
       <ComposerNotes composer={composer} recorder={recorder} isPlain={isPlain} partnerName={partnerName} />
@@ -52,11 +54,10 @@ export function ComposerArea({
         composer={composer}
         recorder={canRecordVoice ? recorder : null}
         isReady={mode !== 'e2ee_enrolling'}
-        // In protected chats they can't be sent.
         mentionable={isPlain ? participants : undefined}
-        community={community}
+        community={mentionContext}
       />
-      <AttachmentDialog composer={composer} isPlain={isPlain} community={community} />
+      <AttachmentDialog composer={composer} isPlain={isPlain} community={mentionContext} />
     </div>
   );
 }
