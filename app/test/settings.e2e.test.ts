@@ -166,6 +166,10 @@ it('shows the documents, and loads them again after a failure', async () => {
 it('is a page with a way back on a phone-size window', async () => {
   await page.setViewportSize({ width: 390, height: 844 });
   await button('Открыть настройки').click();
+  await section('Уведомления').waitFor();
+  const covered = page.getByRole('navigation', { name: 'Чаты' }).getByRole('button').first();
+  await covered.evaluate((element) => element.focus());
+  expect(await covered.evaluate((element) => element.matches(':focus'))).toBe(false);
   await section('Уведомления').press('Enter');
   await toggle('Звуки сообщений').waitFor();
   await page.keyboard.press('Escape');

@@ -10,6 +10,10 @@ export function useNavigation(): Navigation {
   return navigation;
 }
 
+/** In a narrow window the settings lie over everything but the navigation bar. */
+export const isUnderSettings = ({ layout, openDialogs }: NavigationState) =>
+  layout !== 'wide' && openDialogs.some(({ kind }) => kind === 'settings');
+
 export function useNavigationState<Value>(selector: (state: NavigationState) => Value): Value {
   return useStore(useNavigation().state, selector);
 }

@@ -4,7 +4,7 @@ import { Button } from '../../ui/button';
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '../../ui/menu';
 import { SearchField } from '../../ui/search-field';
 import { Tooltip } from '../../ui/tooltip';
-import { useNavigation, useNavigationState } from './navigation-context';
+import { isUnderSettings, useNavigation, useNavigationState } from './navigation-context';
 import styles from './workspace-header.module.css';
 import { WorkspaceSwitcher } from './workspace-switcher';
 
@@ -17,6 +17,7 @@ interface WorkspaceHeaderProps {
 export function WorkspaceHeader({ onLogout }: WorkspaceHeaderProps) {
   const { openDialog, openSettings, searchChats } = useNavigation();
   const layout = useNavigationState((state) => state.layout);
+  const isCovered = useNavigationState(isUnderSettings);
   const isMessenger = useNavigationState(({ activeWorkspace }) => activeWorkspace === 'messenger');
   const query = useNavigationState(({ chatSearchQuery }) => chatSearchQuery);
   const createMenu = isMessenger && (
@@ -27,7 +28,7 @@ export function WorkspaceHeader({ onLogout }: WorkspaceHeaderProps) {
   );
 
   return (
-    <header className={styles.header} data-layout={layout}>
+    <header className={styles.header} data-layout={layout} inert={isCovered}>
       <div className={styles.row}>
         {/* On a phone the settings hold what the menu offers. */}
         {layout !== 'phone' && (

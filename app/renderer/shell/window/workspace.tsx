@@ -40,7 +40,7 @@ import { CommunityPane } from './community-pane';
 import { MeetingWindow } from './meeting-window';
 import type { Navigation, NavigationState } from './navigation';
 import { NavigationBar } from './navigation-bar';
-import { NavigationContext, useNavigation, useNavigationState } from './navigation-context';
+import { isUnderSettings, NavigationContext, useNavigation, useNavigationState } from './navigation-context';
 import { SearchPanel } from './search-panel';
 import { sidebarWidth } from './sidebar-layout';
 import { SidebarResizer, useSidebarLayout } from './sidebar-resizer';
@@ -162,6 +162,7 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
   });
   const isWide = layout === 'wide';
   const isCollapsed = isWide && workspace === 'messenger' && sidebarLayout.messengerCollapsed;
+  const isCovered = useNavigationState(isUnderSettings);
   const isBlocked = useStore(useSecurity().blockingDialogs, (count) => count > 0);
 
   return (
@@ -197,7 +198,7 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
         {!isWide && <NavigationBar />}
       </aside>
       {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
-      <main ref={pane} className={styles.pane} tabIndex={-1}>
+      <main ref={pane} className={styles.pane} tabIndex={-1} inert={isCovered}>
         <DeviceTrustGate />
         {workspace === 'messenger' &&
           (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
@@ -293,8 +294,9 @@ function ChatSidebar() {
   );
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
   const query = useNavigationState(shownSearchQuery);
+  const isCovered = useNavigationState(isUnderSettings);
   return (
-    <nav className={styles.chats} aria-label="Чаты">
+    <nav className={styles.chats} aria-label="Чаты" inert={isCovered}>
       {!isWide && <SearchPanel />}
       <ChatEntries
         selectedChatId={selectedChatId}
@@ -316,8 +318,9 @@ const focusChannelRow = (channelId: string) => document.getElementById(channelRo
 function ChannelSidebar() {
   const query = useNavigationState(shownSearchQuery);
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
+  const isCovered = useNavigationState(isUnderSettings);
   return (
-    <div className={styles.chats}>
+    <div className={styles.chats} inert={isCovered}>
       {!isWide && <SearchPanel />}
       <CommunitySidebar query={query} voicePanel={<VoicePanel onFocusLost={focusChannelRow} />} />
     </div>
