@@ -54,8 +54,11 @@ it('keeps the user in the voice channel of the tab that entered last, also when 
   await first.getByText('Голосовое подключение перенесено').first().waitFor();
   await isIn(second, 'станки');
 
+  await anna.connect();
   await anna.post(`/community-voice/channels/participants/${boris.id}/move`, { channelId });
   await isIn(second, 'склад');
   expect(service.service.voice.of(boris.id)?.channelId).toBe(channelId);
+  expect(await anna.count('voice:moderation:error')).toBe(0);
+  anna.disconnect();
   await first.getByRole('region', { name: 'Текущее голосовое подключение' }).waitFor({ state: 'detached' });
 });
