@@ -28,6 +28,7 @@ beforeEach(() => {
 it('shows the group first, and opens its chat once the user has joined', async () => {
   await invitation.open('too short');
   expect(communitiesApi.get).not.toHaveBeenCalled();
+  expect(pending()?.error).toBe('Приглашение недоступно');
   await invitation.open(TOKEN);
   expect(navigation.showGroupInvitation).toHaveBeenLastCalledWith(true);
 

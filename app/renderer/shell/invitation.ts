@@ -35,8 +35,9 @@ export class Invitation {
   constructor(private readonly services: InvitationServices) {}
 
   readonly open = async (token: string, accept = false): Promise<void> => {
-    if (!INVITE_TOKEN_PATTERN.test(token)) return;
     const pending = { token, invite: null, submitting: false, error: null };
+    // Links get cut when they are copied.
+    if (!INVITE_TOKEN_PATTERN.test(token)) return this.show({ ...pending, error: inviteErrorTitle(null) });
     if (accept) return this.join(pending);
     this.show(pending);
     try {
