@@ -41,6 +41,7 @@ export function VoicePanel({ onFocusLost }: VoicePanelProps) {
   const cameraBlock =
     waiting ?? (state.canPublishCamera ? null : 'Камера недоступна: у вас нет разрешения на её включение');
   const screenBlock =
+    stage.screenObstacle ??
     waiting ??
     (state.canPublishScreenShare ? null : 'Демонстрация недоступна: у вас нет разрешения на показ экрана');
   return (

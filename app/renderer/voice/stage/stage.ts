@@ -242,11 +242,18 @@ export class Stage implements AccountPart {
     this.set({ isScreenBusy: false });
   }
 
+  /** Why no screen can be shared from here, whatever the user's rights: browsers of phones don't offer it. */
+  get screenObstacle(): string | null {
+    return this.platform.capabilities.screenSharing
+      ? null
+      : 'Демонстрация экрана не поддерживается этим браузером';
+  }
+
   async chooseSource(): Promise<void> {
     const { capabilities } = this.platform;
     this.set({ shareStep: null, isPreviewShown: false });
-    if (!capabilities.screenSharing) {
-      this.set({ error: 'Демонстрация экрана не поддерживается этим браузером' });
+    if (this.screenObstacle) {
+      this.set({ error: this.screenObstacle });
     } else if (capabilities.displaySourcePicker) {
       await this.runScreenAction(
         () => this.showSources(),

@@ -172,9 +172,11 @@ interface ControlsProps {
 
 /** Why the user can't share their screen here, or null. */
 function useScreenBlock({ channel: { effectivePermissions }, isIn }: ControlsProps): string | null {
+  const { screenObstacle } = useStage();
   const isAllowed = useVoiceState(({ canPublishScreenShare }) => canPublishScreenShare) || !isIn;
   const hasRights =
     effectivePermissions.includes('SHARE_SCREEN') && effectivePermissions.includes('CONNECT_VOICE');
+  if (screenObstacle) return screenObstacle;
   return isAllowed && hasRights ? null : 'В этом канале у вас нет разрешения на демонстрацию экрана';
 }
 
