@@ -20,6 +20,7 @@ import { CallTimer } from './call-timer';
 import type { DirectCallController } from './direct-call-controller';
 import styles from './floating-call-panel.module.css';
 import {
+  type Bounds,
   clampPosition,
   type Position,
   panelBounds,
@@ -41,8 +42,12 @@ interface FloatingCallPanelProps {
   onExpand: () => void;
 }
 
-const topDialog = (): Element | null =>
-  [...document.querySelectorAll('[data-slot="dialog-content"][data-open]')].at(-1) ?? null;
+const topDialog = (): HTMLElement | null =>
+  [
+    ...document.querySelectorAll<HTMLElement>(
+      ':is([data-slot="dialog-content"], [data-slot="alert-dialog-content"])[data-open]',
+    ),
+  ].at(-1) ?? null;
 
 /** Layers are announced before their elements exist. */
 function subscribeToDialogs(listener: () => void): () => void {
@@ -63,7 +68,7 @@ export function FloatingCallPanel(props: FloatingCallPanelProps) {
   return createPortal(<Panel {...props} host={host} />, host);
 }
 
-function Panel({ controller, onExpand, host }: FloatingCallPanelProps & { host: Element }) {
+function Panel({ controller, onExpand, host }: FloatingCallPanelProps & { host: HTMLElement }) {
   const panel = useRef<HTMLElement>(null);
   const isRinging = useStore(controller.state, ({ status }) => status === 'incoming');
   const [areCornersOpen, setCornersOpen] = useState(false);
@@ -188,8 +193,16 @@ interface Drag {
 
 type Move = (position: Position, bounds: ReturnType<typeof panelBounds>) => Position;
 
+/** Near the lower edge, but above a dialog that lies there. */
+function defaultHeight({ top, bottom }: Bounds, panel: HTMLElement, dialog: HTMLElement): number {
+  const y = Math.max(top, bottom - 80);
+  if (dialog === document.body || dialog.offsetTop + dialog.offsetHeight <= y) return y;
+  const above = dialog.offsetTop - panel.offsetHeight - 8;
+  return above < top ? y : Math.min(y, above);
+}
+
 /** Moves the panel without rendering it again. Only the user's own moves are stored. */
-function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Element, isRinging: boolean) {
+function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: HTMLElement, isRinging: boolean) {
   const position = useRef<Position | null>(null);
   const drag = useRef<Drag | null>(null);
   const isClickSuppressed = useRef(false);
@@ -201,7 +214,7 @@ function usePanelPosition(panel: React.RefObject<HTMLElement | null>, host: Elem
     // A ringing one lies over a meeting, whose buttons are below and at the right.
     const corner = isRinging
       ? { x: bounds.left, y: bounds.top + 80 }
-      : { x: bounds.right, y: Math.max(bounds.top, bounds.bottom - 80) };
+      : { x: bounds.right, y: defaultHeight(bounds, element, host) };
     const next = clampPosition(move(position.current ?? readCallPanelPosition() ?? corner, bounds), bounds);
     position.current = next;
     element.dataset['half'] = next.y < innerHeight / 2 ? 'upper' : 'lower';
