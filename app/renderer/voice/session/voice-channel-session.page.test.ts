@@ -153,7 +153,10 @@ test('mute and deafness go along into another channel, and end with the stay', a
   await session.connect('store');
   expect(around.done()).toEqual(['leave', 'close', 'enter store', 'connect', 'open microphone']);
   expect(state()).toMatchObject({ muted: true, deafened: true, status: 'connected' });
+  const activities: string[] = [];
+  session.subscribe(() => activities.push(session.sessionActivity()));
   await session.disconnect();
+  expect(activities.at(-1)).toBe('none');
   expect(state()).toMatchObject({ muted: false, deafened: false, status: 'idle', error: null });
   expect(session.isFullyDisconnected).toBe(true);
 });

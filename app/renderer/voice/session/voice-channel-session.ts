@@ -295,7 +295,10 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
       serverParticipation: 'unknown',
     });
     const leaving = this.leave(stay).finally(() => {
-      if (this.leaving === leaving) this.leaving = null;
+      if (this.leaving !== leaving) return;
+      this.leaving = null;
+      // For those who wait until the session is over.
+      this.state.setState({});
     });
     this.leaving = leaving;
     return leaving;
