@@ -1,10 +1,10 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ConfirmDialog } from './alert-dialog';
 import { Dialog, DialogContent, DialogHeader, DialogTrigger } from './dialog';
-import { closeTopLayer, isUnderModalLayer, openLayer, subscribeToLayers } from './layers';
+import { closeTopLayer, isUnderModalLayer, openLayer, subscribeToLayers, useLayer } from './layers';
 import { Menu, MenuContent, MenuItem, MenuTrigger, SubMenu } from './menu';
 
 afterEach(cleanup);
@@ -160,4 +160,29 @@ it('closes an open menu when a dialog appears by itself', async () => {
   rerender(menu(true));
   await waitFor(() => expect(item('Ответить')).toBeNull());
   await waitFor(() => expect(dialog()?.contains(document.activeElement)).toBe(true));
+});
+
+function Opened({ close }: { close: () => void }) {
+  useLayer(true, { modal: true, close });
+  return null;
+}
+
+function EscapeWhenDrawn() {
+  useLayoutEffect(() => {
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  }, []);
+  return null;
+}
+
+it('closes a layer by an Escape that comes as soon as it is drawn, not the one below', () => {
+  const closed: string[] = [];
+  const remove = openLayer({ modal: true, close: () => closed.push('below') });
+  render(
+    <>
+      <Opened close={() => closed.push('top')} />
+      <EscapeWhenDrawn />
+    </>,
+  );
+  remove();
+  expect(closed).toEqual(['top']);
 });

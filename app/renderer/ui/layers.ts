@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 /** Something that lies over the page until it is closed: a dialog, a menu, a picker, a viewer. */
 export interface Layer {
@@ -59,10 +59,11 @@ export function subscribeToLayers(listener: () => void): () => void {
 /** Keeps a layer open as long as `open` is true and the component is there. */
 export function useLayer(open: boolean, { modal, passing = false, close }: Layer): void {
   const latestClose = useRef(close);
-  useEffect(() => {
+  useLayoutEffect(() => {
     latestClose.current = close;
   });
-  useEffect(() => {
+  // As soon as it is there: Escape must not close what lies under it.
+  useLayoutEffect(() => {
     if (!open) return;
     return openLayer({ modal, passing, close: () => latestClose.current() });
   }, [open, modal, passing]);
