@@ -77,6 +77,8 @@ export const peopleSchema = [
   ) WITHOUT ROWID;
   CREATE INDEX conversationRequestsBySender ON conversationRequests (senderId, createdAt);
   CREATE INDEX conversationRequestsByRecipient ON conversationRequests (recipientId, createdAt)`,
+  // Registration used to leave the first name empty, so a username took the place of the whole name.
+  'UPDATE users SET firstName = name WHERE firstName IS NULL AND lastName IS NULL',
 ];
 
 /** Users as others see them, and what they permit each other. */
