@@ -22,8 +22,8 @@ interface Entry {
 const STATE_KEY = 'nadriNavigation';
 /** A dialog that replaces a menu doesn't open in the same moment. */
 const SETTLE_MS = 50;
-/** The browser doesn't say when it refuses to move. */
-const TRAVEL_LIMIT_MS = 1_000;
+/** The browser doesn't say when it refuses to move. A busy one takes seconds. */
+const TRAVEL_LIMIT_MS = 3_000;
 
 const isSamePlace = (one: Place, other: Place) => JSON.stringify(one) === JSON.stringify(other);
 
