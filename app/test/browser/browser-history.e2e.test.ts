@@ -86,11 +86,13 @@ it('leads in a wide window from chat to chat, and past chats that are not the us
   await keepRecoverySet(page);
   // In its place is the first of the user's own.
   await openChat('Работа').waitFor();
-  await entry('Дача').click();
-  await openChat('Дача').waitFor();
-  await entry('Работа').click();
-  await openChat('Работа').waitFor();
+  // The address follows a moment later.
+  await expect.poll(() => page.url()).not.toContain(body.chat?.id ?? body.id);
   const address = page.url();
+  await entry('Дача').click();
+  await expect.poll(() => page.url()).not.toBe(address);
+  await entry('Работа').click();
+  await expect.poll(() => page.url()).toBe(address);
   await page.goBack();
   await openChat('Дача').waitFor();
   await page.goForward();
