@@ -172,6 +172,7 @@ export function openAccount(
     realtime,
     platform,
     voice: voice.session,
+    leaveVoiceInOtherTabs: voice.leaveInOtherTabs,
     isMeetingOpen: navigation.isMeetingOpen,
     showError: navigation.showError,
   });

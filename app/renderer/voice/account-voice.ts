@@ -73,6 +73,9 @@ export class AccountVoice implements AccountPart {
     };
   }
 
+  /** The microphone of this computer must not reach a channel during a call. */
+  readonly leaveInOtherTabs = (): void => this.tab.endElsewhere();
+
   private playCue(presence: VoiceChannelPresence): void {
     const { channelId } = this.session;
     if (!channelId) this.tracker.reset();

@@ -35,6 +35,12 @@ export class VoiceTab {
     this.release = null;
   }
 
+  /** Ends the stay of another tab without beginning one here. */
+  endElsewhere(): void {
+    this.take();
+    this.leave();
+  }
+
   async isTakenElsewhere(): Promise<boolean> {
     if (this.release || !navigator.locks) return false;
     const { held = [] } = await navigator.locks.query();

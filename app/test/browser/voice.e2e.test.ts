@@ -61,4 +61,11 @@ it('keeps the user in the voice channel of the tab that entered last, also when 
   expect(await anna.count('voice:moderation:error')).toBe(0);
   anna.disconnect();
   await first.getByRole('region', { name: 'Текущее голосовое подключение' }).waitFor({ state: 'detached' });
+
+  // A call in one tab must not be heard in the channel of the other.
+  await boris.post('/chats/direct/enroll', { participantUserId: anna.id });
+  await first.getByRole('button', { name: /^Открыть чаты/ }).click();
+  await first.getByRole('navigation', { name: 'Чаты' }).getByText('Анна', { exact: true }).click();
+  await first.getByRole('button', { name: 'Начать аудиозвонок' }).click();
+  await second.getByText('Голосовое подключение перенесено').first().waitFor();
 });

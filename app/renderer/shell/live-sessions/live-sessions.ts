@@ -43,6 +43,7 @@ export interface LiveSessionsServices {
   readonly platform: Pick<PlatformAdapter, 'onPushToTalkStart' | 'onPushToTalkEnd' | 'onMicrophoneToggle'>;
   /** Missing where there are no voice channels. */
   readonly voice?: VoiceSession | undefined;
+  leaveVoiceInOtherTabs?(): void;
   isMeetingOpen?(): boolean;
   /** Shows an error in the window. */
   showError(text: string): void;
@@ -213,7 +214,9 @@ export class LiveSessions implements AccountPart {
         () => (!isWanted() ? 'pointless' : isInVoice() ? 'conflict' : 'free'),
         async (signal) => {
           if (voice) await leaveVoiceChannel(voice, signal);
-          if (!signal.aborted) call();
+          if (signal.aborted) return;
+          this.services.leaveVoiceInOtherTabs?.();
+          call();
         },
       );
     } catch (error) {
