@@ -3,14 +3,6 @@ import { expect, it, vi } from 'vitest';
 import { ContextMenu, ContextMenuTrigger, MenuContent, MenuSlider } from './menu';
 
 it('lets the arrow keys move a slider in both directions', async () => {
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
   const onChange = vi.fn();
   render(
     <ContextMenu>

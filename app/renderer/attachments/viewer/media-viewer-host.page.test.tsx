@@ -54,14 +54,6 @@ const materials = () => screen.queryByLabelText('Материалы');
 
 beforeEach(() => {
   vi.stubGlobal('matchMedia', () => ({ matches: false }));
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      disconnect() {}
-      unobserve() {}
-    },
-  );
 });
 afterEach(() => {
   cleanup();

@@ -21,13 +21,6 @@ beforeEach(() => {
       unobserve() {}
     },
   );
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
   URL.createObjectURL = () => `blob:${crypto.randomUUID()}`;
   URL.revokeObjectURL = () => {};
   vi.spyOn(HTMLMediaElement.prototype, 'load').mockImplementation(() => {});
