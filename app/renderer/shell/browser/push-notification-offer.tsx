@@ -3,6 +3,7 @@ import { Bell, BellOff, BellRing } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { isStandaloneDisplay } from '../../platform/browser/install-help';
+import { readLocalText, writeLocalText } from '../../platform/browser/local-text';
 import {
   isPushDeliverable,
   type WebPushController,
@@ -28,7 +29,7 @@ function InstalledOffer({ webPush, client, accountId }: PushNotificationOfferPro
   const key = `nadri:push-offer:${webPush.installationId}:${accountId}`;
   const state = useStore(webPush.state);
   const [isChecked, setChecked] = useState(false);
-  const [isPutOff, setPutOff] = useState(() => wasPutOff(key));
+  const [isPutOff, setPutOff] = useState(() => readLocalText(key) === 'later');
   useEffect(() => {
     void webPush.refresh(client).then(() => setChecked(true));
     const refresh = () => {
@@ -42,11 +43,7 @@ function InstalledOffer({ webPush, client, accountId }: PushNotificationOfferPro
   const { action, ...texts } = contentOf(state);
   const putOff = () => {
     setPutOff(true);
-    try {
-      localStorage.setItem(key, 'later');
-    } catch {
-      // It is offered again next time.
-    }
+    writeLocalText(key, 'later');
   };
   return (
     <Offer aria-label="Настройка уведомлений" {...texts}>
@@ -106,12 +103,4 @@ function contentOf({ supported, permission, verification }: WebPushState) {
     text: 'Включите системные уведомления для этой установки Nadri. Можно будет запросить позже в настройках → Уведомления.',
     action: 'enable',
   } as const;
-}
-
-function wasPutOff(key: string): boolean {
-  try {
-    return localStorage.getItem(key) === 'later';
-  } catch {
-    return false;
-  }
 }

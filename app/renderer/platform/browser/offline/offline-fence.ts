@@ -1,4 +1,5 @@
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
+import { readLocalText, writeLocalText } from '../local-text';
 
 /**
  * Two marks that all tabs share: of the browser's session, and of what is saved for use without a connection. An
@@ -57,22 +58,10 @@ export function endOfflineSession(): void {
   if (ownSession && ownSession === sessionOf(readOfflineFence())) startOfflineSession();
 }
 
-export function setLeaving(isLeaving: boolean): void {
-  try {
-    if (isLeaving) localStorage.setItem(LEAVING_KEY, '1');
-    else localStorage.removeItem(LEAVING_KEY);
-  } catch {
-    // Then other tabs call the session expired.
-  }
-}
+/** Without storage, other tabs call the session expired. */
+export const setLeaving = (isLeaving: boolean): void => writeLocalText(LEAVING_KEY, isLeaving ? '1' : null);
 
-export function isLeaving(): boolean {
-  try {
-    return localStorage.getItem(LEAVING_KEY) !== null;
-  } catch {
-    return false;
-  }
-}
+export const isLeaving = (): boolean => readLocalText(LEAVING_KEY) !== null;
 
 export function offlineAccountUserId(): string | null {
   try {

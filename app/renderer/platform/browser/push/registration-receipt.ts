@@ -1,4 +1,5 @@
 import { sha } from '@nadri/shared/e2ee/encoding';
+import { readLocalText, writeLocalText } from '../local-text';
 
 const INSTALLATION = 'nadri:web-installation-id';
 const KEY = 'nadri:web-push-vapid-public-key';
@@ -11,9 +12,9 @@ let ownId: string | undefined;
 /** Names this browser to the service; the same in all tabs and after a restart. */
 export function installationId(): string {
   if (ownId) return ownId;
-  const stored = read(INSTALLATION);
+  const stored = readLocalText(INSTALLATION);
   ownId = stored && INSTALLATION_ID.test(stored) ? stored : `web:${crypto.randomUUID()}`;
-  if (ownId !== stored) write(INSTALLATION, ownId);
+  if (ownId !== stored) writeLocalText(INSTALLATION, ownId);
   return ownId;
 }
 
@@ -25,12 +26,12 @@ async function pushRegistrationReceipt(id: string, subscription: PushSubscriptio
   return JSON.stringify({ id, fingerprint });
 }
 
-export const wasRegistered = (): boolean => read(RECEIPT) !== null;
+export const wasRegistered = (): boolean => readLocalText(RECEIPT) !== null;
 
-export const wasRegisteredWithKey = (publicKey: string): boolean => read(KEY) === publicKey;
+export const wasRegisteredWithKey = (publicKey: string): boolean => readLocalText(KEY) === publicKey;
 
 export async function isRegistrationCurrent(id: string, subscription: PushSubscription): Promise<boolean> {
-  return read(RECEIPT) === (await pushRegistrationReceipt(id, subscription));
+  return readLocalText(RECEIPT) === (await pushRegistrationReceipt(id, subscription));
 }
 
 export async function rememberRegistration(
@@ -38,33 +39,16 @@ export async function rememberRegistration(
   id: string,
   subscription: PushSubscription,
 ): Promise<void> {
-  write(KEY, publicKey);
-  write(RECEIPT, await pushRegistrationReceipt(id, subscription));
+  writeLocalText(KEY, publicKey);
+  writeLocalText(RECEIPT, await pushRegistrationReceipt(id, subscription));
 }
 
 export function forgetRegistration(): void {
-  write(KEY, null);
-  write(RECEIPT, null);
+  writeLocalText(KEY, null);
+  writeLocalText(RECEIPT, null);
 }
 
 /** Whether the notifications kept in this browser are the account's. */
-export const isLastAccount = (userId: string): boolean => read(ACCOUNT) === userId;
+export const isLastAccount = (userId: string): boolean => readLocalText(ACCOUNT) === userId;
 
-export const rememberAccount = (userId: string): void => write(ACCOUNT, userId);
-
-function read(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-function write(key: string, value: string | null): void {
-  try {
-    if (value === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, value);
-  } catch {
-    // Without storage it is forgotten when the page closes.
-  }
-}
+export const rememberAccount = (userId: string): void => writeLocalText(ACCOUNT, userId);
