@@ -9,7 +9,7 @@ import type { Timeline } from '../chats/timeline';
 import type { Database } from '../core/database';
 import { type Clock, DAY, isoTime, MINUTE, SECOND } from '../core/time';
 import type { InstallationActivities } from './installation-activities';
-import type { PushRegistration, PushRegistrations } from './push-registrations';
+import type { PushPreference, PushRegistration, PushRegistrations } from './push-registrations';
 import type { PushSender } from './push-sender';
 
 const MESSAGE_LIFETIME = 7 * DAY;
@@ -90,8 +90,7 @@ export class Pushes {
   }
 
   incomingCall({ id, chatId, calleeId }: Call, callerName: string): void {
-    for (const registration of this.services.registrations.reachable([calleeId], 'callsEnabled')) {
-      if (this.services.activities.isInForeground(registration)) continue;
+    for (const registration of this.#inBackground([calleeId], 'callsEnabled')) {
       this.#push(registration, {
         title: callerName,
         body: 'Входящий аудиозвонок',
@@ -107,8 +106,7 @@ export class Pushes {
 
   /** Replaces the notification of the incoming call. */
   missedCall({ id, chatId, calleeId, startedAt }: Call & { startedAt: number }, callerName: string): void {
-    for (const registration of this.services.registrations.reachable([calleeId], 'callsEnabled')) {
-      if (this.services.activities.isInForeground(registration, chatId)) continue;
+    for (const registration of this.#inBackground([calleeId], 'callsEnabled', chatId)) {
       this.#push(registration, {
         title: callerName,
         body: 'Пропущенный аудиозвонок',
@@ -123,9 +121,8 @@ export class Pushes {
   }
 
   deviceRequest(userId: string, askingSessionId: string): void {
-    for (const registration of this.services.registrations.reachable([userId], 'systemEventsEnabled')) {
+    for (const registration of this.#inBackground([userId], 'systemEventsEnabled')) {
       if (registration.sessionId === askingSessionId) continue;
-      if (this.services.activities.isInForeground(registration)) continue;
       this.#push(registration, {
         title: 'Nadri',
         body: 'Новое устройство просит доступ к зашифрованной переписке. Откройте Nadri для проверки запроса.',
@@ -157,11 +154,16 @@ export class Pushes {
 
   /** Browsers of the chat's other members, except those that show the chat right now. */
   #readers(chat: ChatRow, senderId: string): PushRegistration[] {
-    const { registrations, activities, chats } = this.services;
-    const others = chats.readers(chat.id).filter((userId) => userId !== senderId);
+    const others = this.services.chats.readers(chat.id).filter((userId) => userId !== senderId);
+    return this.#inBackground(others, 'messagesEnabled', chat.id);
+  }
+
+  /** Browsers that want such notifications and don't have the application, or the given chat, in the foreground. */
+  #inBackground(userIds: readonly string[], preference: PushPreference, chatId?: string): PushRegistration[] {
+    const { registrations, activities } = this.services;
     return registrations
-      .reachable(others, 'messagesEnabled')
-      .filter((one) => !activities.isInForeground(one, chat.id));
+      .reachable(userIds, preference)
+      .filter((registration) => !activities.isInForeground(registration, chatId));
   }
 
   #wantsMessage(userId: string, chatId: string, isMentioned: boolean): boolean {
