@@ -59,9 +59,14 @@ export class ReadReceipts implements AccountPart {
   private async pause(time: number): Promise<void> {
     const { signal } = this.skipPause;
     if (time <= 0 || signal.aborted) return;
-    await new Promise<unknown>((resolve) => {
-      setTimeout(resolve, time);
-      signal.addEventListener('abort', resolve, { once: true });
+    await new Promise<void>((resolve) => {
+      const end = () => {
+        clearTimeout(timer);
+        signal.removeEventListener('abort', end);
+        resolve();
+      };
+      const timer = setTimeout(end, time);
+      signal.addEventListener('abort', end);
     });
   }
 }
