@@ -66,6 +66,7 @@ const RESTORE_STEPS_MS = 15_000;
 const SERVICE_PATIENCE_MS = 3_000;
 
 export const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
+const UNCONFIRMED = 'Не удалось подтвердить выход. Проверьте подключение и повторите.';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
 
@@ -418,14 +419,8 @@ export class SessionController {
         (error instanceof Error && error.message.includes('401'));
       if (!alreadyGone) {
         this.services.offline?.setLeaving(false);
-        if (account !== this.view.account) {
-          this.set({ signingOut: false });
-          return false;
-        }
-        this.set({
-          signingOut: false,
-          connectionNotice: 'Не удалось подтвердить выход. Проверьте подключение и повторите.',
-        });
+        this.set({ signingOut: false });
+        if (account === this.view.account) this.set({ connectionNotice: UNCONFIRMED });
         return false;
       }
     }
