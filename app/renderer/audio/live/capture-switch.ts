@@ -1,4 +1,4 @@
-import { stopTracks } from './load-worklet';
+import { stopTracks } from '../../core/stop-tracks';
 import { PublishedCapture, type Publisher } from './published-capture';
 
 interface Run {

@@ -7,7 +7,3 @@ export async function loadWorklet(context: AudioContext, source: string): Promis
     URL.revokeObjectURL(url);
   }
 }
-
-export const stopTracks = (stream: MediaStream | undefined): void => {
-  for (const track of stream?.getTracks() ?? []) track.stop();
-};

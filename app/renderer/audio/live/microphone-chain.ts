@@ -1,5 +1,5 @@
+import { stopTracks } from '../../core/stop-tracks';
 import type { AudioSettings } from '../audio-settings';
-import { stopTracks } from './load-worklet';
 import { openCapture } from './open-capture';
 import type { RnnoiseEnhancer, RnnoiseMetrics } from './rnnoise-enhancer';
 import { createMicrophoneSensitivityGate, type MicrophoneSensitivityGate } from './sensitivity-gate';

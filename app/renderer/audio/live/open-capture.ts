@@ -1,6 +1,6 @@
+import { stopTracks } from '../../core/stop-tracks';
 import type { AudioSettings } from '../audio-settings';
 import { microphoneConstraints, openMicrophoneStream } from '../microphone';
-import { stopTracks } from './load-worklet';
 
 /** A value that the platform doesn't report counts as applied. */
 function hasProcessing(stream: MediaStream, settings: AudioSettings): boolean {

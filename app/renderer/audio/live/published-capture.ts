@@ -4,7 +4,7 @@ import type {
   LocalTrackPublication,
   TrackPublishOptions,
 } from 'livekit-client';
-import { stopTracks } from './load-worklet';
+import { stopTracks } from '../../core/stop-tracks';
 
 export type Publisher = Pick<LocalParticipant, 'publishTrack' | 'unpublishTrack'>;
 

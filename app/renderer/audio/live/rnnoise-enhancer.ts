@@ -1,5 +1,6 @@
 import rnnoiseUrl from 'virtual:rnnoise-wasm-url';
-import { loadWorklet, stopTracks } from './load-worklet';
+import { stopTracks } from '../../core/stop-tracks';
+import { loadWorklet } from './load-worklet';
 import { rnnoiseWorkletSource } from './rnnoise-worklet';
 
 const SAMPLE_RATE = 48_000;

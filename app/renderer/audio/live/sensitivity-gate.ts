@@ -1,5 +1,6 @@
+import { stopTracks } from '../../core/stop-tracks';
 import { clampSensitivityDbfs } from '../audio-settings';
-import { loadWorklet, stopTracks } from './load-worklet';
+import { loadWorklet } from './load-worklet';
 import { microphoneSensitivityWorkletSource } from './sensitivity-worklet';
 
 /** The microphone, silent while its level is below the threshold. */

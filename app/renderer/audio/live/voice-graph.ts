@@ -1,4 +1,4 @@
-import { stopTracks } from './load-worklet';
+import { stopTracks } from '../../core/stop-tracks';
 import {
   configureLimiter,
   configureVoiceFilters,

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { stopTracks } from '../../core/stop-tracks';
 import { onMicrophoneClaimed } from '../live/microphone-claim';
 import { microphoneErrorText } from '../media-errors';
 import { MicrophonePostponedError } from '../microphone';
@@ -70,11 +71,11 @@ export class VoiceNoteRecorder {
     let stream: MediaStream | undefined;
     try {
       stream = await this.openMicrophone();
-      if (attempt !== this.attempt) return closeMicrophone(stream);
+      if (attempt !== this.attempt) return stopTracks(stream);
       this.take = this.record(stream, format);
       this.state.setState({ phase: 'recording' });
     } catch (error) {
-      if (stream) closeMicrophone(stream);
+      if (stream) stopTracks(stream);
       if (attempt !== this.attempt) return;
       this.unsubscribe?.();
       const isPostponed = error instanceof MicrophonePostponedError;
@@ -183,12 +184,8 @@ export class VoiceNoteRecorder {
 
 const secondsSince = ({ startedAt }: Take): number => (performance.now() - startedAt) / 1000;
 
-function closeMicrophone(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
-}
-
 function release({ stream, meter, frame }: Take): void {
   cancelAnimationFrame(frame);
-  closeMicrophone(stream);
+  stopTracks(stream);
   if (meter.state !== 'closed') void meter.close();
 }

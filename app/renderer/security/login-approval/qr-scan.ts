@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { stopTracks } from '../../core/stop-tracks';
 import { QrReader } from './qr-reader';
 
 const FRAME_MS = 300;
@@ -40,7 +41,7 @@ export class QrScan {
         audio: false,
       });
       if (stops === this.stops) this.state.setState({ stream });
-      else endTracks(stream);
+      else stopTracks(stream);
     } catch {
       if (stops === this.stops) this.state.setState({ error: NO_CAMERA });
     }
@@ -50,7 +51,7 @@ export class QrScan {
     this.stops += 1;
     clearTimeout(this.frames);
     const { stream } = this.state.getState();
-    if (stream) endTracks(stream);
+    if (stream) stopTracks(stream);
     this.state.setState({ stream: null });
   };
 
@@ -128,8 +129,4 @@ async function load(file: File): Promise<HTMLImageElement> {
   } finally {
     URL.revokeObjectURL(address);
   }
-}
-
-function endTracks(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
 }

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { openCameraStream } from '../../audio/camera';
 import { DeviceErrorAlert } from '../../audio/device-error-alert';
 import { cameraError } from '../../audio/media-errors';
+import { stopTracks } from '../../core/stop-tracks';
 import { Button } from '../../ui/button';
 import { Shown } from '../section-parts';
 import styles from './sound-settings.module.css';
@@ -25,9 +26,7 @@ export function CameraPreview({ cameraDeviceId, onCheckDevices }: CameraPreviewP
     if (!wanted || !element) return;
     let isCurrent = true;
     let stream: MediaStream | undefined;
-    const close = () => {
-      for (const track of stream?.getTracks() ?? []) track.stop();
-    };
+    const close = () => stopTracks(stream);
     const open = async () => {
       try {
         stream = await openCameraStream();

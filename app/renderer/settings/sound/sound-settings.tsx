@@ -12,6 +12,7 @@ import {
 import { type DeviceInfo, deviceOptions, reconcileAudioDevices } from '../../audio/devices';
 import { openMicrophoneStream } from '../../audio/microphone';
 import { useAudioSettings } from '../../audio/use-audio-settings';
+import { stopTracks } from '../../core/stop-tracks';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
 import { Select } from '../../ui/select';
@@ -130,8 +131,7 @@ function useDevices(): { devices: readonly DeviceInfo[]; notice: string | null }
     const begin = async () => {
       // Devices have names only once the user has granted access.
       try {
-        const stream = await openMicrophoneStream();
-        for (const track of stream.getTracks()) track.stop();
+        stopTracks(await openMicrophoneStream());
       } catch {
         if (!isOver) setNotice('Разрешите Nadri доступ к микрофону, чтобы увидеть названия устройств.');
       }

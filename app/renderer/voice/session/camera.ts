@@ -2,8 +2,8 @@ import { LocalVideoTrack, Track } from 'livekit-client';
 import { subscribeAudioSettings } from '../../audio/audio-settings';
 import { openCameraStream } from '../../audio/camera';
 import { CaptureSwitch } from '../../audio/live/capture-switch';
-import { stopTracks } from '../../audio/live/load-worklet';
 import type { Publisher } from '../../audio/live/published-capture';
+import { stopTracks } from '../../core/stop-tracks';
 
 /** The user's camera in a media room. */
 export class Camera {
