@@ -9,6 +9,7 @@ import { MessageScroller } from '../../messages/list/message-scroller';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { FileCard } from '../../ui/file-card';
+import { FileChooser } from '../../ui/file-chooser';
 import { Notice } from '../../ui/notice';
 import { ProgressBar } from '../../ui/progress-bar';
 import { TextArea } from '../../ui/text-area';
@@ -187,17 +188,11 @@ function Draft({ chat, field }: { chat: ChatSession; field: RefObject<HTMLTextAr
       </small>
       {sendError && <Notice tone="error" title={sendError} />}
       <div className={styles.actions}>
-        <input
+        <FileChooser
           ref={chooser}
-          type="file"
-          hidden
           aria-label="Изображение для встречи"
           accept={CHAT_IMAGE_TYPES.join()}
-          onChange={({ target }) => {
-            chat.pickImage(target.files?.[0]);
-            // So that the same file can be chosen again.
-            target.value = '';
-          }}
+          onChoose={([image]) => chat.pickImage(image)}
         />
         <Button small disabled={sending} onClick={() => chooser.current?.click()}>
           <Image size={16} aria-hidden="true" />

@@ -50,8 +50,9 @@ export class QrScan {
   readonly stopCamera = (): void => {
     this.stops += 1;
     clearTimeout(this.frames);
-    const { stream } = this.state.getState();
-    if (stream) stopTracks(stream);
+    // A late result must not be taken for that of the next picture.
+    this.reader.close();
+    stopTracks(this.state.getState().stream ?? undefined);
     this.state.setState({ stream: null });
   };
 
@@ -88,6 +89,7 @@ export class QrScan {
     }
     try {
       const picture = await load(file);
+      if (stops !== this.stops) return;
       const { naturalWidth: width, naturalHeight: height } = picture;
       const text = width * height > MAX_PIXELS ? null : await this.reader.read(picture, width, height);
       if (!text) fail(NOT_FOUND);
@@ -95,11 +97,6 @@ export class QrScan {
     } catch {
       fail('Не удалось прочитать изображение.');
     }
-  }
-
-  close(): void {
-    this.stopCamera();
-    this.reader.close();
   }
 
   private async handle(text: string): Promise<void> {

@@ -22,7 +22,7 @@ export function QrScanner({ onScan, disabled }: QrScannerProps) {
     window.addEventListener('pagehide', scan.stopCamera);
     return () => {
       window.removeEventListener('pagehide', scan.stopCamera);
-      scan.close();
+      scan.stopCamera();
     };
   }, [scan]);
   useEffect(() => {
