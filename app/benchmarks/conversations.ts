@@ -123,7 +123,7 @@ async function openChats(folder: string) {
     protectedChats: transport,
     list,
     legacyHistory: { purged: false },
-    readPositions: { get: () => '' },
+    readByOthers: { get: () => '' },
     unsent: {
       merge: (_chatId: string, messages: unknown) => messages,
       beginHistoryLoad: () => () => {},

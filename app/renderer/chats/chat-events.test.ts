@@ -4,7 +4,7 @@ import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import { AccountConversation } from './conversation/account-conversation';
 import { MessageNotifier } from './message-notifier';
-import { ReadPositions } from './read-positions';
+import { ReadByOthers } from './read-by-others';
 import { ReadReceipts } from './read-receipts';
 import { listed, PlayedService, record, row, timeOf, userId } from './testing/played-chats';
 import { VisibleChat } from './visible-chat';
@@ -48,7 +48,7 @@ async function play(...chats: ReturnType<typeof listed>[]) {
     conversations,
     notifier,
     legacyHistory: { purged: false },
-    readPositions: service.readPositions,
+    readByOthers: service.readByOthers,
     isVisible,
     messageDeleted: () => {},
   });
@@ -258,7 +258,7 @@ test('a protected chat shows after a restart that others have read it', async ()
   tell('chat:read', { chatId: 'a', userId: 'other', lastReadAt: timeOf(1) });
   const restarted = new PlayedService(listed('a', 'e2ee_required'));
   restarted.history = [1, 2].map((minute) => row(minute, { senderUserId: userId }));
-  Object.assign(restarted.services, { readPositions: new ReadPositions(service.storage, userId) });
+  Object.assign(restarted.services, { readByOthers: new ReadByOthers(service.storage, userId) });
   const conversation = await restarted.open('a');
   await conversation.load();
   expect(conversation.state.getState().messages.map(({ status }) => status)).toEqual(['read', 'sent']);

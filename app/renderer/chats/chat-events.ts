@@ -19,7 +19,7 @@ import type { AccountConversation } from './conversation/account-conversation';
 import type { AccountChatList } from './list/account-chat-list';
 import { isChatMuted } from './list/muting';
 import type { MessageNotifier } from './message-notifier';
-import type { ReadPositions } from './read-positions';
+import type { ReadByOthers } from './read-by-others';
 
 const MAX_REMEMBERED = 2_000;
 
@@ -51,7 +51,7 @@ export interface ChatEventsServices {
   };
   readonly notifier: MessageNotifier;
   readonly legacyHistory: { readonly purged: boolean };
-  readonly readPositions: Pick<ReadPositions, 'raise'>;
+  readonly readByOthers: Pick<ReadByOthers, 'raise'>;
   isVisible(chatId: string): boolean;
   /** A reply to the message may be in preparation. */
   messageDeleted(chatId: string, messageId: string): void;
@@ -100,7 +100,7 @@ export class ChatEvents implements AccountPart {
           return;
         }
         if (list.state.getState().chatCryptoModes[chatId] !== 'legacy_plain')
-          this.services.readPositions.raise(chatId, lastReadAt);
+          this.services.readByOthers.raise(chatId, lastReadAt);
         conversations.peek(chatId)?.history.readByOther(lastReadAt);
       },
       'call:history_updated': (event) => this.call(event),

@@ -25,7 +25,7 @@ import { AccountChatList } from './list/account-chat-list';
 import { ChatMaterials } from './materials/chat-materials';
 import { MessageNotifier } from './message-notifier';
 import { MessageSound } from './message-sound';
-import { ReadPositions } from './read-positions';
+import { ReadByOthers } from './read-by-others';
 import { ReadReceipts } from './read-receipts';
 import { ReadingPositions } from './reading-positions';
 import type { SavedChats } from './saved-chats';
@@ -84,7 +84,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     legacyHistory,
     now: Date.now,
   });
-  const readPositions = new ReadPositions(guardedLocalStorage, userId);
+  const readByOthers = new ReadByOthers(guardedLocalStorage, userId);
   const receipts = new ReadReceipts({ chatsApi, list });
   const conversationServices: ConversationServices = {
     user: { id: userId, displayName: nameOfUser(user), avatarUrl: user.avatarUrl },
@@ -94,7 +94,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     protectedChats,
     list,
     legacyHistory,
-    readPositions,
+    readByOthers,
     unsent: {
       merge: (chatId, messages) => {
         const isPlain = list.state.getState().chatCryptoModes[chatId] === 'legacy_plain';
@@ -162,7 +162,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     conversations,
     notifier,
     legacyHistory,
-    readPositions,
+    readByOthers,
     isVisible,
     messageDeleted: (chatId, messageId) => writing.composers.messageDeleted(chatId, messageId),
   });
@@ -259,7 +259,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       };
     },
     async forget() {
-      readPositions.forget();
+      readByOthers.forget();
       await writing.forget();
     },
   };

@@ -3,7 +3,7 @@ import type { Message } from '../../content/message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { AccountChatList } from '../list/account-chat-list';
-import type { ReadPositions } from '../read-positions';
+import type { ReadByOthers } from '../read-by-others';
 
 /** The account's messages on their way out, as its conversations show them. */
 export interface UnsentMessages {
@@ -50,7 +50,7 @@ export interface ConversationServices {
     'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'noteCall' | 'refresh'
   >;
   readonly legacyHistory: { readonly purged: boolean };
-  readonly readPositions: Pick<ReadPositions, 'get'>;
+  readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;
   /** Tells the others what the user has seen last: a message or a call. */
   markRead(chatId: string, id: string, isCall: boolean): Promise<void>;

@@ -26,10 +26,10 @@ export class ProtectedHistory extends History {
 
   constructor(chatId: string, services: ConversationServices, changed: () => void) {
     super(chatId, services, changed);
-    const { user, baseUrl, messagesApi, readPositions } = services;
+    const { user, baseUrl, messagesApi, readByOthers } = services;
     this.callHistory = new CallHistoryStore(chatId, messagesApi);
     this.reader = new ProtectedMessages({ chatId, baseUrl, user });
-    this.reader.readByOther(readPositions.get(chatId));
+    this.reader.readByOther(readByOthers.get(chatId));
   }
 
   async read(): Promise<unknown> {

@@ -5,7 +5,7 @@ import type { ChatHistory } from '../../e2ee/history';
 import { AccountConversation } from '../conversation/account-conversation';
 import type { ConversationServices } from '../conversation/conversation-services';
 import { AccountChatList } from '../list/account-chat-list';
-import { ReadPositions } from '../read-positions';
+import { ReadByOthers } from '../read-by-others';
 
 export const userId = 'me';
 export const timeOf = (minute: number) => new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString();
@@ -129,7 +129,7 @@ export class PlayedService {
     setItem: (key: string, value: string) => void this.stored.set(key, value),
     removeItem: (key: string) => void this.stored.delete(key),
   };
-  readonly readPositions = new ReadPositions(this.storage, userId);
+  readonly readByOthers = new ReadByOthers(this.storage, userId);
 
   readonly services = {
     user: { id: userId, displayName: 'Анна' },
@@ -139,7 +139,7 @@ export class PlayedService {
     protectedChats: this.protectedChats,
     list: this.list,
     legacyHistory: { purged: false },
-    readPositions: this.readPositions,
+    readByOthers: this.readByOthers,
     unsent: {
       merge: (_chatId: string, messages: unknown) => messages,
       beginHistoryLoad: () => () => {},

@@ -6,7 +6,7 @@ const keyOf = (userId: string) => `nadri:read-positions:v1:${userId}`;
  * How far others have read the account's protected chats. The service reports it only once, in an event, so it has to
  * outlive a restart.
  */
-export class ReadPositions {
+export class ReadByOthers {
   private readonly times = new Map<string, string>();
 
   constructor(
