@@ -57,6 +57,8 @@ const PENDING_RETRY_MS = 50;
 const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
   'members',
   'group_status',
+  'create_group',
+  'checkpoint',
   'key_package',
   'receive',
   'receive_batch',
