@@ -27,7 +27,6 @@ export const otherAttachmentsUnderWayText = 'Сначала завершите �
 export const tooManyAttachmentsText =
   'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
 export const alreadySentText = 'Сообщение уже отправлено.';
-export const sendingStoppedText = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
 export const historyGoneText = 'Старая история удалена.';
 export const protectedTargetText = 'Для этой пересылки выберите защищённый чат.';
 export const mentionsUnavailableText = 'Упоминания в защищённом чате пока недоступны.';

@@ -257,7 +257,7 @@ test('a message stopped while it is sent neither goes on nor comes back', async 
   const item = message('один');
   await window.queue.enqueue(item);
   await settle();
-  await window.queue.hold([item.id], 'остановлено');
+  await window.queue.hold([item.id]);
   fail(new TypeError('Failed to fetch'));
   await settle();
   await window.queue.online();
@@ -271,6 +271,20 @@ test('a message stopped while it is sent neither goes on nor comes back', async 
   await settle();
   expect(window.sent).toEqual(['два']);
   expect(window.states).toEqual({ два: 'accepted' });
+});
+
+test('a message that an earlier version stopped still says so, until it is sent again', async () => {
+  const item = message('один');
+  await store.invokeCrypto('anna', 'outbox_put', { item });
+  const error = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
+  const patch = { state: 'error', retryable: false, error, failureCode: 'SEND_NETWORK' };
+  await store.invokeCrypto('anna', 'outbox_patch', { id: item.id, patch });
+  const updated = new Window(store);
+  await updated.queue.start();
+  expect(updated.shown).toMatchObject([{ state: 'error', failureCode: 'SEND_STOPPED' }]);
+  await updated.queue.retry(item.id);
+  await settle();
+  expect(updated.sent).toEqual(['один']);
 });
 
 test('nothing is asked of the store while nothing waits', async () => {

@@ -67,6 +67,11 @@ export function isRetryable(error: unknown, isOnline: boolean): boolean {
     : PASSING_TROUBLE.test(`${name} ${message}`);
 }
 
+const stopped = { error: '', failureCode: 'SEND_STOPPED' } as const;
+
+/** Earlier versions stored only this text with a message that the user had stopped. */
+const STOPPED_TEXT_BEFORE = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
+
 /** The only fields of a stored message that change. */
 const CHANGING = ['state', 'error', 'retryable', 'failureCode', 'chatId', 'serverMessageId'] as const;
 
@@ -132,7 +137,10 @@ export class OutboxDeliveryQueue {
 
   private async load(): Promise<void> {
     const stored = await this.list();
-    for (const item of stored) this.services.stored(item);
+    for (const item of stored) {
+      this.services.stored(item);
+      if (item.error === STOPPED_TEXT_BEFORE) await this.patch(item.id, stopped);
+    }
     await this.repairLegacyDeferred();
     this.emit();
   }
@@ -252,12 +260,12 @@ export class OutboxDeliveryQueue {
   // Cancelling
 
   /** These messages are not sent, also after a restart, until the user retries them. */
-  async hold(ids: readonly string[], error: string): Promise<void> {
+  async hold(ids: readonly string[]): Promise<void> {
     for (const id of ids) this.held.add(id);
     for (const id of ids) {
       const item = this.items.get(id);
       if (item?.durable && item.state !== 'accepted') {
-        await this.patch(id, { state: 'error', retryable: false, error });
+        await this.patch(id, { state: 'error', retryable: false, ...stopped });
       }
     }
   }

@@ -6,7 +6,7 @@ import type { AccountPart } from '../../core/account-part';
 import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
-import { sendingStoppedText, userErrorMessage } from '../../core/user-error-message';
+import { userErrorMessage } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import { isGivenUp } from '../../e2ee/groups/sending';
@@ -268,7 +268,7 @@ export class Outbox implements AccountPart {
     const messageIds = await protectedChats.unsentMessages(chatId);
     if (ifUnsent && !messageIds.includes(ifUnsent)) return 'empty';
     // First, so that nothing is sent automatically even if this window closes now.
-    await this.queue.hold(messageIds, sendingStoppedText);
+    await this.queue.hold(messageIds);
     const outcome = await protectedChats.cancelPending(chatId);
     if (messageIds.length === 0) return outcome;
     const history = outcome === 'cancelled' ? [] : await protectedChats.localHistory(chatId);

@@ -50,8 +50,7 @@ test.each<[Partial<Message>, string | null]>([
 });
 
 test('a message that its user has stopped promises no other try', () => {
-  const error = 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.';
-  show({ senderId: 'me', outbox: { ...outbox, state: 'error', error, failureCode: 'SEND_NETWORK' } });
+  show({ senderId: 'me', outbox: { ...outbox, state: 'error', failureCode: 'SEND_STOPPED' } });
   expect(screen.getByText(/Отправка остановлена/)).toBeDefined();
   expect(screen.queryByText(/Nadri повторит отправку/)).toBeNull();
 });

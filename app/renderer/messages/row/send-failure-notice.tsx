@@ -2,7 +2,6 @@ import { type SendFailureCode, sendFailureDetails } from '@nadri/shared/chat/sen
 import { APP_VERSION } from '@nadri/shared/configuration';
 import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { BUILD_ID } from '../../core/client-observation';
-import { sendingStoppedText } from '../../core/user-error-message';
 import styles from './send-failure-notice.module.css';
 
 /** Names the running build, for support. */
@@ -24,8 +23,6 @@ interface SendFailureNoticeProps {
 export function SendFailureNotice({ error, code, durable, retry }: SendFailureNoticeProps) {
   const details = sendFailureDetails(code);
   const isWaiting = isEnrollmentKeyWaiting(new Error(error));
-  // The code is that of the failure before, which would promise another try.
-  const isStopped = error === sendingStoppedText;
   return (
     <div role="status" className={styles.notice}>
       <p>
@@ -34,7 +31,7 @@ export function SendFailureNotice({ error, code, durable, retry }: SendFailureNo
             ? 'Не отправлено. Текст сохранён на этом устройстве.'
             : 'Не отправлено. Текст пока не сохранён; оставьте Nadri открытым.'}
         </b>{' '}
-        {isWaiting || isStopped ? error : details.message}
+        {isWaiting ? error : details.message}
       </p>
       <p>
         Код: {details.code}. Версия: {BUILD_LABEL}.

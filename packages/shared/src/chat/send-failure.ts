@@ -27,6 +27,7 @@ export const SEND_FAILURE_CODES = [
   'SEND_GROUP_KEYS_REQUIRED',
   'SEND_ADMISSION_REQUIRED',
   'SEND_MATERIAL_PENDING',
+  'SEND_STOPPED',
 ] as const;
 
 type FixedCode = (typeof SEND_FAILURE_CODES)[number];
@@ -152,6 +153,7 @@ const REASONS: Record<FixedCode, string> = {
     'Действующему участнику нужно открыть «Защита чата» на доверенном устройстве с доступом к чату и подтвердить подключение после сверки кода. Затем повторите отправку.',
   SEND_MATERIAL_PENDING:
     'Чат ожидает подключения устройств или обновления ключей. Откройте Nadri на доверенном устройстве участника с доступом к этому чату; Nadri повторит проверку автоматически.',
+  SEND_STOPPED: 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.',
 };
 
 export interface SendFailureDetails {
