@@ -48,6 +48,14 @@ test('a reset that was confirmed too late gives way to a new one', async () => {
 
 test('an account without devices and codes gets a new identity, and its contacts notice', async () => {
   const device = await signIn(world, lost);
+  const unsent = {
+    text: 'до сброса',
+    sourceText: 'до сброса',
+    contentFormat: 'plain',
+    route: `chat:${chatId}`,
+  };
+  const ids = { id: crypto.randomUUID(), clientEventId: crypto.randomUUID() };
+  await device.run('outbox_put', { item: { ...unsent, ...ids, createdAt: new Date().toISOString() } });
   await trustOf(device).prepareAccountReset(PASSWORD);
   const [before] = await boris.transport.contactStates(chatId);
   const steps = /^core\.account_reset_(confirm|ack)$|^POST \/crypto\/account-reset/;
@@ -64,6 +72,8 @@ test('an account without devices and codes gets a new identity, and its contacts
     trustOf(device).initialize(),
   );
   expect(start.result).toMatchObject({ created: true, code: expect.any(String) });
+  const { items } = await device.run('outbox_list');
+  expect(items).toMatchObject([{ ...unsent, state: 'error', failureCode: 'SEND_ACCOUNT_RESET' }]);
 
   const [after] = await boris.transport.contactStates(chatId);
   expect([before?.status, after?.status]).toEqual(['unverified', 'changed']);

@@ -1,3 +1,4 @@
+import { sendFailureDetails } from '@nadri/shared/chat/send-failure';
 import { verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import type { Attachments } from '../attachments';
 import type { DeviceLink } from '../device-link';
@@ -60,11 +61,8 @@ export class DeviceStart {
   /** They were written under the identity that the reset has ended. */
   private async stopOldMessages(): Promise<void> {
     const { items } = await this.link.store.outbox_list();
-    const patch = {
-      state: 'error' as const,
-      retryable: false,
-      error: 'После аварийного восстановления отправьте сообщение заново.',
-    };
+    const { code: failureCode, message: error } = sendFailureDetails('SEND_ACCOUNT_RESET');
+    const patch = { state: 'error', retryable: false, error, failureCode } as const;
     for (const { id, state } of items) {
       if (state !== 'accepted') await this.link.store.outbox_patch({ id, patch });
     }

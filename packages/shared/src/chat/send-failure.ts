@@ -28,6 +28,7 @@ export const SEND_FAILURE_CODES = [
   'SEND_ADMISSION_REQUIRED',
   'SEND_MATERIAL_PENDING',
   'SEND_STOPPED',
+  'SEND_ACCOUNT_RESET',
 ] as const;
 
 type FixedCode = (typeof SEND_FAILURE_CODES)[number];
@@ -154,6 +155,7 @@ const REASONS: Record<FixedCode, string> = {
   SEND_MATERIAL_PENDING:
     'Чат ожидает подключения устройств или обновления ключей. Откройте Nadri на доверенном устройстве участника с доступом к этому чату; Nadri повторит проверку автоматически.',
   SEND_STOPPED: 'Отправка остановлена. Нажмите «Повторить», чтобы отправить сообщение.',
+  SEND_ACCOUNT_RESET: 'После аварийного восстановления отправьте сообщение заново.',
 };
 
 export interface SendFailureDetails {
