@@ -1,6 +1,6 @@
 import { isPlainRecord } from '@nadri/shared/values';
 import type { ChannelMention, ChatDirectory, ChatRow } from './chat-directory';
-import type { Mention } from './message-store';
+import type { Mention, MessageRow } from './message-store';
 
 const GROUP_MENTIONS = ['everyone', 'here', 'all'] as const;
 
@@ -55,24 +55,30 @@ export function readMentions(
   return mentions;
 }
 
-/** All mentioned users who want a notification and can be reached, without duplicates. */
-export function mentionedUsers(
-  mentions: readonly Mention[],
-  chat: ChatRow,
-  chats: ChatDirectory,
-  isReachable: (userId: string) => boolean,
-): Set<string> {
+/** Whom a message concerns. */
+export interface Audience {
+  readonly readers: readonly string[];
+  /** Whether the message mentions this reader, who wants a notification of that. */
+  isMentioned(userId: string): boolean;
+}
+
+export function audienceOf(message: MessageRow, chat: ChatRow, chats: ChatDirectory): Audience {
   const { channels } = chats;
-  const called = ({ type, userId, roleId }: Mention): string[] => {
+  const readers = chats.readers(chat.id);
+  const called = ({ type, userId, roleId }: Mention): readonly string[] => {
     if (type === 'user') return userId ? [userId] : [];
     if (type === 'role') return roleId ? channels.roleHolders(chat.id, roleId) : [];
-    if (type === 'channel') return [];
-    return chats.readers(chat.id);
+    return type === 'channel' ? [] : readers;
   };
-  // Only users who can read the chat can be notified.
-  const isNotified = (userId: string, { type }: Mention) =>
-    isReachable(userId) && (chat.type !== 'channel' || channels.announcesMention(userId, chat.id, type));
-  return new Set(
-    mentions.flatMap((mention) => called(mention).filter((userId) => isNotified(userId, mention))),
-  );
+  const calls = (JSON.parse(message.mentions) as Mention[]).map((mention) => ({
+    type: mention.type,
+    userIds: new Set(called(mention)),
+  }));
+  const isAnnounced = (userId: string, type: Mention['type']) =>
+    chat.type !== 'channel' || channels.announcesMention(userId, chat.id, type);
+  return {
+    readers,
+    isMentioned: (userId) =>
+      calls.some(({ type, userIds }) => userIds.has(userId) && isAnnounced(userId, type)),
+  };
 }

@@ -5,14 +5,8 @@ import type { Connection } from '../core/realtime';
 import type { Service } from '../service';
 import { type ChatRow, requirePlain } from './chat-directory';
 import type { DraftVersion } from './drafts';
-import { mentionedUsers, readMentions } from './mentions';
-import {
-  CONTENT_FORMATS,
-  type Mention,
-  type MessageContent,
-  type MessageRow,
-  type MessageStore,
-} from './message-store';
+import { audienceOf, readMentions } from './mentions';
+import { CONTENT_FORMATS, type MessageContent, type MessageRow, type MessageStore } from './message-store';
 import type { MessageViews } from './message-views';
 
 const LONGEST_TEXT = 100_000;
@@ -151,9 +145,9 @@ export class MessageSender {
   /** Returns the message in its new state: it may have been delivered already. */
   #announce(chat: ChatRow, message: MessageRow): MessageRow {
     const { chats, realtime, pushes } = this.service;
-    const isConnected = (userId: string) => realtime.isUserConnected(userId);
     const { id: messageId, senderId } = message;
-    const connected = chats.readers(chat.id).filter(isConnected);
+    const audience = audienceOf(message, chat, chats);
+    const connected = audience.readers.filter((userId) => realtime.isUserConnected(userId));
     const channel = chats.channels.describe(chat.id);
     const eventFor = (userId: string) => {
       const { id, ...content } = this.views.present(userId, message);
@@ -166,9 +160,8 @@ export class MessageSender {
     };
     for (const userId of connected) realtime.toUser(userId, 'message:new', eventFor(userId));
 
-    const mentions = JSON.parse(message.mentions) as Mention[];
-    for (const userId of mentionedUsers(mentions, chat, chats, isConnected)) {
-      if (userId === senderId) continue;
+    for (const userId of connected) {
+      if (userId === senderId || !audience.isMentioned(userId)) continue;
       realtime.toUser(userId, 'mention:new', {
         messageId,
         chatId: chat.id,
@@ -179,7 +172,7 @@ export class MessageSender {
       });
     }
 
-    pushes.message(chat, message, this.views);
+    pushes.message(chat, message, audience, this.views);
 
     if (connected.some((userId) => userId !== senderId) && this.messages.markDelivered(messageId)) {
       realtime.toUser(senderId, 'message:delivered', { chatId: chat.id, messageIds: [messageId] });

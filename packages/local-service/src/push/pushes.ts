@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { notificationBodyText } from '@nadri/shared/chat/message-content';
 import type { PushMessage } from '@nadri/shared/push/push-message';
 import type { ChatDirectory, ChatRow } from '../chats/chat-directory';
-import { mentionedUsers } from '../chats/mentions';
-import type { Mention, MessageRow } from '../chats/message-store';
+import type { Audience } from '../chats/mentions';
+import type { MessageRow } from '../chats/message-store';
 import type { MessageViews } from '../chats/message-views';
 import type { Timeline } from '../chats/timeline';
 import type { Database } from '../core/database';
@@ -43,17 +43,11 @@ export class Pushes {
     private readonly services: PushServices,
   ) {}
 
-  message(chat: ChatRow, message: MessageRow, views: MessageViews): void {
-    const { chats } = this.services;
+  message(chat: ChatRow, message: MessageRow, audience: Audience, views: MessageViews): void {
     const { id, senderId, createdAt } = message;
-    const readers = this.#readers(chat, senderId);
-    if (readers.length === 0) return;
-    const userIds = new Set(readers.map(({ userId }) => userId));
-    const mentions = JSON.parse(message.mentions) as Mention[];
-    const mentioned = mentionedUsers(mentions, chat, chats, (userId) => userIds.has(userId));
-    for (const reader of readers) {
+    for (const reader of this.#others(audience.readers, senderId, chat.id)) {
       const { userId, messagePreviewEnabled } = reader;
-      if (!this.#wantsMessage(userId, chat.id, mentioned.has(userId))) continue;
+      if (!this.#wantsMessage(userId, chat.id, audience.isMentioned(userId))) continue;
       const { senderDisplayName, text, attachments } = views.present(userId, message);
       this.#push(reader, {
         ...(messagePreviewEnabled
@@ -71,7 +65,8 @@ export class Pushes {
 
   /** The service can't read mentions in it, so users who want only those are not notified. */
   protectedMessage(chat: ChatRow, { senderId, eventId, sequence, createdAt }: ProtectedMessage): void {
-    for (const reader of this.#readers(chat, senderId)) {
+    const readers = this.services.chats.readers(chat.id);
+    for (const reader of this.#others(readers, senderId, chat.id)) {
       const isWanted =
         this.#wantsMessage(reader.userId, chat.id, false) &&
         this.services.registrations.canReadProtected(reader);
@@ -152,10 +147,10 @@ export class Pushes {
     });
   }
 
-  /** Browsers of the chat's other members, except those that show the chat right now. */
-  #readers(chat: ChatRow, senderId: string): PushRegistration[] {
-    const others = this.services.chats.readers(chat.id).filter((userId) => userId !== senderId);
-    return this.#inBackground(others, 'messagesEnabled', chat.id);
+  /** Browsers of the chat's other readers, except those that show the chat right now. */
+  #others(readers: readonly string[], senderId: string, chatId: string): PushRegistration[] {
+    const others = readers.filter((userId) => userId !== senderId);
+    return this.#inBackground(others, 'messagesEnabled', chatId);
   }
 
   /** Browsers that want such notifications and don't have the application, or the given chat, in the foreground. */
