@@ -82,7 +82,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     if (!message) return;
     const { user, chatsApi } = this.services;
     const id = message.serverId ?? message.id;
-    const isRemoved = !!message.reactions?.some((reaction) => reaction.emoji === emoji && reaction.me);
+    const hasReacted = () =>
+      !!this.find(messageId)?.reactions?.some((reaction) => reaction.emoji === emoji && reaction.me);
+    const isRemoved = hasReacted();
     if (!isRemoved) recentReactions.record(user.id, emoji);
     const person = { id: user.id, displayName: user.displayName, avatarUrl: user.avatarUrl ?? null };
     const takeBack = this.pending.add([id], (shown) => ({
@@ -101,19 +103,34 @@ export class AccountConversation extends ShownConversation implements Conversati
           : chatsApi.addReaction(this.chatId, id, emoji));
         this.plain?.edited(id, { reactions: readReactions(reactions) });
       });
-    } catch (error) {
-      this.showActionError('Не удалось изменить реакцию', error);
-    } finally {
       takeBack();
+    } catch (error) {
+      // The user may have clicked again meanwhile.
+      const wanted = hasReacted();
+      takeBack();
+      const isDone = () => hasReacted() === wanted;
+      if (this.isShown && !isDone()) this.showErrorUntil(isDone, 'Не удалось изменить реакцию', error);
     }
   }
 
+  /** What failed without a connection may still be done later: a protected chat tries again by itself. */
+  private showErrorUntil(isDone: () => boolean, title: string, error: unknown): void {
+    this.showActionError(title, error);
+    const { actionError } = this.state.getState();
+    const unsubscribe = this.state.subscribe((state) => {
+      const isOpen = state.actionError === actionError;
+      if (isOpen && !isDone()) return;
+      unsubscribe();
+      if (isOpen) this.clearActionError();
+    });
+  }
+
   async togglePin(messageId: string): Promise<void> {
-    const { pinnedMessages, pinBusyMessageId } = this.state.getState();
-    if (pinBusyMessageId) return;
+    if (this.state.getState().pinBusyMessageId) return;
     const message = this.find(messageId);
     const id = message?.serverId ?? messageId;
-    const isPinned = pinnedMessages.some((pin) => pin.messageId === id);
+    const isPinnedNow = () => this.state.getState().pinnedMessages.some((pin) => pin.messageId === id);
+    const isPinned = isPinnedNow();
     const { chatsApi } = this.services;
     this.clearActionError();
     this.state.setState({ pinBusyMessageId: messageId });
@@ -127,7 +144,7 @@ export class AccountConversation extends ShownConversation implements Conversati
         this.plain?.pinned(pinnedMessage);
       }
     } catch (error) {
-      this.showActionError(PINS_FAILED_TEXT, error);
+      this.showErrorUntil(() => isPinnedNow() !== isPinned, PINS_FAILED_TEXT, error);
     } finally {
       this.state.setState({ pinBusyMessageId: null });
     }
@@ -155,7 +172,8 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
     if (failed.length > 0) {
       const what = failed.length === 1 ? 'сообщение' : `сообщения (${failed.length})`;
-      this.showActionError(`Не удалось удалить ${what}`, reason);
+      const isDone = () => failed.every((messageId) => this.find(messageId)?.isDeleted);
+      this.showErrorUntil(isDone, `Не удалось удалить ${what}`, reason);
     }
     void this.services.list.refresh();
     return failed;

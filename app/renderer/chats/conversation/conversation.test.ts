@@ -268,6 +268,7 @@ test('a protected history on this device is there before the service responds', 
 
 test('a reaction shows at once; a failed one is taken back, and what came meanwhile stays', async () => {
   const { service, conversation } = await openPlain(2);
+  conversation.show();
   await conversation.load();
   let fail = (_: Error) => {};
   service.chatsApi.addReaction.mockReturnValueOnce(
@@ -283,6 +284,29 @@ test('a reaction shows at once; a failed one is taken back, and what came meanwh
   await reacting;
   expect(conversation.find('m1')).toMatchObject({ text: 'edited', reactions: [] });
   expect(conversation.state.getState().actionError).toBeTruthy();
+});
+
+test('the failure of a reaction is forgotten once it is there, was clicked again, or its chat was left', async () => {
+  const { service, conversation } = await openPlain(2);
+  const leave = conversation.show();
+  await conversation.load();
+  const error = () => conversation.state.getState().actionError;
+  const { addReaction } = service.chatsApi;
+  addReaction.mockRejectedValue(new Error('offline'));
+  await conversation.toggleReaction('m1', '🔥');
+  conversation.plain!.edited('m2', { text: 'edited' });
+  expect(error()).toBeTruthy();
+  const own = { id: userId, displayName: 'Анна', avatarUrl: null };
+  conversation.plain!.edited('m1', { reactions: [{ emoji: '🔥', count: 1, me: true, users: [own] }] });
+  expect(error()).toBeNull();
+
+  await Promise.all([conversation.toggleReaction('m2', '🔥'), conversation.toggleReaction('m2', '🔥')]);
+  expect(error()).toBeNull();
+
+  const reacting = conversation.toggleReaction('m2', '🔥');
+  leave();
+  await reacting;
+  expect(error()).toBeNull();
 });
 
 test('messages that could not be deleted come back', async () => {
