@@ -157,6 +157,12 @@ function PhoneSettings({ sections, page, onOpen, onBack, onClose, children }: Ph
   const lastPage = useRef<SettingsSectionId>(null);
   const pageId = page?.id;
   useEffect(() => {
+    const opener = document.activeElement as HTMLElement | null;
+    return () => {
+      if (document.activeElement === document.body) opener?.focus();
+    };
+  }, []);
+  useEffect(() => {
     if (!pageId) return;
     lastPage.current = pageId;
     detail.current?.querySelector('button')?.focus();

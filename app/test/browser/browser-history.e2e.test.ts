@@ -77,6 +77,32 @@ it('leads on a phone from the newest layer to the list, however the user goes ba
   await link.getByRole('button', { name: 'Открыть настройки' }).waitFor();
 });
 
+it('leads from a profile that a link opens late back to the settings under it', async () => {
+  await anna.patch('/users/me', { username: 'anna' });
+  await page.setViewportSize(PHONE);
+  let findUser = () => {};
+  const isFound = new Promise<void>((resolve) => {
+    findUser = resolve;
+  });
+  await page.route('**/users/by-username/*', (route) => isFound.then(() => route.continue()));
+  await page.goto(`${service.origin}?user=anna`);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await page.getByRole('button', { name: 'Открыть настройки' }).click();
+  await page.getByRole('button', { name: 'Звук' }).click();
+  findUser();
+  await page.getByRole('dialog', { name: 'Профиль пользователя' }).waitFor();
+  await expect.poll(steps).toBe(3);
+  await page.goBack();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  const isFocused = (name: string) =>
+    page.getByRole('button', { name }).evaluate((button) => button.matches(':focus'));
+  await expect.poll(() => isFocused('Звук')).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => isFocused('Открыть настройки')).toBe(true);
+});
+
 it('leads in a wide window from chat to chat, and past chats that are not the user’s', async () => {
   const boris = await TestClient.register(service.origin, 'Борис');
   const { body } = await boris.post('/chats/group', { title: 'Чужой', participantIds: [] });

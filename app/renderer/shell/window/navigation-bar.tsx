@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { unreadAriaLabel } from '../../chats/list/unread-count';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import styles from './navigation-bar.module.css';
-import { useNavigation, useNavigationState } from './navigation-context';
+import { isUnderSettings, useNavigation, useNavigationState } from './navigation-context';
 import { SEARCH_PANEL_ID } from './workspace-header';
 import { useUnreadInCommunities, useUnreadTotal } from './workspace-switcher';
 
@@ -13,7 +13,7 @@ export function NavigationBar() {
   const isPhone = useNavigationState(({ layout }) => layout === 'phone');
   const workspace = useNavigationState(({ activeWorkspace }) => activeWorkspace);
   const searchOpen = useNavigationState(({ sidebarSearchOpen }) => sidebarSearchOpen);
-  const settingsOpen = useNavigationState(({ openDialogs }) => openDialogs.at(-1)?.kind === 'settings');
+  const settingsOpen = useNavigationState(isUnderSettings);
   const unread = useUnreadTotal();
   const unreadInCommunities = useUnreadInCommunities();
   return (

@@ -10,7 +10,7 @@ import { SettingsWindow } from './settings-window';
 type DialogKind = Exclude<WindowDialog['kind'], 'meeting'>;
 
 interface WindowDialogProps<Kind extends DialogKind> {
-  /** Null while the dialog is closed or waits under another one. */
+  /** Null while the dialog is closed or hidden. */
   dialog: Extract<WindowDialog, { kind: Kind }> | null;
   onClose: () => void;
 }
@@ -26,10 +26,13 @@ const dialogs: Dialogs = {
 
 export function WindowDialogs() {
   const { closeDialog } = useNavigation();
-  const top = useNavigationState(({ openDialogs }) => openDialogs.at(-1));
+  const openDialogs = useNavigationState((state) => state.openDialogs);
+  // The search for people makes room for the profile of one of them.
+  const shown = openDialogs.filter((dialog) => dialog.kind !== 'new-chat' || dialog === openDialogs.at(-1));
   const mount = <Kind extends DialogKind>(kind: Kind) => {
+    type Dialog = Extract<WindowDialog, { kind: Kind }>;
     const Content: ComponentType<WindowDialogProps<Kind>> = dialogs[kind];
-    const dialog = top?.kind === kind ? (top as Extract<WindowDialog, { kind: Kind }>) : null;
+    const dialog = shown.find((each): each is Dialog => each.kind === kind) ?? null;
     return <Content dialog={dialog} onClose={() => closeDialog(kind)} />;
   };
   return (

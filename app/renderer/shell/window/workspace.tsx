@@ -146,7 +146,7 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
   const hasInvitation = useNavigationState(({ groupInvitationShown }) => groupInvitationShown);
   const compactPane = useNavigationState((state) => {
     // A narrow window shows the settings as a page, with the navigation bar under it.
-    if (state.layout !== 'wide' && state.openDialogs.at(-1)?.kind === 'settings') return 'list';
+    if (isUnderSettings(state)) return 'list';
     return state.groupInvitationShown ? 'chat' : state.compactPane;
   });
   const navigationError = useNavigationState((state) => state.navigationError);
