@@ -94,8 +94,10 @@ export abstract class ShownConversation {
   private readonly read = async (): Promise<void> => {
     const endActivity = this.isShown ? beginCryptoActivity(this.services.user.id) : undefined;
     try {
-      if (await this.prepare()) await this.readHistory();
-      else this.state.setState({ messagesError: PREPARING_TEXT });
+      if (await this.prepare()) {
+        this.noteOpened();
+        await this.readHistory();
+      } else this.state.setState({ messagesError: PREPARING_TEXT });
     } catch (error) {
       this.showFailure(error);
     } finally {
@@ -128,6 +130,10 @@ export abstract class ShownConversation {
     else if (isFirst) void this.readPins();
     if (failure) throw failure;
     this.state.setState({ messagesError: null, backgroundHistoryError: null });
+  }
+
+  /** Not after the history: that waits for messages on their way. */
+  private noteOpened(): void {
     const { list, isOnline, noteRead } = this.services;
     const chat = this.isShown && !this.plain && isOnline() && list.find(this.chatId);
     if (chat) noteRead?.(chat);

@@ -82,9 +82,9 @@ export function MessageScroller<Item>({
     lastKey.current = newestKey;
   });
 
-  const leaveStart = useReadingPosition(place, viewport, content, leave, (messageId) => {
+  const leaveStart = useReadingPosition(place, viewport, content, leave, ({ messageId, offset }) => {
     const index = items.findIndex((item) => idOf(item) === messageId);
-    rows.current?.scrollToIndex(index, { align: 'start' });
+    rows.current?.scrollToIndex(index, { align: 'start', offset: -offset });
   });
 
   const actions = useMemo(

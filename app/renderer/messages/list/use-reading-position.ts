@@ -19,8 +19,8 @@ export function useReadingPosition(
   viewport: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
   leaveEnd: () => void,
-  /** Brings a message near enough to be drawn. */
-  approach: (messageId: string) => void,
+  /** Brings a message that isn't drawn to its place, which can end after the message has been drawn. */
+  approach: (position: ReadingPosition) => void,
 ): () => void {
   const isHeld = useRef(true);
   const latestApproach = useRef(approach);
@@ -31,7 +31,7 @@ export function useReadingPosition(
     leaveEnd();
     const message = document.getElementById(`message-${start.messageId}`);
     if (message) list.scrollTop += distance(list, message) - start.offset;
-    else latestApproach.current(start.messageId);
+    else latestApproach.current(start);
   }, [place, viewport, leaveEnd]);
   useLayoutEffect(() => {
     latestApproach.current = approach;
