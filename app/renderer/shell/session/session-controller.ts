@@ -3,11 +3,14 @@ import { ApiError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { readSessionClaims } from '../../core/access-token';
 import type { AccountServices } from '../../core/account-services';
+import { isPageOnline } from '../../core/page-environment';
 import type { SessionRefresher } from '../../core/session-refresh';
 import { within } from '../../core/time-limit';
 import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
 import { isUserRecord } from '../../core/user-record';
+import type { OfflineChats } from '../../platform/browser/offline/offline-chats';
 import type { WebPushController } from '../../platform/browser/push/web-push-controller';
+import type { SavedAccount } from '../browser/saved-account';
 
 export type AuthState = 'restoring' | 'unauthenticated' | 'authenticated';
 
@@ -40,22 +43,14 @@ export interface SessionDependencies {
   realtime: { connect(accessToken: string): void; announceClosing(): void; disconnect(): void };
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
   webPush?: Pick<WebPushController, 'unbind'> | undefined;
-  /** In a browser only. */
-  offline?: OfflineSession | undefined;
-}
-
-/** What a browser keeps of the session for opening the account without the service. */
-export interface OfflineSession {
-  isOnline(): boolean;
-  begin(): void;
-  end(): void;
-  /** Lets all tabs know that the user is signing out, or that it has failed. */
-  setLeaving(isLeaving: boolean): void;
-  isLeaving(): boolean;
-  /** Calls the listener when another tab has signed in or out. Returns a function that unsubscribes it. */
-  onOther(listener: () => void): () => void;
-  /** The account, or what the user should know when it can't be opened. */
-  open(): Promise<{ user: User } | { message: string | null }>;
+  // In a browser only
+  offline?:
+    | Pick<
+        OfflineChats,
+        'startOfflineSession' | 'endOfflineSession' | 'onOtherOfflineSession' | 'setLeaving' | 'isLeaving'
+      >
+    | undefined;
+  openSavedAccount?: (() => Promise<SavedAccount>) | undefined;
 }
 
 export const RESTORE_RETRY_MS = 15_000;
@@ -156,7 +151,7 @@ export class SessionController {
     const timer = setInterval(attempt, RESTORE_RETRY_MS);
     window.addEventListener('online', attempt);
     document.addEventListener('visibilitychange', attempt);
-    const unsubscribe = this.services.offline?.onOther(this.handleOtherTab);
+    const unsubscribe = this.services.offline?.onOtherOfflineSession(this.handleOtherTab);
     return () => {
       unsubscribe?.();
       clearInterval(timer);
@@ -201,14 +196,14 @@ export class SessionController {
   }
 
   /** The service hasn't responded at once. */
-  handleFirstFailure = (): void => void this.openSaved(this.services.offline?.isOnline() === false);
+  handleFirstFailure = (): void => void this.openSaved(!isPageOnline());
 
   /** Without the service, a browser opens what it has of the account. Attempts to restore the session go on. */
   private async openSaved(isLastResort: boolean): Promise<void> {
-    const { offline, createAccountServices } = this.services;
-    if (!offline || this.view.authState !== 'restoring') return;
+    const { openSavedAccount, createAccountServices } = this.services;
+    if (!openSavedAccount || this.view.authState !== 'restoring') return;
     const { epoch } = this;
-    const saved = await offline.open();
+    const saved = await openSavedAccount();
     if (epoch !== this.epoch || this.view.authState !== 'restoring') return;
     if ('user' in saved) {
       const { user } = saved;
@@ -267,7 +262,7 @@ export class SessionController {
     }
     if (!isCurrent()) return false;
     if (status.canUseAuthenticatedRuntime) return true;
-    this.services.offline?.end();
+    this.services.offline?.endOfflineSession();
     this.holdAtGate({ legalStatus: status, legalStatusUnavailable: false });
     return false;
   }
@@ -299,7 +294,8 @@ export class SessionController {
   handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
     this.epoch += 1;
     const epoch = this.epoch;
-    this.services.offline?.begin();
+    this.services.offline?.setLeaving(false);
+    this.services.offline?.startOfflineSession();
     this.services.refresher.cancel();
     this.set({
       sessionMessage: null,

@@ -74,11 +74,11 @@ it('asks again every 15 seconds until the service responds, then no more', async
 it('holds a browser that has opened the saved chats at new legal documents, as one that is connected', async () => {
   const { authApi, refresher, services } = controller(stored);
   const offline = {
-    ...{ isOnline: () => false, begin: vi.fn(), end: vi.fn(), onOther: () => () => {} },
+    ...{ startOfflineSession: vi.fn(), endOfflineSession: vi.fn(), onOtherOfflineSession: () => () => {} },
     ...{ setLeaving: vi.fn(), isLeaving: () => false },
-    open: async () => ({ user: anna as User }),
   };
-  const session = new SessionController({ ...services, offline });
+  const openSavedAccount = async () => ({ user: anna as User });
+  const session = new SessionController({ ...services, offline, openSavedAccount });
   refresher.refresh.mockResolvedValueOnce('transient-failure');
   authApi.getLegalStatus.mockResolvedValue({ ...allowed, canUseAuthenticatedRuntime: false });
   const stop = session.startRestore();
@@ -86,7 +86,7 @@ it('holds a browser that has opened the saved chats at new legal documents, as o
   expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', savedOnly: true });
   await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
   expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', savedOnly: false });
-  expect(offline.end).toHaveBeenCalledOnce();
+  expect(offline.endOfflineSession).toHaveBeenCalledOnce();
   stop();
 });
 

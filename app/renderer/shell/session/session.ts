@@ -8,7 +8,7 @@ import {
   realtimeClient,
 } from '../../core/page-services';
 import { SessionRefresher } from '../../core/session-refresh';
-import { BrowserOfflineSession } from '../browser/offline-session';
+import { openSavedAccount } from '../browser/saved-account';
 import { openAccount } from '../open-account';
 import { SignedInAccount } from '../signed-in-account';
 import { SessionController, type SessionView } from './session-controller';
@@ -28,6 +28,8 @@ export const sessionRefresher: SessionRefresher = new SessionRefresher({
   onSessionExpired: () => session.handleSessionExpired(),
 });
 
+const { offline } = platformAdapter;
+
 export const session: SessionController = new SessionController({
   getSession: () => platformAdapter.getSession(),
   removeToken: () => platformAdapter.removeToken(),
@@ -37,7 +39,8 @@ export const session: SessionController = new SessionController({
   realtime: realtimeClient,
   refresher: sessionRefresher,
   webPush: platformAdapter.webPush,
-  offline: platformAdapter.offline && new BrowserOfflineSession(platformAdapter, platformAdapter.offline),
+  offline,
+  openSavedAccount: offline && (() => openSavedAccount(platformAdapter, offline)),
 });
 
 /** What the workspace shows and does belongs to this account. */
