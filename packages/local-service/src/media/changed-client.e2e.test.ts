@@ -1,6 +1,13 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
-import { AddTrackRequest, SignalRequest, SignalResponse, TrackSource, TrackType } from '@livekit/protocol';
+import {
+  AddTrackRequest,
+  SessionDescription,
+  SignalRequest,
+  SignalResponse,
+  TrackSource,
+  TrackType,
+} from '@livekit/protocol';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { WebSocket } from 'ws';
 import type { LocalService } from '../index';
@@ -34,6 +41,25 @@ it('survives a socket that breaks the protocol at once', async () => {
   socket.resume();
   await once(socket, 'close');
   expect((await fetch(`${running.origin}${address().replace('?', '/validate?')}`)).status).toBe(200);
+});
+
+it('gives its addresses only to a client whose certificate it knows', async () => {
+  const socket = new WebSocket(running.origin.replace('http', 'ws') + address());
+  const candidates: string[] = [];
+  const offer = await new Promise<SessionDescription>((resolve) => {
+    socket.on('message', (data: Buffer) => {
+      const { message } = SignalResponse.fromBinary(data);
+      if (message.case === 'offer') resolve(message.value);
+      if (message.case === 'trickle') candidates.push(JSON.parse(message.value.candidateInit).candidate);
+    });
+  });
+  expect(offer.sdp).not.toContain('candidate');
+  expect(candidates).toEqual([]);
+  const sdp = offer.sdp.replace(/ice-ufrag:.*/, 'ice-ufrag:anna').replace('actpass', 'active');
+  const value = new SessionDescription({ type: 'answer', id: offer.id, sdp });
+  socket.send(new SignalRequest({ message: { case: 'answer', value } }).toBinary());
+  await expect.poll(() => candidates).toContainEqual(expect.stringMatching(/^candidate:.* typ host/));
+  socket.terminate();
 });
 
 it('accepts no sound from somebody who may only show a camera', async () => {

@@ -13,7 +13,7 @@ import {
   SignalTarget,
   TrackPublishedResponse,
   TrackType,
-  type TrickleRequest,
+  TrickleRequest,
   type UpdateSubscription,
   type UpdateTrackSettings,
 } from '@livekit/protocol';
@@ -59,6 +59,11 @@ export class Participant extends Member {
     });
     this.#subscriber = new Subscriber({
       offer: (value) => this.send({ case: 'offer', value }),
+      candidate: (candidate) => {
+        const candidateInit = JSON.stringify({ candidate, sdpMid: '0', sdpMLineIndex: 0 });
+        const value = new TrickleRequest({ candidateInit, target: SignalTarget.SUBSCRIBER });
+        this.send({ case: 'trickle', value });
+      },
       connected: () => room.activate(this),
       lost: () => this.#breakUp(),
     });

@@ -17,6 +17,8 @@ interface SentSection {
 
 export interface SubscriberEvents {
   offer(offer: SessionDescription): void;
+  /** Where the client can reach the service. */
+  candidate(candidate: string): void;
   connected(): void;
   lost(): void;
 }
@@ -29,6 +31,7 @@ export class Subscriber {
   #lastOffer = 0;
   #isOfferOpen = false;
   #hasChanged = false;
+  #isDescribed = false;
   /** The sections of the last offer with their tracks at that time. */
   #offered: { section: SentSection; outgoing: OutgoingTrack | null }[] = [];
 
@@ -89,6 +92,8 @@ export class Subscriber {
   receiveAnswer({ id, sdp }: SessionDescription): void {
     if (!this.#isOfferOpen || id !== this.#lastOffer) return;
     this.#connection.describeClient(sdp);
+    if (!this.#isDescribed) void this.#sendCandidates();
+    this.#isDescribed = true;
     this.#isOfferOpen = false;
     for (const { section, outgoing } of this.#offered) {
       if (section.outgoing !== outgoing) continue;
@@ -122,8 +127,18 @@ export class Subscriber {
       midToTrackId[mid] = trackId;
       return { mid, kind, track: { codec: track.codec, ssrc, streamId, trackId } };
     });
-    const sdp = offerOf(id, server, sections);
+    const candidates = this.#isDescribed ? server.candidates : [];
+    const sdp = offerOf(id, { ...server, candidates }, sections);
     this.events.offer(new SessionDescription({ type: 'offer', sdp, id, midToTrackId }));
+  }
+
+  /**
+   * Only after the client's first answer. If the client connects while the library is still reading the answer, the
+   * library doesn't know the client's certificate yet and refuses it.
+   */
+  async #sendCandidates(): Promise<void> {
+    const { candidates } = await this.#connection.local;
+    for (const candidate of candidates) this.events.candidate(candidate);
   }
 
   #receiveControl(data: Buffer): void {
