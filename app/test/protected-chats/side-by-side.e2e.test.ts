@@ -70,6 +70,15 @@ test('a new chat is set up although a message of another one is on its way', asy
   expect(await boris.read(newId)).toEqual([]);
 });
 
+test('a first message goes out although the other one has set up their chat in the same moment', async () => {
+  const [clara, dima] = await Promise.all([world.register('Клара'), world.register('Дима')]);
+  interrupt(dima, /^before POST .*\/enrollment\/claim$/, () =>
+    clara.transport.beginDirect(dima.userId, 'привет', 'plain', {}, crypto.randomUUID()),
+  );
+  const greeting = await dima.transport.beginDirect(clara.userId, 'и тебе', 'plain', {}, crypto.randomUUID());
+  for (const one of [clara, dima]) expect(await one.read(greeting.chatId)).toEqual(['привет', 'и тебе']);
+});
+
 test('a message that came too late goes out again although the chat is read at the same time', async () => {
   const { sends } = cryptoCoordination(anna.services.scope);
   let reading: Promise<unknown> | undefined;

@@ -3,6 +3,7 @@ import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { chatPath, memberDevices } from './chat-records';
+import { thisDeviceWaiting } from './conflicts';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
 import type { MessageData } from './sending';
@@ -147,7 +148,11 @@ export class Enrollment {
       this.log.groups.localCheckpoint(chatId),
     ]);
     if (!Object.hasOwn(allowed, me.id)) throw new Error('SECURITY_UNTRUSTED_DEVICE');
-    if (state && state.groupId !== local.groupId) throw new Error('SECURITY_MLS_GROUP_MISMATCH');
+    if (state && state.groupId !== local.groupId) {
+      // Another device was first, and has let this one in since the welcomes were read.
+      if (await this.finishReadyEnrollment(chatId)) return;
+      throw new Error(local.sequence ? 'SECURITY_MLS_GROUP_MISMATCH' : thisDeviceWaiting);
+    }
     if (!state) {
       // The store founds no group while anything else of the account is under way, be it for a chat that is lost.
       await this.log.commits.deliverPendingCommit();
