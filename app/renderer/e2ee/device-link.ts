@@ -66,6 +66,8 @@ const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
   'apply_commit',
   'prepare_commit',
   'prepare_credential_rotation',
+  'rebase_credential_rotation',
+  'prepare_deferred_send',
   'prepare_key_package',
   'prepare_send',
 ]);

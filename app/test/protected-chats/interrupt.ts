@@ -20,3 +20,21 @@ export function interrupt(device: Installation, moment: RegExp, meanwhile: () =>
   runtime.invokeCrypto = (userId, op, input) => late(`core.${op}`, () => invokeCrypto(userId, op, input));
   services.fetch = (url, init) => late(`${init.method} ${url}`, () => fetch(url, init));
 }
+
+export interface Stop {
+  readonly reached: Promise<void>;
+  goOn(): void;
+}
+
+/** Lets the device wait before or after the first such step. */
+export function stopAt(device: Installation, moment: RegExp): Stop {
+  let reach!: () => void;
+  let goOn!: () => void;
+  const reached = new Promise<void>((resolve) => (reach = resolve));
+  const end = new Promise<void>((resolve) => (goOn = resolve));
+  interrupt(device, moment, () => {
+    reach();
+    return end;
+  });
+  return { reached, goOn };
+}

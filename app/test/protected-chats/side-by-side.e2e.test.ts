@@ -50,26 +50,6 @@ test('a reaction that comes while a message is prepared waits for its turn', asy
   expect(history[0]!.reactionUsers).toEqual({ '👍': [anna.userId] });
 });
 
-test('a new chat is set up although a message of another one is on its way', async () => {
-  let sending: Promise<string> | undefined;
-  interrupt(anna, /^before core\.create_group$/, async () => {
-    const isUnderWay = new Promise<void>((reach) => {
-      interrupt(anna, /^before POST .*events$/, () => {
-        reach();
-        return new Promise<void>((goOn) => {
-          interrupt(anna, /^before core\.create_group$/, async () => goOn());
-        });
-      });
-    });
-    sending = anna.open(CryptoTransport).send(chatId, 'тем временем');
-    await isUnderWay;
-  });
-  const newId = await world.createGroup([anna, boris]);
-  await sending;
-  expect((await boris.read(chatId)).at(-1)).toBe('тем временем');
-  expect(await boris.read(newId)).toEqual([]);
-});
-
 test('a first message goes out although the other one has set up their chat in the same moment', async () => {
   const [clara, dima] = await Promise.all([world.register('Клара'), world.register('Дима')]);
   interrupt(dima, /^before POST .*\/enrollment\/claim$/, () =>

@@ -74,8 +74,15 @@ export class Delivery {
 
   /** At this device's own place in the group: if the chat has moved on, the service refuses the event and it is sent again. */
   private async prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
-    const event = { chatId, clientEventId: payload.clientEventId, ...(await this.nextPosition(chatId)) };
-    await this.link.store.prepare_send({ ...event, payload, messageId });
+    const { clientEventId } = payload;
+    const position = await this.nextPosition(chatId);
+    try {
+      await this.link.store.prepare_send({ chatId, clientEventId, ...position, payload, messageId });
+    } catch (error) {
+      // The position was that after a change of the group which has been taken back since.
+      if ((await this.nextPosition(chatId)).expectedEpoch === position.expectedEpoch) throw error;
+      await this.prepareSend(chatId, payload, messageId);
+    }
   }
 
   private async nextPosition(chatId: string) {

@@ -99,8 +99,9 @@ export const pendingSendOperations = {
   async prepare_deferred_send(call) {
     const { record, input } = call;
     const { deferredSend } = record;
-    if (deferredSend?.chatId !== String(input.chatId) || record.pendingSend || record.pendingCommit) {
-      throw new Error('Deferred send unavailable');
+    if (deferredSend?.chatId !== String(input.chatId)) throw new Error('Deferred send unavailable');
+    if (record.pendingSend || record.pendingCommit) {
+      throw new Error('Deferred send unavailable: Pending operation must be resolved');
     }
     const payload = { ...deferredSend.payload, clientEventId: String(input.clientEventId) };
     const firstEventId = deferredSend.firstEventId ?? String(deferredSend.payload.clientEventId);
