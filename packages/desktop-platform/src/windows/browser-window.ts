@@ -421,12 +421,18 @@ export class BrowserWindow implements PlatformWindow {
       this.#do((own) => own.setMaximized(!this.#state.maximized));
     } else if (message.type === 'grab') {
       this.#grab(message.edge, message.x);
-    } else if (this.#grabbed) {
-      const { edge, bounds } = this.#grabbed;
-      const { minWidth = 1, minHeight = 1 } = this.options;
-      const moved = moveByEdge(bounds, edge, message.dx, message.dy, { width: minWidth, height: minHeight });
-      surface.setBounds(moved).catch(() => {});
+    } else {
+      // The grab before it may still wait for its turn.
+      this.#do(async () => this.#drag(surface, message.dx, message.dy));
     }
+  }
+
+  #drag(surface: WindowSurface, dx: number, dy: number): void {
+    if (!this.#grabbed) return;
+    const { edge, bounds } = this.#grabbed;
+    const { minWidth = 1, minHeight = 1 } = this.options;
+    const moved = moveByEdge(bounds, edge, dx, dy, { width: minWidth, height: minHeight });
+    surface.setBounds(moved).catch(() => {});
   }
 
   #grab(edge: string | null, x: number): void {
