@@ -81,7 +81,6 @@ it('opens the chat whose notification is clicked', async () => {
   await waitUntil('the notification is shown', () => application.api('showNotification', notification));
   program('dunstctl', 'action', '0');
   expect(await nextHeard()).toBe('chat-7');
-  await waitUntil('the window has come forward', () =>
-    program('xdotool', 'getactivewindow', 'getwindowname').includes('Nadri'),
-  );
+  // For a moment between two windows none is active, which the program takes for a failure.
+  await vi.waitFor(() => expect(program('xdotool', 'getactivewindow', 'getwindowname')).toContain('Nadri'));
 });

@@ -72,8 +72,10 @@ test('a window that is larger than the screen opens as large as the screen', asy
     bridgeScript: '',
   });
   await large.loadPage('index.html');
-  await eventually(() => expect(large.bounds).toMatchObject({ y: 0, width: 1200, height: 800 }));
-  expect(large.bounds.x + large.bounds.width).toBeLessThanOrEqual(1280);
+  await eventually(() => {
+    expect(large.bounds).toMatchObject({ y: 0, width: 1200, height: 800 });
+    expect(large.bounds.x + large.bounds.width).toBeLessThanOrEqual(1280);
+  });
   large.close();
   await eventually(() => expect(windowList().trim().split('\n')).toHaveLength(1));
 });
@@ -208,8 +210,9 @@ test('asks before it closes, and closes when nobody objects', async () => {
   const undo = window.on('close', asked);
   program('wmctrl', '-c', TITLE);
   await eventually(() => expect(asked).toHaveBeenCalledOnce());
+  const reloaded = new Promise<void>((resolve) => window.on('load-finish', resolve));
   await inPage(window, 'setTimeout(() => location.reload())');
-  await new Promise<void>((resolve) => window.on('load-finish', resolve));
+  await reloaded;
   expect(asked).toHaveBeenCalledOnce();
   undo();
   await eventually(() => expect(windowList()).toContain(TITLE));

@@ -275,7 +275,7 @@ test('links of the registered scheme start the given command; only web and mail 
 
   await services.registerUrlScheme('https', { executable: plain.executable, args: [] });
   await services.openExternal('https://example.org/a b');
-  expect(lines()).toEqual(['https://example.org/a%20b']);
+  await vi.waitFor(() => expect(lines()).toEqual(['https://example.org/a%20b']));
   await expect(services.openExternal('file:///etc/passwd')).rejects.toThrow();
   await expect(services.openExternal('--help')).rejects.toThrow();
 });

@@ -63,7 +63,8 @@ export class TestDesktop {
     }
     for (const name of Object.keys(process.env)) if (!(name in this.#previous)) delete process.env[name];
     Object.assign(process.env, this.#previous);
-    rmSync(this.home, { recursive: true, force: true });
+    // What the programs started themselves may still write.
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 20 });
   }
 
   async #firstLine(child: ChildProcess): Promise<string> {
