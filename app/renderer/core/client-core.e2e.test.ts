@@ -1,4 +1,4 @@
-import { type ChatsClient, createAuthClient, createChatsClient, createUsersClient } from '@nadri/api-client';
+import { createAuthClient, createChatsClient, createUsersClient } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestService } from '../testing/local-service';
 import { RealtimeClient } from './realtime-client';
@@ -69,25 +69,28 @@ class Page {
 
 let service: TestService;
 let page: Page;
+/** How far the service's clock is ahead. */
+let aheadMs: number;
 
-beforeEach(() => void vi.spyOn(console, 'info').mockImplementation(() => {}));
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  aheadMs = 0;
+  service = await TestService.start({ clock: () => Date.now() + aheadMs });
+  page = new Page(service.origin);
+  await page.register();
+});
 afterEach(async () => {
   page.realtime.disconnect();
   await service.remove();
   vi.restoreAllMocks();
 });
 
-async function start(accessTokenSeconds?: number): Promise<void> {
-  service = await TestService.start({ accessTokenSeconds });
-  page = new Page(service.origin);
-  await page.register();
-}
-
-const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+const endAccessToken = () => {
+  aheadMs += 60 * 60 * 1000;
+};
 
 test('a token that ends under three calls costs one refresh, also when its response is lost', async () => {
-  await start(3);
-  await pause(3500);
+  endAccessToken();
   service.running.faults.add({ path: '^/auth/refresh$', dropAnswer: true });
   const answers = await Promise.all([page.auth.me(), page.chats.getChats(), page.users.getPrivacySettings()]);
   expect(answers[0].name).toBe('Анна');
@@ -97,16 +100,16 @@ test('a token that ends under three calls costs one refresh, also when its respo
 });
 
 test('the service goes and comes back: the session stays and the socket returns by itself', async () => {
-  await start();
   const chatId = await page.createPlainChat();
   page.realtime.connect(page.session!.accessToken);
   await page.realtime.joinChat(chatId);
 
+  const returned = page.next('realtime:ready');
   await service.restart(async () => {
     await vi.waitFor(() => expect(page.realtime.connected).toBe(false));
     expect(await page.refresher.refresh('online')).toBe('transient-failure');
   });
-  await page.next('realtime:ready');
+  await returned;
   expect(page.session).not.toBeNull();
   const heard = page.next('message:new');
   await page.chats.sendMessage(chatId, 'снова здесь', { clientMessageId: 'm1' });
@@ -114,8 +117,7 @@ test('the service goes and comes back: the session stays and the socket returns 
 });
 
 test('a socket with an ended token gets a new one; an ended session ends here, too', async () => {
-  await start(3);
-  await pause(3500);
+  endAccessToken();
   const unbind = bindRealtimeSessionEvents({
     realtime: page.realtime,
     refresh: (reason) => void page.refresher.refresh(reason),
@@ -137,18 +139,12 @@ function video(size: number): File {
   return new File(Array(size / MIB).fill(piece), 'фильм.mp4', { type: 'video/mp4' });
 }
 
-const upload = (chats: ChatsClient, chatId: string, file: File, signal?: AbortSignal) => {
-  const percents: number[] = [];
-  const onProgress = (percent: number) => percents.push(percent);
-  return { percents, answer: chats.uploadAttachment(chatId, file, { signal, onProgress }) };
-};
-
 test('100 MB go up in parts, over one that fails', async () => {
-  await start();
   const chatId = await page.createPlainChat();
   service.running.faults.add({ method: 'PUT', path: '/parts/3$', status: 503 });
-  const { percents, answer } = upload(page.chats, chatId, video(100 * MIB));
-  const { attachment } = await answer;
+  const percents: number[] = [];
+  const onProgress = (percent: number) => percents.push(percent);
+  const { attachment } = await page.chats.uploadAttachment(chatId, video(100 * MIB), { onProgress });
   expect(attachment).toMatchObject({ originalName: 'фильм.mp4', size: 100 * MIB });
   expect(percents.length).toBeGreaterThan(10);
   expect(percents).toEqual(percents.toSorted((left, right) => left - right));
@@ -157,7 +153,6 @@ test('100 MB go up in parts, over one that fails', async () => {
 });
 
 test('an upload that is cancelled, or whose part keeps failing, leaves nothing behind', async () => {
-  await start();
   const chatId = await page.createPlainChat();
   const requests = vi.spyOn(globalThis, 'fetch');
   const last = () => {
@@ -166,15 +161,16 @@ test('an upload that is cancelled, or whose part keeps failing, leaves nothing b
   };
 
   const cancellation = new AbortController();
-  const cancelled = upload(page.chats, chatId, video(64 * MIB), cancellation.signal);
-  await vi.waitFor(() => expect(cancelled.percents.length).toBeGreaterThan(0));
-  cancellation.abort();
-  await expect(cancelled.answer).rejects.toMatchObject({ name: 'AbortError' });
+  const cancelled = page.chats.uploadAttachment(chatId, video(64 * MIB), {
+    signal: cancellation.signal,
+    onProgress: () => cancellation.abort(),
+  });
+  await expect(cancelled).rejects.toMatchObject({ name: 'AbortError' });
   expect(last()).toBe('DELETE multipart');
 
   service.running.faults.add({ method: 'PUT', path: '/parts/2$', status: 500, times: 3 });
-  const failed = upload(page.chats, chatId, video(64 * MIB));
-  await expect(failed.answer).rejects.toMatchObject({
+  const failed = page.chats.uploadAttachment(chatId, video(64 * MIB));
+  await expect(failed).rejects.toMatchObject({
     status: 500,
     message: 'Multipart proxy upload failed with status 500',
   });

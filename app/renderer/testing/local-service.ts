@@ -11,7 +11,7 @@ interface Fault {
 interface ServiceOptions {
   port?: number;
   dataFolder: string;
-  accessTokenSeconds?: number;
+  clock?: () => number;
 }
 
 export interface RunningService {
