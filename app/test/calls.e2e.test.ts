@@ -12,6 +12,7 @@ import {
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import {
+  expectShown,
   Installation,
   keepRecoverySet,
   logIn,
@@ -82,11 +83,16 @@ async function mediaLoss(page: Page): Promise<(percent: number) => Promise<unkno
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const callWindow = (page: Page) => page.getByRole('dialog');
 
-async function expectEnd(texts: [Page, string][]): Promise<void> {
-  await Promise.all(texts.map(([page, text]) => callWindow(page).getByText(text).waitFor()));
-  await Promise.all(texts.map(([page]) => callWindow(page).waitFor({ state: 'detached' })));
-  for (const [page] of texts) expect(await openCaptures(page)).toBe(0);
+/** How the call ended is shown for a few seconds, in which neither side can be called again. */
+async function expectEnd(texts: [Page, string][], end: () => Promise<unknown>): Promise<void> {
+  await expectShown(texts, end, '[role=dialog]');
+  for (const page of [anna, boris]) {
+    await callWindow(page).waitFor({ state: 'detached' });
+    await expect.poll(() => openCaptures(page)).toBe(0);
+  }
 }
+
+const hangUp = () => button(boris, 'Завершить звонок').click();
 
 async function talk(): Promise<void> {
   await button(anna, 'Начать аудиозвонок').click();
@@ -110,8 +116,7 @@ it('lets no second click reach what the window shows after the first', async () 
   const takesClick = takesClickAtOnce(boris, 'Завершить звонок');
   await talk();
   expect(await takesClick).toBe(false);
-  await button(boris, 'Завершить звонок').click();
-  await expectEnd([[anna, 'Аудиозвонок завершён']]);
+  await expectEnd([[anna, 'Аудиозвонок завершён']], hangUp);
 });
 
 it('lets two people hear each other, also after the service was away, until one hangs up', async () => {
@@ -131,11 +136,8 @@ it('lets two people hear each other, also after the service was away, until one 
   await fetch(`${service.origin}/faults/cut-connections`, { method: 'POST' });
   await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
   await Promise.all([anna, boris].map(expectSound));
-  await button(boris, 'Завершить звонок').click();
-  await expectEnd([
-    [anna, 'Аудиозвонок завершён'],
-    [boris, 'Аудиозвонок завершён'],
-  ]);
+  const texts = [anna, boris].map((page): [Page, string] => [page, 'Аудиозвонок завершён']);
+  await expectEnd(texts, hangUp);
 });
 
 it('lets the user be heard only while the key is held, whatever window has the focus', async () => {
@@ -148,8 +150,7 @@ it('lets the user be heard only while the key is held, whatever window has the f
   application.pressKey(F5, 'keyup');
   await expectSilence(boris);
   await application.api('setMicrophoneActivationMode', 'automatic');
-  await button(boris, 'Завершить звонок').click();
-  await expectEnd([[anna, 'Аудиозвонок завершён']]);
+  await expectEnd([[anna, 'Аудиозвонок завершён']], hangUp);
 });
 
 it('finds a new way for the sound when the old one is lost', async () => {
@@ -160,8 +161,7 @@ it('finds a new way for the sound when the old one is lost', async () => {
   await lose(0);
   await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
   await Promise.all([anna, boris].map(expectSound));
-  await button(boris, 'Завершить звонок').click();
-  await expectEnd([[anna, 'Аудиозвонок завершён']]);
+  await expectEnd([[anna, 'Аудиозвонок завершён']], hangUp);
 });
 
 it('makes a participant of a room louder as soon as something is heard', async () => {
@@ -179,26 +179,28 @@ it('makes a participant of a room louder as soon as something is heard', async (
 
 it('ends a call that is declined, given up or left by signing out on both sides', async () => {
   await button(anna, 'Начать аудиозвонок').click();
-  await button(boris, 'Отклонить звонок').click();
-  await expectEnd([
-    [anna, 'Аудиозвонок отклонён'],
-    [boris, 'Аудиозвонок отклонён'],
-  ]);
+  await expectEnd(
+    [
+      [anna, 'Аудиозвонок отклонён'],
+      [boris, 'Аудиозвонок отклонён'],
+    ],
+    () => button(boris, 'Отклонить звонок').click(),
+  );
 
   await button(anna, 'Начать аудиозвонок').click();
   await button(boris, 'Принять звонок').waitFor();
-  await button(anna, 'Отменить звонок').click();
-  await expectEnd([
-    [anna, 'Аудиозвонок отменён'],
-    [boris, 'Пропущенный аудиозвонок'],
-  ]);
+  await expectEnd(
+    [
+      [anna, 'Аудиозвонок отменён'],
+      [boris, 'Пропущенный аудиозвонок'],
+    ],
+    () => button(anna, 'Отменить звонок').click(),
+  );
 
   await button(anna, 'Начать аудиозвонок').click();
   await button(boris, 'Принять звонок').waitFor();
   await button(anna, 'Свернуть окно звонка').click();
-  await signOut(anna);
-  await expectEnd([[boris, 'Пропущенный аудиозвонок']]);
-  expect(await openCaptures(anna)).toBe(0);
+  await expectEnd([[boris, 'Пропущенный аудиозвонок']], () => signOut(anna));
   await signIn(anna, 'anna');
   await workspaceMenu(anna).waitFor();
 });
@@ -206,10 +208,9 @@ it('ends a call that is declined, given up or left by signing out on both sides'
 it('ends a call that the service has lost, with the true reason on both sides', async () => {
   await talk();
   const port = Number(new URL(service.origin).port);
-  await service.close();
-  service = await startLocalService({ dataFolder, port, faults: true });
-  await expectEnd([
-    [anna, 'Аудиозвонок прерван'],
-    [boris, 'Аудиозвонок прерван'],
-  ]);
+  const texts = [anna, boris].map((page): [Page, string] => [page, 'Аудиозвонок прерван']);
+  await expectEnd(texts, async () => {
+    await service.close();
+    service = await startLocalService({ dataFolder, port, faults: true });
+  });
 });

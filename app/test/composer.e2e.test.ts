@@ -88,7 +88,7 @@ it.each([
   async (_, there, here) => {
     await openChat(anna, there);
     await anna.getByRole('button', { name: 'Записать голосовое сообщение' }).click();
-    await anna.getByText('0:02').waitFor();
+    await anna.getByText(/^0:0[2-9]$/).waitFor();
     await anna.getByRole('button', { name: 'Остановить запись' }).click();
     await anna.getByRole('button', { name: 'Воспроизвести голосовое сообщение' }).last().click();
     const hasBegun = async () => (await playersOf(anna)).some(({ currentTime }) => currentTime > 0);

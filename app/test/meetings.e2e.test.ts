@@ -8,7 +8,7 @@ import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/de
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { BrowserProfile } from './browser/browser';
-import { hostFolder, Installation, keepRecoverySet, logIn } from './support/application';
+import { expectShown, hostFolder, Installation, keepRecoverySet, logIn } from './support/application';
 import { expectSilence, expectSound, openCaptures, WATCH_MEDIA } from './support/heard';
 
 const installation = new Installation();
@@ -72,10 +72,8 @@ it('brings together an account and a guest who only has the link', async () => {
 
 it('is not left by a stray key, and comes back after the connection was lost', async () => {
   await anna.keyboard.press('Escape');
-  await fetch(`${service.origin}/faults/cut-media`, { method: 'POST' });
-  await Promise.all(
-    [anna, guest].map((page) => page.getByText('Восстанавливаем соединение…').first().waitFor()),
-  );
+  const texts = [anna, guest].map((page): [Page, string] => [page, 'Восстанавливаем соединение…']);
+  await expectShown(texts, () => fetch(`${service.origin}/faults/cut-media`, { method: 'POST' }));
   await Promise.all([anna, guest].map((page) => page.getByText('2 в разговоре').waitFor()));
   await Promise.all([anna, guest].map(expectSound));
   await anna.getByLabel('Камера участника').waitFor();
@@ -119,7 +117,7 @@ it('obeys the organizer, who mutes and removes people and ends the meeting', asy
   await button(anna, 'Удалить: Тимур').click();
   await button(anna, 'Удалить участника').click();
   await guest.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
-  expect(await openCaptures(guest)).toBe(0);
+  await expect.poll(() => openCaptures(guest)).toBe(0);
   await anna.keyboard.press('Escape');
 
   await enter(guest);
@@ -129,5 +127,5 @@ it('obeys the organizer, who mutes and removes people and ends the meeting', asy
   await Promise.all(
     [anna, guest].map((page) => page.getByRole('heading', { name: 'Встреча завершена' }).waitFor()),
   );
-  expect(await Promise.all([anna, guest].map(openCaptures))).toEqual([0, 0]);
+  await expect.poll(() => Promise.all([anna, guest].map(openCaptures))).toEqual([0, 0]);
 });

@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, logIn } from './support/application';
+import { expectShown, Installation, keepRecoverySet, logIn } from './support/application';
 import { expectSilence, expectSound, loudestDuring, openCaptures, WATCH_MEDIA } from './support/heard';
 
 const installations = [new Installation(), new Installation()];
@@ -96,15 +96,15 @@ it('forgets who was speaking when they left', async () => {
   await enter(boris, 'станки');
   await boris.getByRole('button', { name: 'Выключить микрофон' }).click();
   await expectSilence(anna);
-  expect(await row.getAttribute('data-speaking')).toBeNull();
+  await row.and(anna.locator(':not([data-speaking])')).waitFor();
   await boris.getByRole('button', { name: 'Включить микрофон' }).click();
   await expectSound(anna);
 });
 
 it('brings the voices back after the sockets, the media or the whole service were lost', async () => {
   for (const what of ['cut-connections', 'cut-media']) {
-    await fetch(`${service.origin}/faults/${what}`, { method: 'POST' });
-    await Promise.all([anna, boris].map((page) => page.getByText('Переподключение').first().waitFor()));
+    const texts = [anna, boris].map((page): [Page, string] => [page, 'Переподключение']);
+    await expectShown(texts, () => fetch(`${service.origin}/faults/${what}`, { method: 'POST' }));
     await Promise.all([anna, boris].map((page) => page.getByText(/Подключено$/).waitFor()));
     await Promise.all([anna, boris].map(expectSound));
   }
@@ -127,5 +127,5 @@ it('follows a moderator who moves somebody or sends them away', async () => {
   await boris.getByText('Вы были отключены от голосового канала модератором').waitFor();
   await leaveButton(anna, 'склад').click();
   await joinButton(anna, 'склад').waitFor();
-  expect(await Promise.all([anna, boris].map(openCaptures))).toEqual([0, 0]);
+  await expect.poll(() => Promise.all([anna, boris].map(openCaptures))).toEqual([0, 0]);
 });

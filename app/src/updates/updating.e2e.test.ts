@@ -111,7 +111,8 @@ test('the user updates the running application, also after a download that was b
     const { browser, page } = await connectToMainPage(newAddress);
     await page.getByText('Nadri обновлён с версии 1.3.10 до 1.3.12.').waitFor();
     await browser.close();
-    expect(starts().map(([version]) => version)).toEqual(['1.3.10', '1.3.12']);
+    // The page is there before its start is on record.
+    await vi.waitFor(() => expect(starts().map(([version]) => version)).toEqual(['1.3.10', '1.3.12']));
     expect(readlinkSync(join(root, 'current'))).toBe('versions/1.3.12');
     expect(readdirSync(versions).sort()).toEqual(['1.3.10', '1.3.12']);
     expect(existsSync(join(root, 'downloads'))).toBe(false);

@@ -250,6 +250,30 @@ export async function connectToMainPage(
   return { browser, page };
 }
 
+/** Runs the action and waits until each page has shown its text in such an element, however short. */
+export async function expectShown(
+  texts: [Page, string][],
+  action: () => Promise<unknown>,
+  selector = 'body',
+): Promise<void> {
+  const watches = await Promise.all(
+    texts.map(([page, text]) =>
+      page.evaluateHandle(`({
+        shown: new Promise((resolve) => {
+          const look = () => {
+            const places = [...document.querySelectorAll(${JSON.stringify(selector)})];
+            if (places.some(({ textContent }) => textContent.includes(${JSON.stringify(text)}))) resolve();
+          };
+          const changes = { childList: true, characterData: true, subtree: true };
+          new MutationObserver(look).observe(document.body, changes);
+        }),
+      })`),
+    ),
+  );
+  await action();
+  await Promise.all(watches.map((watch) => watch.evaluate(({ shown }) => shown)));
+}
+
 /** Waits for the first true answer and gives it. */
 export async function waitUntil<T>(
   what: string,
