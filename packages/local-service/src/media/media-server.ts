@@ -120,24 +120,27 @@ export class MediaServer implements MediaRooms {
       refuse(socket, '401 Unauthorized');
       return;
     }
-    this.#library ??= useNativeConnections();
-    this.#library
-      .then(() => {
-        if (this.#isClosed) return socket.destroy();
-        this.#sockets.handleUpgrade(request, socket, head, (client) => {
-          client.on('error', () => client.terminate());
+    // Answered at once: another listener ends the requests that are still unanswered after a second.
+    this.#sockets.handleUpgrade(request, socket, head, (client) => {
+      client.on('error', () => client.terminate());
+      client.pause();
+      this.#library ??= useNativeConnections();
+      this.#library
+        .then(() => {
+          if (this.#isClosed) return client.terminate();
           if (reason === undefined) this.#enter(client, admission, searchParams);
           else {
             // Clients only accept the reason after a successful reconnection.
             sendTo(client, { case: 'reconnect', value: new ReconnectResponse() });
             dismiss(client, LeaveRequest_Action.DISCONNECT, reason);
           }
+          client.resume();
+        })
+        .catch((error) => {
+          console.error('A media connection could not be opened:', error);
+          client.terminate();
         });
-      })
-      .catch((error) => {
-        console.error('A media connection could not be opened:', error);
-        refuse(socket, '503 Service Unavailable');
-      });
+    });
   }
 
   #enter(socket: WebSocket, admission: Admission, query: URLSearchParams): void {
