@@ -39,6 +39,7 @@ class World {
     {
       client: {
         getToken: () => null,
+        canRecord: never,
         isHost: async () => false,
         status: () => this.status(),
         join: () => this.join(),

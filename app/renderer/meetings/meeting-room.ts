@@ -53,7 +53,7 @@ export class MeetingRoom {
     screenSources: [],
     visit: null,
   }));
-  readonly recordingNotice = new RecordingNotice();
+  readonly recordingNotice: RecordingNotice;
   /** The running action. Leaving abandons it, so that the next one doesn't have to wait. */
   private action: object | null = null;
   private following = new AbortController();
@@ -67,6 +67,7 @@ export class MeetingRoom {
     private readonly loadVisit: () => Promise<Pick<typeof import('./meeting-visit'), 'MeetingVisit'>> = () =>
       import('./meeting-visit'),
   ) {
+    this.recordingNotice = new RecordingNotice(services.client);
     this.set({ displayName: services.displayName ?? '' });
   }
 

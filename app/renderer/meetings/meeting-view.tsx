@@ -69,7 +69,7 @@ function Screen() {
           key={`${link} ${visit?.leaveToken}`}
           link={link}
           isHost={isHost}
-          getToken={room.client.getToken}
+          client={room.client}
           leaveToken={visit?.leaveToken ?? null}
         />
         {visit && <MediaState visit={visit} />}

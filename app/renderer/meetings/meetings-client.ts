@@ -1,3 +1,4 @@
+import { SingleRun } from '../core/single-run';
 import { limitedSignal, meetingRequest } from './meeting-request';
 
 export interface MeetingCreateResult {
@@ -19,6 +20,13 @@ interface RaisedHands {
 
 /** What the service does for a meeting. A link is the meeting's id of 32 characters. */
 export class MeetingsClient {
+  private hasRecordings = false;
+  private readonly capabilities = new SingleRun(async () => {
+    const options = { signal: limitedSignal() };
+    const { enabled } = await meetingRequest<{ enabled: boolean }>('/recordings/capabilities', options);
+    this.hasRecordings = enabled;
+  });
+
   constructor(
     /** The account's access token; guests have none. */
     readonly getToken: () => string | null,
@@ -63,6 +71,12 @@ export class MeetingsClient {
   async raiseHand(link: string, token: string, raised: boolean): Promise<boolean> {
     const options = { method: 'POST', token, body: { raised }, signal: limitedSignal() };
     return (await meetingRequest<{ raised: boolean }>(`/${link}/hand`, options)).raised;
+  }
+
+  /** Whether the service records meetings at all. Once it does, it isn't asked again. */
+  async canRecord(): Promise<boolean> {
+    if (!this.hasRecordings) await this.capabilities.join();
+    return this.hasRecordings;
   }
 
   async end(link: string): Promise<void> {

@@ -6,6 +6,7 @@ import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover';
 import { ToggleGroup, ToggleGroupItem } from '../../ui/toggle-group';
+import type { MeetingsClient } from '../meetings-client';
 import { ConsentDialog } from './consent-dialog';
 import styles from './meeting-recording-panel.module.css';
 import { isActive, MeetingRecordings } from './meeting-recordings';
@@ -21,8 +22,7 @@ import {
 export interface MeetingRecordingPanelProps {
   link: string | null;
   isHost: boolean;
-  /** Of the account, which guests don't have. */
-  getToken: () => string | null;
+  client: MeetingsClient;
   /** Null while the user is outside the meeting. */
   leaveToken: string | null;
 }

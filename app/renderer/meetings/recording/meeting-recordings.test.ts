@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MeetingsClient } from '../meetings-client';
 import { MeetingRecordings } from './meeting-recordings';
 
 const recording = {
@@ -20,7 +21,7 @@ function open(): MeetingRecordings {
   const recordings = new MeetingRecordings({
     link: 'link',
     leaveToken: 'anna.secret',
-    getToken: () => 'token',
+    client: new MeetingsClient(() => 'token'),
   });
   stop = recordings.start();
   return recordings;

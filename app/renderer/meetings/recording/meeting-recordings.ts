@@ -1,14 +1,9 @@
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
+import type { MeetingsClient } from '../meetings-client';
 import { poll } from '../poll';
-import {
-  canRecord,
-  downloadRecording,
-  type MeetingRecording,
-  RECORDING_STATES,
-  type RecordingMode,
-} from './recordings';
+import { downloadRecording, type MeetingRecording, RECORDING_STATES, type RecordingMode } from './recordings';
 
 const INTERVAL_MS = 2_000;
 const LIST_INTERVAL_MS = 10_000;
@@ -35,8 +30,7 @@ interface CurrentRecording {
 
 interface RecordingsServices {
   readonly link: string | null;
-  /** Of the account, which guests don't have. */
-  getToken(): string | null;
+  readonly client: Pick<MeetingsClient, 'getToken' | 'canRecord'>;
   /** Null outside the meeting. */
   readonly leaveToken: string | null;
 }
@@ -78,7 +72,7 @@ export class MeetingRecordings {
     const isInside = this.services.leaveToken !== null;
     try {
       if (!this.state.getState().isEnabled) {
-        const isEnabled = await canRecord(signal);
+        const isEnabled = await this.services.client.canRecord();
         if (signal.aborted) return;
         this.set({ isEnabled });
         if (!isEnabled) return closing.abort();
@@ -113,7 +107,7 @@ export class MeetingRecordings {
   }
 
   private async readOwn(signal: AbortSignal): Promise<void> {
-    const token = this.services.getToken();
+    const token = this.services.client.getToken();
     if (token !== this.token) {
       this.token = token;
       this.listedAt = Number.NEGATIVE_INFINITY;
@@ -168,11 +162,11 @@ export class MeetingRecordings {
   }
 
   download(recording: MeetingRecording): Promise<void> {
-    return this.run(() => downloadRecording(recording, this.services.getToken()));
+    return this.run(() => downloadRecording(recording, this.services.client.getToken()));
   }
 
   private organize<Answer>(path: string, method: string, body?: Record<string, unknown>): Promise<Answer> {
-    const token = this.services.getToken();
+    const token = this.services.client.getToken();
     return meetingRequest(path, { method, token, signal: limitedSignal(), ...(body && { body }) });
   }
 

@@ -1,7 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
+import type { MeetingsClient } from '../meetings-client';
 import { poll } from '../poll';
-import { canRecord, type RecordingMode } from './recordings';
+import type { RecordingMode } from './recordings';
 
 const INTERVAL_MS = 2_000;
 
@@ -25,6 +26,8 @@ export class RecordingNotice {
   readonly state = createStore<RecordingNoticeState>(() => NOTHING);
   private watching = new AbortController();
 
+  constructor(private readonly client: Pick<MeetingsClient, 'canRecord'>) {}
+
   /** Follows another meeting from now on, or none. */
   watch(link: string | null): void {
     this.watching.abort();
@@ -32,11 +35,9 @@ export class RecordingNotice {
     if (!link) return;
     const watching = new AbortController();
     this.watching = watching;
-    let isEnabled = false;
     const read = async () => {
       try {
-        isEnabled ||= await canRecord(watching.signal);
-        if (!isEnabled) return watching.abort();
+        if (!(await this.client.canRecord())) return watching.abort();
         const notice = await meetingRequest<MeetingRecordingNotice | null>(`/${link}/recording-notice`, {
           signal: limitedSignal(watching.signal),
         });

@@ -1,5 +1,5 @@
 import { saveBlob } from '../../platform/browser/save-blob';
-import { fetchFromMeetings, limitedSignal, meetingRequest, refusal } from '../meeting-request';
+import { fetchFromMeetings, refusal } from '../meeting-request';
 
 export type RecordingMode = 'audio' | 'video';
 
@@ -44,14 +44,6 @@ export const meetingRecordingModeLabel = (mode: string): string =>
 /** Within a sentence. */
 export const modeInText = (mode: string): string =>
   meetingRecordingModeLabel(mode).toLocaleLowerCase('ru-RU');
-
-/** Whether the service records meetings at all. */
-export async function canRecord(signal: AbortSignal): Promise<boolean> {
-  const { enabled } = await meetingRequest<{ enabled: boolean }>('/recordings/capabilities', {
-    signal: limitedSignal(signal),
-  });
-  return enabled;
-}
 
 export async function downloadRecording({ id, mode }: MeetingRecording, token: string | null): Promise<void> {
   const response = await fetchFromMeetings(`/recordings/${id}/file`, token);
