@@ -4,6 +4,7 @@ import {
   STREAM_TELEMETRY_SCHEMA_VERSION as schemaVersion,
 } from '@nadri/shared/telemetry/stream-telemetry';
 import type { Metrics } from '../../core/rtc-stats';
+import { SingleRun } from '../../core/single-run';
 import type { StreamLayer } from '../streaming-telemetry';
 import { type ClientFigures, sampleResourceMetrics, type UploadCounters } from './client-metrics';
 import { Rates } from './rates';
@@ -57,7 +58,7 @@ export class StreamingTelemetryCollector {
   private queues: Queues = { timeline: [], events: [], resources: [] };
   private sequence = 0;
   private batchSequence = 0;
-  private isFlushing = false;
+  private readonly uploads = new SingleRun(() => this.upload());
   private isStopped = false;
   private readonly timers: ReturnType<typeof setInterval>[] = [];
 
@@ -73,7 +74,7 @@ export class StreamingTelemetryCollector {
   start(): void {
     this.timers.push(
       setInterval(() => void this.sample(), SAMPLE_INTERVAL_MS),
-      setInterval(() => void this.flush(), UPLOAD_INTERVAL_MS),
+      setInterval(() => void this.uploads.join(), UPLOAD_INTERVAL_MS),
     );
     void this.sample();
   }
@@ -86,7 +87,8 @@ export class StreamingTelemetryCollector {
     const isSender = role === 'sender';
     this.queueEvent(isSender ? 'STREAM_STOPPED' : 'VIEWER_LEFT', { status, track_sid, source: 'screen' });
     if (!isSender) this.queueEvent('TRACK_UNSUBSCRIBED', { track_sid, source: 'screen' });
-    await this.flush();
+    // An upload under way lacks these events.
+    await this.uploads.run();
     // The service notices by itself when somebody is gone.
     await this.services.post(this.ids, 'leave', { status }).catch(() => {});
   }
@@ -137,11 +139,10 @@ export class StreamingTelemetryCollector {
     }
   }
 
-  private async flush(): Promise<void> {
+  private async upload(): Promise<void> {
     const { counters, queues } = this;
     const isEmpty = Object.values(queues).every(({ length }) => length === 0);
-    if (this.isFlushing || !this.services.canUpload() || isEmpty) return;
-    this.isFlushing = true;
+    if (!this.services.canUpload() || isEmpty) return;
     this.queues = { timeline: [], events: [], resources: [] };
     const batch = {
       schemaVersion,
@@ -172,6 +173,5 @@ export class StreamingTelemetryCollector {
       this.trim();
     }
     counters.lastRequestDurationMs = Date.now() - sentAt;
-    this.isFlushing = false;
   }
 }

@@ -135,6 +135,23 @@ test('sends the records of a failed batch first, and keeps only the latest 180',
   streams.stopViewer('TR_1');
 });
 
+test('sends the last events of a stream that stops during an upload', async () => {
+  const streams = telemetry();
+  streams.startViewer(viewer);
+  await watch(4, 60);
+  let finishUpload = () => {};
+  respond = () => new Promise((resolve) => (finishUpload = () => resolve(Response.json({}))));
+  await watch(1, 60);
+  respond = () => Response.json({});
+  streams.stopViewer('TR_1');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(batches()).toHaveLength(1);
+  finishUpload();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(events().slice(-2)).toEqual(['VIEWER_LEFT', 'TRACK_UNSUBSCRIBED']);
+  expect(requests.at(-1)?.path).toMatch(/leave$/);
+});
+
 test('ends a stream that was stopped while it was being registered', async () => {
   const streams = telemetry();
   streams.startSender({ ...viewer, trackSid: undefined, requested: {}, senderParameters: undefined });
