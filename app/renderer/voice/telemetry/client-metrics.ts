@@ -35,7 +35,7 @@ export function buildTelemetryRuntime(diagnostics: object): Metrics {
     releaseChannel: releaseChannelOf(APP_VERSION).id,
     platform: telemetryPlatform,
     osVersion: osVersionString,
-    runtime: 'desktop',
+    runtime: 'desktopApi' in globalThis ? 'desktop' : 'web',
     device: {
       hardware_concurrency: hardwareConcurrency || null,
       device_memory_gb: numberOf(navigator, 'deviceMemory') ?? null,
