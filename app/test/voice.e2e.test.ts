@@ -19,6 +19,7 @@ const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
 let service: LocalService;
 let people: People<'anna' | 'boris'>;
 const channelIds: Record<string, string> = {};
+let community: string;
 let anna: Page;
 let boris: Page;
 
@@ -26,13 +27,13 @@ beforeAll(async () => {
   service = await startLocalService({ dataFolder, port: 0, faults: true });
   people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
   const plain = { cryptoMode: 'legacy_plain' };
-  const { community } = await people.anna('POST', '/communities', { name: 'Мастерская', ...plain });
-  const path = `/communities/${community.id}`;
+  const created = await people.anna('POST', '/communities', { name: 'Мастерская', ...plain });
+  community = `/communities/${created.community.id}`;
   for (const name of ['станки', 'склад']) {
     const voice = { name, type: 'voice', categoryId: null, ...plain };
-    channelIds[name] = (await people.anna('POST', `${path}/channels`, voice)).channel.id;
+    channelIds[name] = (await people.anna('POST', `${community}/channels`, voice)).channel.id;
   }
-  const { invite } = await people.anna('POST', `${path}/invites`, {});
+  const { invite } = await people.anna('POST', `${community}/invites`, {});
   await people.boris('POST', `/invites/${invite.token}/accept`);
   [anna, boris] = await Promise.all([open(0, 'anna'), open(1, 'boris')]);
 });
@@ -113,6 +114,27 @@ it('brings the voices back after the sockets, the media or the whole service wer
   service = await startLocalService({ dataFolder, port, faults: true });
   await Promise.all([anna, boris].map((page) => page.getByText(/Подключено$/).waitFor()));
   await Promise.all([anna, boris].map(expectSound));
+});
+
+it('lets a listener be heard as soon as they may speak', async () => {
+  const { roles } = await people.anna('GET', `${community}/roles`);
+  const forbid = (...deny: string[]) =>
+    people.anna('PUT', `${community}/channels/${channelIds['склад']}/permission-overrides`, {
+      ...{ targetType: 'role', targetId: roles[0].id, allow: [], deny },
+    });
+  await forbid('SPEAK');
+  await moderate('POST', '/move', { channelId: channelIds['склад'] });
+  await leaveButton(boris, 'склад').waitFor();
+  await enter(anna, 'склад');
+  await expectSound(boris);
+  expect(await openCaptures(boris)).toBe(0);
+  await forbid();
+  await expectSound(anna);
+  await forbid('SPEAK');
+  await expectSilence(anna);
+  await forbid();
+  await expectSound(anna);
+  await Promise.all([anna, boris].map((page) => enter(page, 'станки')));
 });
 
 it('follows a moderator who moves somebody or sends them away', async () => {

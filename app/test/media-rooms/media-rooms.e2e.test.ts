@@ -189,6 +189,23 @@ it('brings everything back after the media connections were lost', async () => {
   expect(await anna.people()).toEqual(['boris']);
 });
 
+it('lets a listener speak once that is allowed, also after the connection was lost', async () => {
+  const [anna] = await meet();
+  const clara = await join('clara', { sources: [] });
+  media.allow(room, 'clara', ['microphone']);
+  const isSpeaking = () =>
+    clara.page.evaluate(async () => {
+      const { localParticipant } = visitor.room;
+      await localParticipant.setMicrophoneEnabled(true).catch(() => {});
+      return localParticipant.isMicrophoneEnabled;
+    });
+  await expect.poll(isSpeaking).toBe(true);
+  await expectFlow(anna, 'clara', 'microphone');
+  await fetch(`${service.origin}/faults/cut-media`, { method: 'POST' });
+  await expect.poll(() => clara.events()).toContain('reconnected');
+  await expectFlow(anna, 'clara', 'microphone');
+});
+
 it('decides who may come in, speak and stay', async () => {
   const [anna, boris] = await meet();
   const grant = { room, identity: 'clara', name: 'Clara', sources: [] };

@@ -19,6 +19,7 @@ class FakeRoom {
   isOver = false;
   userId = 'anna';
   hasDeviceTrouble = false;
+  maySpeak = true;
   readonly microphone = {
     isOpen: false,
     isHeard: false,
@@ -256,6 +257,22 @@ test('a user without the right to speak is silent until it is back', async () =>
     await vi.advanceTimersByTimeAsync(2_000);
   }
   expect(around.done()).toEqual(['mute', 'talk']);
+});
+
+test('a listener can speak as soon as the media server allows it too', async () => {
+  around.getVoiceAccess = async () => ({ ...ACCESS, canPublish: false });
+  await session.connect('workshop');
+  expect(around.done()).toEqual(['enter workshop', 'connect']);
+  around.getVoiceAccess = async () => ACCESS;
+  around.room.maySpeak = false;
+  session.refreshMediaPermissions();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(around.done()).not.toContain('open microphone');
+  around.room.maySpeak = true;
+  around.room.around.rightsChanged();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(around.done()).toEqual(['open microphone']);
+  expect(around.room.microphone.isOpen).toBe(true);
 });
 
 test('lost rights end camera and sharing, a lost channel the stay', async () => {

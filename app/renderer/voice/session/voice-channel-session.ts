@@ -383,7 +383,9 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   private async readRights(): Promise<void> {
     const { stay } = this;
-    if (!stay?.room || stay.joining) return;
+    // They may have changed since the join read them.
+    await stay?.joining?.catch(() => {});
+    if (!stay?.room) return;
     try {
       const access = await this.access(stay);
       if (stay.isOver) return;
@@ -391,6 +393,11 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
       if (!access.canPublishScreenShare) stay.room?.screenShare.stop();
       stay.isSilenced = access.canPublish === false;
       this.applyToMicrophone(rightsOf(access));
+      if (stay.isListening && !stay.isSilenced && stay.room?.maySpeak) {
+        stay.isListening = false;
+        // The browser may ask the user first.
+        void this.openMicrophone(stay).catch(() => {});
+      }
     } catch (error) {
       const isLost = error instanceof ApiError && (error.status === 403 || error.status === 404);
       if (isLost && !stay.isOver) this.revoke();
@@ -428,6 +435,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
         this.refreshMediaPermissions();
       },
       restored: () => this.state.setState({ mediaSession: 'connected' }),
+      rightsChanged: () => this.refreshMediaPermissions(),
       lost: (isDismissed) => {
         stay.record({
           event_name: 'media_connection_disconnected',

@@ -55,8 +55,8 @@ export class VoiceMicrophone {
     try {
       await this.microphone.open();
     } catch (error) {
-      if (!isDeviceUnavailableError(error)) throw error;
       this.setTrouble('missing');
+      if (!isDeviceUnavailableError(error)) throw error;
     }
   }
 

@@ -38,6 +38,8 @@ export interface VoiceRoomSurroundings extends ReportedRoom {
   /** Sound and pictures are interrupted; the room tries to restore them. */
   interrupted(): void;
   restored(): void;
+  /** The user may publish more than before. */
+  rightsChanged(): void;
   /** The room has ended and doesn't come back. `isDismissed` when the service has ended it. */
   lost(isDismissed: boolean): void;
   screenShareStarted(userId: string, publicationId: string): void;
@@ -132,6 +134,12 @@ export class VoiceRoom {
 
   get userId(): string {
     return participantUserId(this.room.localParticipant);
+  }
+
+  /** The media server learns of a new right by itself, perhaps later than the user. */
+  get maySpeak(): boolean {
+    const microphone = Track.sourceToProto(Track.Source.Microphone);
+    return this.room.localParticipant.permissions?.canPublishSources.includes(microphone) === true;
   }
 
   /** Whether it never comes back. */
@@ -233,6 +241,9 @@ export class VoiceRoom {
         }),
       )
       .on(RoomEvent.ActiveSpeakersChanged, (speakers) => this.hear(speakers))
+      .on(RoomEvent.ParticipantPermissionsChanged, (former, participant) => {
+        if (former && participant.isLocal) around.rightsChanged();
+      })
       // The client keeps them among the speakers.
       .on(RoomEvent.ParticipantDisconnected, () => this.hear(room.activeSpeakers))
       .on(RoomEvent.Reconnecting, () => {

@@ -18,9 +18,9 @@ export class VoiceStay {
   /** Resolves when the user is in the channel or has left it. */
   joining: Promise<void> | null = null;
   stage: JoinStage = 'session';
-  /** The user may only listen. */
+  /** The microphone stays closed, because the user had no right to speak when the room was opened. */
   isListening = false;
-  /** The right to speak was lost since the microphone was opened. */
+  /** The user has no right to speak, as found since the room was opened. */
   isSilenced = false;
   /** The media server has ended the connection by itself, and the service is about to say why. */
   isDismissed = false;

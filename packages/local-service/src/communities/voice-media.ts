@@ -1,15 +1,15 @@
-import type { CommunityPermission } from '@nadri/shared/communities/permissions';
 import type { MediaParticipant, MediaSource } from '../media/media-rooms';
 import type { Service } from '../service';
 import type { CommunityDirectory, LocatedChannel } from './community-directory';
-import { maskOf } from './permissions';
+import { maskOf, type PermissionMask } from './permissions';
 import type { VoiceSeat } from './voice-seats';
 
-const RIGHTS: Record<MediaSource, CommunityPermission> = {
-  microphone: 'SPEAK',
-  camera: 'STREAM_VIDEO',
-  screen_share: 'SHARE_SCREEN',
-  screen_share_audio: 'SHARE_SCREEN',
+const RIGHTS: Record<MediaSource, PermissionMask> = {
+  microphone: maskOf('SPEAK'),
+  camera: maskOf('STREAM_VIDEO'),
+  screen_share: maskOf('SHARE_SCREEN'),
+  // A changed client could send a voice as the sound of a screen.
+  screen_share_audio: maskOf('SHARE_SCREEN', 'SPEAK'),
 };
 const SOURCES = Object.keys(RIGHTS) as MediaSource[];
 
@@ -38,20 +38,19 @@ export class VoiceMedia {
 
   access({ channel, rights }: LocatedChannel, userId: string, voiceSessionId: string) {
     const { media, people } = this.service;
-    const permissions = rights.inPlace(userId, channel);
-    const may = (source: MediaSource) => (permissions & maskOf(RIGHTS[source])) !== 0;
+    const sources = allowedSources(rights.inPlace(userId, channel));
     return {
       participantToken: media.token({
         room: channel.id,
         identity: `${userId}.${voiceSessionId}`,
         name: people.nameFor(userId, people.require(userId)),
         metadata: JSON.stringify({ userId }),
-        sources: SOURCES.filter(may),
+        sources,
       }),
       // A moderator's mute doesn't count here, because it may end during the session.
-      canPublish: may('microphone'),
-      canPublishCamera: may('camera'),
-      canPublishScreenShare: may('screen_share'),
+      canPublish: sources.includes('microphone'),
+      canPublishCamera: sources.includes('camera'),
+      canPublishScreenShare: sources.includes('screen_share'),
       activeScreenShareUserIds: media.participants(channel.id).filter(sharesScreen).map(userOf),
     };
   }
@@ -76,16 +75,16 @@ export class VoiceMedia {
     const seat = this.#seatOf(participant);
     const found = seat && this.directory.locate('id', seat.channelId);
     if (!found) return;
-    const permissions = found.rights.inPlace(seat.userId, found.channel);
-    const isAllowed = (source: MediaSource) => (permissions & maskOf(RIGHTS[source])) !== 0;
-    // A changed client could send a voice as the sound of a screen.
+    const { media } = this.service;
+    const { room, identity } = participant;
+    const allowed = allowedSources(found.rights.inPlace(seat.userId, found.channel));
+    media.allow(room, identity, allowed);
     const isMuted: Partial<Record<MediaSource, boolean>> = {
       microphone: seat.serverMuted,
       screen_share_audio: seat.serverMuted || !sharesScreen(participant),
     };
     for (const { source } of participant.tracks) {
-      const { room, identity } = participant;
-      this.service.media.mute(room, identity, source, isMuted[source] || !isAllowed(source));
+      media.mute(room, identity, source, isMuted[source] || !allowed.includes(source));
     }
     this.#showScreenShare(participant);
   }
@@ -103,6 +102,10 @@ export class VoiceMedia {
     const seat = this.service.voice.of(userOf(participant));
     return seat?.channelId === participant.room ? seat : undefined;
   }
+}
+
+function allowedSources(permissions: PermissionMask): MediaSource[] {
+  return SOURCES.filter((source) => (permissions & RIGHTS[source]) === RIGHTS[source]);
 }
 
 export function userOf({ identity }: MediaParticipant): string {

@@ -238,7 +238,10 @@ it('lets only those who sit in a channel into its room, and forwards only what t
   expect(isMicrophoneMuted(media.participants(lobby)[0])).toBe(true);
   const listening = await access(vera, lobby, voiceSessionId);
   expect(listening.canPublish).toBe(false);
-  expect(media.grantOf(listening.participantToken).sources).not.toContain('microphone');
+  expect(media.grantOf(listening.participantToken).sources).toEqual(['camera', 'screen_share']);
+  await anna.put(`${path}/channels/${lobby}/permission-overrides`, { ...rule, deny: [] });
+  expect(isMicrophoneMuted(media.participants(lobby)[0])).toBe(false);
+  expect(media.allowed.get(grant.identity)).toContain('microphone');
 
   await moderate(boris, 'disconnect', vera);
   expect(media.participants(lobby)).toEqual([]);

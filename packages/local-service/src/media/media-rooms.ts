@@ -43,6 +43,8 @@ export interface MediaRooms {
    * again once the client unmutes it. Lasts until the participant leaves or joins again.
    */
   mute(room: string, identity: string, source: MediaSource, muted: boolean): void;
+  /** Lets a participant publish these sources too from now on, also after they have reconnected. */
+  allow(room: string, identity: string, sources: readonly MediaSource[]): void;
   remove(room: string, identity: string): void;
   /** Removes everybody. */
   close(room: string): void;

@@ -59,6 +59,14 @@ export class MediaServer implements MediaRooms {
     this.#rooms.get(room)?.announceTracks(member);
   }
 
+  allow(room: string, identity: string, sources: readonly MediaSource[]): void {
+    const member = this.#rooms.get(room)?.member(identity);
+    if (!member || sources.every((source) => member.admission.sources.includes(source))) return;
+    member.admission.sources = [...new Set([...member.admission.sources, ...sources])];
+    member.send({ case: 'refreshToken', value: this.token(member.admission) });
+    this.#rooms.get(room)?.announce(member);
+  }
+
   remove(room: string, identity: string): void {
     this.#tokens.revoke(room, identity);
     const member = this.#rooms.get(room)?.member(identity);

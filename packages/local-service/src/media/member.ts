@@ -24,7 +24,7 @@ export class Member implements TrackOwner {
   readonly #joinedAt = Date.now();
   #version = 0;
 
-  constructor(protected readonly admission: Admission) {
+  constructor(readonly admission: Admission) {
     this.identity = admission.identity;
     this.metadata = admission.metadata;
   }

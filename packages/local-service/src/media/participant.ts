@@ -79,7 +79,7 @@ export class Participant extends Member {
       serverVersion: SERVER_INFO.version,
       subscriberPrimary: true,
       // Otherwise a client that publishes before it sends data has no connection for it.
-      fastPublish: this.admission.sources.length > 0,
+      fastPublish: true,
       pingInterval: 5,
       pingTimeout: 15,
       enabledPublishCodecs: CODECS,

@@ -13,6 +13,8 @@ interface Presence extends MediaParticipant {
 
 /** Media rooms without real media: tests decide who connects and what they publish. */
 export class TestMediaRooms implements MediaRooms {
+  /** What each participant was last allowed to publish. */
+  readonly allowed = new Map<string, readonly MediaSource[]>();
   readonly #present: Presence[] = [];
   readonly #listeners = new Map<keyof MediaEvents, Set<(participant: MediaParticipant) => void>>();
 
@@ -55,6 +57,10 @@ export class TestMediaRooms implements MediaRooms {
       track.source === source ? { ...track, muted } : track,
     );
     this.#emit('tracks', participant);
+  }
+
+  allow(_room: string, identity: string, sources: readonly MediaSource[]): void {
+    this.allowed.set(identity, sources);
   }
 
   remove(room: string, identity: string): void {
