@@ -58,9 +58,7 @@ export function registerProfileRoutes(service: Service): void {
         );
         if (holder && holder.id !== userId) throw conflict('This username is taken');
       }
-      for (const [column, value] of Object.entries(changes)) {
-        database.run(`UPDATE users SET ${column} = ? WHERE id = ?`, value, userId);
-      }
+      database.update('users', { id: userId }, changes);
       announceProfile(userId);
       return ownRecord(people.require(userId));
     });

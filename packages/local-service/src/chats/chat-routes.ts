@@ -111,14 +111,7 @@ export function registerChatRoutes(
   const setState = (userId: string, chatId: string, values: Record<string, SqlValue>) =>
     database.write(() => {
       database.run('INSERT OR IGNORE INTO chatStates (chatId, userId) VALUES (?, ?)', chatId, userId);
-      for (const [column, value] of Object.entries(values)) {
-        database.run(
-          `UPDATE chatStates SET ${column} = ? WHERE chatId = ? AND userId = ?`,
-          value,
-          chatId,
-          userId,
-        );
-      }
+      database.update('chatStates', { chatId, userId }, values);
       realtime.toUser(userId, 'chat:updated', { chatId });
     });
 

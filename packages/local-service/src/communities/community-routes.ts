@@ -27,21 +27,10 @@ export function registerCommunityRoutes(
     if (community.ownerId !== userId) throw forbidden('Only the owner may do this');
     if (body.value('communityName') !== community.name) throw badRequest('The community name does not match');
   };
-  const update = (communityId: string, changes: Record<string, SqlValue>) => {
-    for (const [column, value] of Object.entries(changes)) {
-      database.run(`UPDATE communities SET ${column} = ? WHERE id = ?`, value, communityId);
-    }
-  };
-  const updateMember = (communityId: string, userId: string, changes: Record<string, SqlValue>) => {
-    for (const [column, value] of Object.entries(changes)) {
-      database.run(
-        `UPDATE communityMembers SET ${column} = ? WHERE communityId = ? AND userId = ?`,
-        value,
-        communityId,
-        userId,
-      );
-    }
-  };
+  const update = (id: string, changes: Record<string, SqlValue>) =>
+    database.update('communities', { id }, changes);
+  const updateMember = (communityId: string, userId: string, changes: Record<string, SqlValue>) =>
+    database.update('communityMembers', { communityId, userId }, changes);
 
   http.get('/communities', async (request) => ({ communities: views.list(callerOf(request).userId) }));
 

@@ -40,14 +40,7 @@ export function registerNotificationRoutes(
     const flags = ['muteIndefinitely', 'suppressMassMentions', 'suppressRoleMentions'];
     const changes = readChanges(new Fields(request.body), MODES, flags);
     database.write(() => {
-      for (const [column, value] of Object.entries(changes)) {
-        database.run(
-          `UPDATE communityMembers SET ${column} = ? WHERE communityId = ? AND userId = ?`,
-          value,
-          community.id,
-          userId,
-        );
-      }
+      database.update('communityMembers', { communityId: community.id, userId }, changes);
       const event = { communityId: community.id };
       realtime.toUser(userId, 'community:notification-settings:updated', event);
     });

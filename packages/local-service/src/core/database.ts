@@ -53,6 +53,15 @@ export class Database {
     return this.#prepare(sql).run(...bound(sql, values)).changes;
   }
 
+  /** Changes columns of the rows that have the values of `key`. The names of columns must not come from a request. */
+  update(table: string, key: Record<string, SqlValue>, changes: Record<string, SqlValue>): void {
+    const pairs = (values: object) => Object.keys(values).map((column) => `${column} = ?`);
+    const assignments = pairs(changes).join(', ');
+    if (!assignments) return;
+    const sql = `UPDATE ${table} SET ${assignments} WHERE ${pairs(key).join(' AND ')}`;
+    this.run(sql, ...Object.values(changes), ...Object.values(key));
+  }
+
   /** Runs the work in one transaction; nested calls join it. */
   write<T>(work: () => T): T {
     const waitingBefore = this.#afterCommit.length;

@@ -82,11 +82,7 @@ export class PushRegistrations {
   }
 
   setPreference(installationId: string, name: PushPreference, isOn: boolean): void {
-    this.database.run(
-      `UPDATE pushSubscriptions SET ${name} = ? WHERE installationId = ?`,
-      isOn ? 1 : 0,
-      installationId,
-    );
+    this.database.update('pushSubscriptions', { installationId }, { [name]: isOn ? 1 : 0 });
   }
 
   remove({ userId }: Caller, installationId: string): void {
