@@ -6,6 +6,7 @@ import type { ConnectionTrace } from '../core/connection-trace';
 import type { RealtimeClient } from '../core/realtime-client';
 import type { CallSignal } from '../core/realtime-events';
 import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
+import { recordedReconnect } from '../core/recorded-reconnect';
 import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
 import { type DirectCallState, microphoneFailureText } from './call-state';
@@ -250,8 +251,11 @@ export class RunningCall {
     this.services.talk.release();
     this.report.unstable();
     if (this.isRecovering) return;
+    const traced = { trace: this.trace, record: this.report.record };
     this.recovery
-      .start((attempt) => this.reconnect(attempt))
+      .start((attempt) =>
+        recordedReconnect(traced, 'ice_failed', attempt.signal, () => this.reconnect(attempt)),
+      )
       .then((isRestored) => {
         if (isRestored || this.isOver) return;
         if (this.isRestored) this.report.connected();
@@ -268,42 +272,19 @@ export class RunningCall {
   }
 
   private async reconnect({ attemptNumber, signal }: ReconnectAttempt): Promise<boolean> {
-    const { record } = this.report;
-    this.trace.nextAttempt();
-    const states = { previous_state: 'reconnecting', new_state: 'reconnecting' };
-    record({ event_name: 'reconnect_attempt_started', level: 'warn', ...states });
-    try {
-      await this.services.realtime.waitUntilConnected(signal, reconnectPolicy.signalingTimeoutMs);
-      await this.prepare();
-      if (signal.aborted || this.isOver) return false;
-      const connection = this.openConnection();
-      if (!connection.isConnected) {
-        // An offer received in the meantime belongs to the existing connection.
-        const hasNewOffer = connection.takeNewOffer();
-        if (attemptNumber > 1 && (this.isCaller || !hasNewOffer)) connection.reset();
-        if (this.isCaller) await connection.offer(true);
-        if (!(await connection.waitUntilConnected(reconnectPolicy.webRtcTimeoutMs, signal))) return false;
-      }
-      if (signal.aborted || !this.isRestored) return false;
-      this.report.connected();
-      record({
-        event_name: 'reconnect_attempt_succeeded',
-        previous_state: 'reconnecting',
-        new_state: 'connected',
-        outcome: 'success',
-      });
-      return true;
-    } catch (error) {
-      if (!signal.aborted) {
-        record({
-          event_name: 'reconnect_attempt_failed',
-          level: 'error',
-          reason_code: 'ice_failed',
-          outcome: 'failed',
-          error,
-        });
-      }
-      return false;
+    await this.services.realtime.waitUntilConnected(signal, reconnectPolicy.signalingTimeoutMs);
+    await this.prepare();
+    if (signal.aborted || this.isOver) return false;
+    const connection = this.openConnection();
+    if (!connection.isConnected) {
+      // An offer received in the meantime belongs to the existing connection.
+      const hasNewOffer = connection.takeNewOffer();
+      if (attemptNumber > 1 && (this.isCaller || !hasNewOffer)) connection.reset();
+      if (this.isCaller) await connection.offer(true);
+      if (!(await connection.waitUntilConnected(reconnectPolicy.webRtcTimeoutMs, signal))) return false;
     }
+    if (signal.aborted || !this.isRestored) return false;
+    this.report.connected();
+    return true;
   }
 }

@@ -1,5 +1,6 @@
 import type { RealtimeClient } from '../../core/realtime-client';
 import { abortableDelay, reconnectPolicy } from '../../core/reconnect-loop';
+import { recordedReconnect } from '../../core/recorded-reconnect';
 import type { VoiceStay } from './voice-stay';
 
 /** After the service has ended the connection, it says why; the user must not be back before. */
@@ -38,7 +39,9 @@ export class VoiceRecovery {
     });
     if (stay.recovery.active) return;
     const isRestored = await stay.recovery
-      .start(({ signal }) => this.attempt(stay, signal))
+      .start(({ signal }) =>
+        recordedReconnect(stay, 'media_connection_failed', signal, () => this.reconnect(stay, signal)),
+      )
       .catch(() => false);
     if (stay.isOver) return;
     if (!isRestored) this.steps.failed(stay);
@@ -46,38 +49,7 @@ export class VoiceRecovery {
     else await this.run(stay);
   }
 
-  private async attempt(stay: VoiceStay, signal: AbortSignal): Promise<boolean> {
-    stay.trace.nextAttempt();
-    stay.record({
-      event_name: 'reconnect_attempt_started',
-      level: 'warn',
-      previous_state: 'reconnecting',
-      new_state: 'reconnecting',
-    });
-    try {
-      await this.reconnect(stay, signal);
-      if (signal.aborted) return false;
-      stay.record({
-        event_name: 'reconnect_attempt_succeeded',
-        previous_state: 'reconnecting',
-        new_state: 'connected',
-        outcome: 'success',
-      });
-      return true;
-    } catch (error) {
-      if (signal.aborted) return false;
-      stay.record({
-        event_name: 'reconnect_attempt_failed',
-        level: 'error',
-        reason_code: 'media_connection_failed',
-        outcome: 'failed',
-        error,
-      });
-      return false;
-    }
-  }
-
-  private async reconnect(stay: VoiceStay, signal: AbortSignal): Promise<void> {
+  private async reconnect(stay: VoiceStay, signal: AbortSignal): Promise<boolean> {
     const { signalingTimeoutMs, liveKitTimeoutMs } = reconnectPolicy;
     if (stay.isDismissed) await abortableDelay(EXPLANATION_MS, signal);
     stay.isDismissed = false;
@@ -90,5 +62,6 @@ export class VoiceRecovery {
     if (!isBack) await this.steps.openRoom(stay, signal);
     signal.throwIfAborted();
     await this.steps.openMicrophone(stay);
+    return !signal.aborted;
   }
 }
