@@ -249,7 +249,8 @@ export class Backups {
   }
 
   betweenBackups<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(recoveryFlights(this.link.services.scope).backups, this.link.userId, step);
+    const { backups } = recoveryFlights(this.link.services.scope);
+    return runInOrder(backups, this.link.userId, () => this.link.inOneTab('backup', step));
   }
 
   private async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {

@@ -49,7 +49,7 @@ export class Commits {
   /** Delivers the account's pending commit, whatever its chat; fails when the service refuses it. */
   retryPendingCommit(): Promise<void> {
     return runInOrder(this.link.coordination.commit, this.link.userId, () =>
-      this.retryPendingCommitUnlocked(),
+      this.link.inOneTab('commit', () => this.retryPendingCommitUnlocked()),
     );
   }
 

@@ -12,14 +12,18 @@ export class KeyPackages {
   constructor(private readonly link: DeviceLink) {}
 
   publishKeyPackage(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
+    return this.inOrder(() => this.publishKeyPackageUnlocked(ttlSeconds));
+  }
+
+  private inOrder<T>(step: () => Promise<T>): Promise<T> {
     return runInOrder(this.link.coordination.keyPackages, this.link.userId, () =>
-      this.publishKeyPackageUnlocked(ttlSeconds),
+      this.link.inOneTab('key-packages', step),
     );
   }
 
   /** Keeps enough of them on the service for groups that add this device while it is away. */
   ensureKeyPackage(): Promise<void> {
-    return runInOrder(this.link.coordination.keyPackages, this.link.userId, async () => {
+    return this.inOrder(async () => {
       const { pending } = await this.link.store.pending_key_package();
       if (pending) await this.publishKeyPackageUnlocked();
       const { count, freshCount = count } = await this.link.request(

@@ -9,7 +9,13 @@ import type { DraftServerState, DraftValue } from '../../content/draft-value';
 import { joinFlight } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
-import { activeDevices, type ChatCryptoState, type CryptoWelcome, memberDevices } from './chat-records';
+import {
+  activeDevices,
+  type ChatCryptoState,
+  type CryptoEvent,
+  type CryptoWelcome,
+  memberDevices,
+} from './chat-records';
 import type { CommitOffer } from './commits';
 import { isConflict } from './conflicts';
 import type { GroupLog } from './group-log';
@@ -239,22 +245,36 @@ export class SelfGroup implements GroupFollower {
       const page = await this.log.groups.groupEvents(chatId, cursor);
       if (!page.length) return;
       for (const event of page) {
-        const { sequence, epoch, bytes, senderDeviceId, clientEventId } = event;
-        if (sequence !== cursor + 1 || !Object.hasOwn(allowedMembers, senderDeviceId)) {
-          throw new Error('SECURITY_SELF_EVENT_GAP');
+        try {
+          if (event.sequence !== cursor + 1) throw new Error('SECURITY_SELF_EVENT_GAP');
+          await this.applyEvent(event, allowedMembers, me.id);
+          cursor = event.sequence;
+        } catch (error) {
+          // Another tab of the browser may have sent it or read it first.
+          await this.deliverPending();
+          const { sequence } = await this.log.groups.localCheckpoint(chatId);
+          if (sequence <= cursor) {
+            if (event.kind === 'commit') await this.log.welcomes.refuseEvent(chatId, error);
+            throw error;
+          }
+          cursor = sequence;
+          break;
         }
-        if (senderDeviceId === me.id) throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
-        const position = { sequence, expectedEpoch: epoch, expectedSenderDeviceId: senderDeviceId };
-        if (event.kind === 'commit') {
-          await this.log.welcomes
-            .applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position })
-            .catch((error) => this.log.welcomes.refuseEvent(chatId, error));
-        } else {
-          const content = { bytes, expectedClientEventId: clientEventId, skipInvalid: true };
-          await this.link.store.receive({ chatId, ...content, ...position });
-        }
-        cursor = sequence;
       }
+    }
+  }
+
+  private async applyEvent(event: CryptoEvent, allowedMembers: AllowedDevices, ownId: string): Promise<void> {
+    const chatId = this.chatId;
+    const { sequence, epoch, bytes, senderDeviceId, clientEventId } = event;
+    if (!Object.hasOwn(allowedMembers, senderDeviceId)) throw new Error('SECURITY_SELF_EVENT_GAP');
+    if (senderDeviceId === ownId) throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
+    const position = { sequence, expectedEpoch: epoch, expectedSenderDeviceId: senderDeviceId };
+    if (event.kind === 'commit') {
+      await this.log.welcomes.applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position });
+    } else {
+      const content = { bytes, expectedClientEventId: clientEventId, skipInvalid: true };
+      await this.link.store.receive({ chatId, ...content, ...position });
     }
   }
 

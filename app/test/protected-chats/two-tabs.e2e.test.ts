@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { emptyDraftValue } from '../../renderer/content/draft-value';
+import { type Queue, runInOrder } from '../../renderer/e2ee/coordination';
+import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
+import { RecoveryTransport } from '../../renderer/e2ee/recovery-transport';
+import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
+import type { ExclusiveLocks } from '../../renderer/e2ee/transport-services';
+import type { TransportClass } from './device';
+import type { Installation } from './installation';
+import { stopAt } from './interrupt';
+import { begin } from './trusted-devices';
+import { World } from './world';
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+let chatId: string;
+
+beforeAll(async () => {
+  world = await World.start();
+  [anna, boris] = (await Promise.all(
+    ['Анна', 'Борис'].map(async (name) => (await begin(world, name)).device),
+  )) as [Installation, Installation];
+  chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  await anna.selfGroup.syncSelf();
+});
+afterAll(() => world.close());
+
+const queues: Queue = new Map();
+let noteWaiting = () => {};
+const locks: ExclusiveLocks = {
+  request(name, step) {
+    if (queues.has(name)) noteWaiting();
+    return runInOrder(queues, name, step);
+  },
+};
+
+/** A page of its own over the same store, as a browser's tabs are. */
+function openTab() {
+  const runtime = Object.create(anna.runtime, { capabilities: { value: { kind: 'web' } } });
+  const services = Object.create(anna.services, { scope: { value: {} }, locks: { value: locks } });
+  const open = <T>(type: TransportClass<T>) => new type(runtime, anna.userId, anna.client.origin, services);
+  return { chats: open(CryptoTransport), own: open(SelfGroupTransport), trust: open(RecoveryTransport) };
+}
+
+type Work = (tab: ReturnType<typeof openTab>) => Promise<unknown>;
+
+const publish: Work = ({ chats }) => chats.publishKeyPackage();
+const renew: Work = ({ chats }) => chats.updateLeaf(chatId);
+const backUp: Work = ({ trust }) => trust.flush();
+const follow: Work = ({ own }) => own.syncSelf();
+const draft: Work = ({ own }) =>
+  own.write(chatId, 0, crypto.randomUUID(), { ...emptyDraftValue(), text: 'начато' });
+
+test.each([
+  ['publishes keys', publish, /^before core\.ack_key_package$/, publish],
+  ['changes a group', renew, /^before POST .*events$/, renew],
+  ['makes a backup', backUp, /^before core\.recovery_ack$/, backUp],
+  ['reads drafts', follow, /^before GET .*self\/events/, draft],
+])('a tab that %s does not stumble over another one', async (_, work, moment, other) => {
+  await boris.transport.send(chatId, 'новое для архива');
+  const stop = stopAt(anna, moment);
+  const first = work(openTab());
+  await stop.reached;
+  await boris.transport.send(chatId, 'раньше');
+  const isWaiting = new Promise<void>((resolve) => {
+    noteWaiting = resolve;
+  });
+  const second = other(openTab());
+  await Promise.race([isWaiting, second]);
+  stop.goOn();
+  await Promise.all([first, second]);
+  expect(await anna.run('pending_commit')).toEqual({ pending: null });
+});
