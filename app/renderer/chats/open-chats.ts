@@ -177,7 +177,10 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       const visible = visibleChat.id && conversations.get(visibleChat.id).state.getState();
       const isWaiting =
         visible &&
-        (visible.cryptoMode === 'e2ee_enrolling' || visible.messagesError || visible.backgroundHistoryError);
+        (visible.cryptoMode === 'e2ee_enrolling' ||
+          visible.messagesError ||
+          visible.backgroundHistoryError ||
+          visible.pendingSendActive);
       return realtime.connected && !isWaiting && !list.state.getState().chatListError;
     },
     steps: [

@@ -1,6 +1,7 @@
 import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import { attachmentObjectIds } from '@nadri/shared/e2ee/attachment-envelope';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
+import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
@@ -9,7 +10,7 @@ import type { DeviceLink } from './device-link';
 import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { History } from './history';
-import { isCryptoNetworkError } from './transport-errors';
+import { isCryptoNetworkError, onItsWay } from './transport-errors';
 
 export type MessageActionKind = 'edit' | 'reaction' | 'delete' | 'pin' | 'unpin';
 
@@ -41,14 +42,21 @@ export class Actions {
     private readonly enrollment: Enrollment,
   ) {}
 
-  /** Resolves once the service has taken the action. */
-  action(
+  /** Resolves once the service has taken the action. When that is interrupted, `isOnItsWay` tells whether it will still. */
+  async action(
     chatId: string,
     kind: MessageActionKind,
     targetMessageId: string,
     fields: Record<string, unknown> = {},
   ): Promise<void> {
-    return this.link.withMetadataSnapshot(() => this.act(chatId, kind, targetMessageId, fields));
+    try {
+      await this.link.withMetadataSnapshot(() => this.act(chatId, kind, targetMessageId, fields));
+    } catch (error) {
+      const isStored =
+        isCryptoNetworkError(error) &&
+        isSameAction(await this.log.delivery.pendingSend(), chatId, kind, targetMessageId, fields);
+      throw isStored ? onItsWay(error) : error;
+    }
   }
 
   private async act(
@@ -63,14 +71,7 @@ export class Actions {
     await this.log.receiving.sync(chatId);
     await this.log.sending.regroupForDeferred(chatId);
     if (await this.log.membership.reconcileMembership(chatId)) await this.log.receiving.sync(chatId);
-    const isUnderWay =
-      pending?.chatId === chatId &&
-      pending.payload.kind === kind &&
-      pending.payload.targetMessageId === targetMessageId &&
-      Object.entries(fields).every(
-        ([name, value]) => JSON.stringify(value) === JSON.stringify(pending.payload[name]),
-      );
-    if (isUnderWay) return;
+    if (isSameAction(pending, chatId, kind, targetMessageId, fields)) return;
 
     const target = await this.log.delivery.storedMessage(chatId, targetMessageId);
     if (!target?.senderUserId) throw new Error(unavailableText);
@@ -253,3 +254,17 @@ export class Actions {
     return held.some((one) => one?.messageId === messageId);
   }
 }
+
+const isSameAction = (
+  pending: OfferedSend | null,
+  chatId: string,
+  kind: MessageActionKind,
+  targetMessageId: string,
+  fields: Record<string, unknown>,
+): boolean =>
+  pending?.chatId === chatId &&
+  pending.payload.kind === kind &&
+  pending.payload.targetMessageId === targetMessageId &&
+  Object.entries(fields).every(
+    ([name, value]) => JSON.stringify(value) === JSON.stringify(pending.payload[name]),
+  );

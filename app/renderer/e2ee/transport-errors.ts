@@ -15,6 +15,14 @@ export function cryptoNetworkError(): Error {
 export const isCryptoNetworkError = (error: unknown): boolean =>
   error instanceof Error && error.name === CRYPTO_NETWORK_ERROR;
 
+const ON_ITS_WAY = 'ON_ITS_WAY';
+
+/** Marks the failure of something that is stored and that this device will deliver by itself. */
+export const onItsWay = (failure: unknown): unknown => Object.assign(failure as Error, { code: ON_ITS_WAY });
+
+export const isOnItsWay = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && error.code === ON_ITS_WAY;
+
 export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** The status that the service refused a request with; undefined for every other failure. */

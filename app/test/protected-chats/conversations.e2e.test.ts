@@ -60,6 +60,46 @@ test('two people write to each other in a protected chat, with badges, previews 
   await expect.poll(() => badge(boris, chatId)).toBe(1);
 });
 
+test('an interrupted change of a message stays on screen until it has arrived, or is refused with an error', async () => {
+  const chatId = anna.chats.list.state.getState().chats[0]!.id;
+  const own = anna.open(chatId);
+  const other = boris.open(chatId);
+  await anna.write(chatId, 'опечатко');
+  await expect.poll(() => boris.texts(chatId).at(-1)).toBe('опечатко');
+  const last = ({ state }: typeof own) => state.getState().messages.at(-1)!;
+  const edit = async () => {
+    const composer = anna.chats.composer({ chatId });
+    composer.startEdit(last(own));
+    composer.change({ text: 'опечатка' });
+    await composer.submit();
+    expect(composer.state.getState().editingMessageId).toBeNull();
+  };
+  const steps: [step: () => Promise<unknown>, before: object, after: object][] = [
+    [() => own.toggleReaction(last(own).id, '🔥'), { reactions: [] }, { reactions: [{ emoji: '🔥' }] }],
+    [edit, { text: 'опечатко' }, { text: 'опечатка' }],
+    [() => own.deleteMessages([last(own).id]), { isDeleted: false }, { isDeleted: true }],
+  ];
+  const faults = world.service.faults!;
+  const path = '/events$';
+  for (const [step, before, after] of steps) {
+    for (const isRefused of [true, false]) {
+      faults.add({ method: 'POST', path, status: 503, times: 1_000 });
+      void step();
+      await expect.poll(() => anna.device.transport.pendingStatus(chatId)).toEqual({ pending: true });
+      await own.refresh();
+      expect([last(own), own.state.getState().actionError]).toMatchObject([after, null]);
+      faults.clear();
+      if (isRefused) faults.add({ method: 'POST', path, status: 403 });
+      await own.refresh();
+      if (isRefused)
+        await expect.poll(() => own.state.getState().actionError, { timeout: 5_000 }).toBeTruthy();
+      else await expect.poll(() => last(other)).toMatchObject(after);
+      expect(last(own)).toMatchObject(isRefused ? before : after);
+      own.clearActionError();
+    }
+  }
+});
+
 test('a plain group works the same way', async () => {
   const request = {
     title: 'Группа',

@@ -69,7 +69,7 @@ export class Desk {
       },
       uploads: { enqueue: () => {} },
       uploadPart: async () => '',
-      messages: () => ({ change: () => () => {}, scrollToLatest: () => {} }),
+      messages: () => ({ change: () => () => {}, followEdit: async () => {}, scrollToLatest: () => {} }),
       refreshChat: () => {},
       partnerOf: () => undefined,
       isTyping: () => false,

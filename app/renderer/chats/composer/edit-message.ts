@@ -1,12 +1,15 @@
 import type { ChatsClient, ContentFormat } from '@nadri/api-client';
 import type { Message } from '../../content/message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { isOnItsWay } from '../../e2ee/transport-errors';
 import type { ComposedText } from './composed-text';
 import type { ChatModes } from './drafts';
 
 export interface EditableMessages {
   /** Shows the change at once; the returned function takes it back. */
   change(messageId: string, fields: Partial<Message>): () => void;
+  /** Takes the change of an interrupted edit back unless it still arrives. */
+  followEdit(message: Message, undo: () => void, error: unknown): Promise<void>;
 }
 
 export interface EditServices {
@@ -53,8 +56,11 @@ export async function editMessage(
       services.refreshChat(chatId);
     }
   } catch (error) {
-    undo();
-    throw error;
+    if (!isOnItsWay(error)) {
+      undo();
+      throw error;
+    }
+    void shown.followEdit(message, undo, error);
   }
   return { ...message, ...fields };
 }

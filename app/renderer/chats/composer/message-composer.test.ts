@@ -128,6 +128,7 @@ test('an edit keeps the unsent text, is saved once, and its failure loses nothin
       shown.push(fields);
       return () => void shown.pop();
     },
+    followEdit: async () => {},
     scrollToLatest: () => {},
   };
   const { calls, call } = held<void>();

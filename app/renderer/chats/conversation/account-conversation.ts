@@ -5,11 +5,13 @@ import type { Message } from '../../content/message';
 import { readReactions } from '../../content/plain-messages';
 import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
+import { isOnItsWay } from '../../e2ee/transport-errors';
 import type { Conversation } from './conversation';
 import { asDeleted } from './plain-history';
 import { ProtectedHistory } from './protected-history';
 import { PINS_FAILED_TEXT, ShownConversation } from './shown-conversation';
 
+const DELIVERY_CHECK_MS = 1_500;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
 /** One chat of the account, with what the user does to its messages. */
@@ -28,10 +30,26 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
     await this.services.protectedChats.action(this.chatId, kind, messageId, fields);
-    // The store has the action now, even without a connection.
+    await this.readStored();
+  }
+
+  /** The store has an action as soon as the service has taken it. */
+  private async readStored(): Promise<void> {
     if (this.history instanceof ProtectedHistory) {
       await this.history.readLocal().catch(() => this.refresh());
     }
+  }
+
+  /** Resolves once nothing of this chat is on its way any more: it has arrived or was given up. */
+  private async whileOnItsWay(): Promise<void> {
+    const isPending = () =>
+      this.services.protectedChats.pendingStatus(this.chatId).then(
+        ({ pending }) => pending,
+        () => false,
+      );
+    do await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
+    while (await isPending());
+    await this.readStored();
   }
 
   private async isPlainNow(): Promise<boolean> {
@@ -42,6 +60,13 @@ export class AccountConversation extends ShownConversation implements Conversati
   change(messageId: string, fields: Partial<Message>): () => void {
     const message = this.find(messageId);
     return message ? this.pending.set(message, fields) : () => {};
+  }
+
+  /** An edit that was interrupted stays on screen while it is on its way; `undo` takes it back. */
+  async followEdit({ id, editedAt }: Message, undo: () => void, error: unknown): Promise<void> {
+    await this.whileOnItsWay();
+    undo();
+    this.showErrorUntil(() => this.find(id)?.editedAt !== editedAt, 'Не удалось изменить сообщение', error);
   }
 
   // Reading
@@ -105,16 +130,18 @@ export class AccountConversation extends ShownConversation implements Conversati
       });
       takeBack();
     } catch (error) {
+      if (isOnItsWay(error)) await this.whileOnItsWay();
       // The user may have clicked again meanwhile.
       const wanted = hasReacted();
       takeBack();
       const isDone = () => hasReacted() === wanted;
-      if (this.isShown && !isDone()) this.showErrorUntil(isDone, 'Не удалось изменить реакцию', error);
+      if (this.isShown) this.showErrorUntil(isDone, 'Не удалось изменить реакцию', error);
     }
   }
 
   /** What failed without a connection may still be done later: a protected chat tries again by itself. */
   private showErrorUntil(isDone: () => boolean, title: string, error: unknown): void {
+    if (isDone()) return;
     this.showActionError(title, error);
     const { actionError } = this.state.getState();
     const unsubscribe = this.state.subscribe((state) => {
@@ -164,19 +191,28 @@ export class AccountConversation extends ShownConversation implements Conversati
         if (!id) throw new Error('Message not found');
         await this.inOrder(() => this.deleteOne(id));
       } catch (error) {
+        if (isOnItsWay(error)) {
+          void this.whileOnItsWay().then(() => {
+            takeBack();
+            this.showUndeleted([messageId], error);
+          });
+          continue;
+        }
         console.warn('[chats] a message could not be deleted', error);
         failed.push(messageId);
         reason = error;
       }
       takeBack();
     }
-    if (failed.length > 0) {
-      const what = failed.length === 1 ? 'сообщение' : `сообщения (${failed.length})`;
-      const isDone = () => failed.every((messageId) => this.find(messageId)?.isDeleted);
-      this.showErrorUntil(isDone, `Не удалось удалить ${what}`, reason);
-    }
+    this.showUndeleted(failed, reason);
     void this.services.list.refresh();
     return failed;
+  }
+
+  private showUndeleted(messageIds: readonly string[], reason: unknown): void {
+    const what = messageIds.length === 1 ? 'сообщение' : `сообщения (${messageIds.length})`;
+    const isDone = () => messageIds.every((messageId) => this.find(messageId)?.isDeleted);
+    this.showErrorUntil(isDone, `Не удалось удалить ${what}`, reason);
   }
 
   private async deleteOne(id: string): Promise<void> {

@@ -112,7 +112,8 @@ export class PlayedWindow {
       uploads: { enqueue: (upload) => this.uploads.push(upload) },
       refreshChat: () => {},
       uploadPart: async () => '',
-      messages: () => options.messages ?? { change: () => () => {}, scrollToLatest: () => {} },
+      messages: () =>
+        options.messages ?? { change: () => () => {}, followEdit: async () => {}, scrollToLatest: () => {} },
       partnerOf: (chatId) => options.partners?.[chatId],
       isTyping: () => this.isTyping,
       signals: { isOnline: () => true, isHidden: () => false, onReturn: () => () => {} },
