@@ -6,7 +6,7 @@ afterEach(cleanup);
 
 test('a channel chip opens its channel, a user chip only names', () => {
   const opened = vi.fn();
-  window.addEventListener('nadri:open-community-channel', opened);
+  window.addEventListener('nadri:open-community-channel', opened, { once: true });
   const mentions = [
     { type: 'user' as const, userId: 'u', start: 0, length: 5, displayText: '@anna' },
     { type: 'channel' as const, channelId: 'c', start: 6, length: 6, displayText: '#общий' },

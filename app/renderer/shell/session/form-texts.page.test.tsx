@@ -1,9 +1,10 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import { listenDuringTest } from '../../testing/listen-during-test';
 import { installFormTexts } from './form-texts';
 
 test('a field says in Russian what it lacks, and lets the form go once it has it', () => {
-  installFormTexts();
+  listenDuringTest(installFormTexts);
   render(<input type="email" required />);
   const field = screen.getByRole<HTMLInputElement>('textbox');
   const messageAfter = (value: string) => {

@@ -114,12 +114,13 @@ it('lets a sign-in win over a restore under way', async () => {
       answer = resolve;
     }),
   );
-  session.startRestore();
+  const stop = session.startRestore();
   await vi.advanceTimersByTimeAsync(0);
   await session.handleAuthSuccess('newer');
   answer({ id: 'boris', email: 'boris@nadri.example' });
   await vi.advanceTimersByTimeAsync(0);
   expect(session.getSnapshot().currentUser).toEqual(anna);
+  stop();
 });
 
 it('accepts documents also when the token has ended over them', async () => {

@@ -1,5 +1,6 @@
 import type { WebPushClient } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { listenDuringTest } from '../../../testing/listen-during-test';
 import { WebPushController } from './web-push-controller';
 
 const never = () => new Promise<never>(() => {});
@@ -39,7 +40,7 @@ beforeEach(() => {
   api.getCurrent.mockResolvedValue({ subscription: null });
   api.register.mockResolvedValue({ subscription: record });
   controller = new WebPushController();
-  controller.start();
+  listenDuringTest(() => controller.start());
 });
 afterEach(() => {
   vi.useRealTimers();
