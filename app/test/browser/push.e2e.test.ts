@@ -43,6 +43,10 @@ const enable = (client: TestClient) => enableNotifications(context, service, cli
 /** While a page shows a chat, nobody is notified of it. */
 const hasLeft = () => expect.poll(() => service.service.realtime.isUserConnected(anna.id)).toBe(false);
 
+/** Pages let the service know by their sockets which chat they show: a message may be faster. */
+const isShownTo = ({ id }: TestClient, chatId: string) =>
+  expect.poll(() => service.service.pushes.isShown(id, chatId)).toBe(true);
+
 /** As if the user clicked the notification. The page is not brought to the front, which takes a real click. */
 const click = () =>
   expect
@@ -63,6 +67,7 @@ it('shows a message, leads to it and is withdrawn when the message is read elsew
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.getByRole('button', { name: /^Заметки/ }).click();
   await page.getByRole('heading', { name: 'Заметки' }).waitFor();
+  await isShownTo(anna, notes);
 
   await boris.post(`/chats/${notes}/messages`, { text: 'уже видно' });
   await page.getByText('уже видно').last().waitFor();
@@ -70,7 +75,8 @@ it('shows a message, leads to it and is withdrawn when the message is read elsew
   await expect.poll(() => shown(page)).toEqual(['Nadri: Новое сообщение']);
   await click();
   await page.getByRole('heading', { name: 'Поход' }).waitFor();
-  expect(await shown(page)).toEqual([]);
+  await expect.poll(() => shown(page)).toEqual([]);
+  await isShownTo(anna, trip);
 
   await boris.post(`/chats/${notes}/messages`, { text: 'ещё одно' });
   await expect.poll(() => shown(page)).toHaveLength(1);

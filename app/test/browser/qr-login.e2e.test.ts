@@ -70,6 +70,6 @@ it('lets a computer in by the code on its screen, together with the history', as
   expect(await page.locator('video').count()).toBe(0);
   await page.getByLabel('Это мой компьютер, код совпадает').check();
   await page.getByRole('button', { name: 'Войти на этом компьютере' }).click();
-  await page.getByText('Компьютер подключён').waitFor({ timeout: 120_000 });
-  await application.page.getByText('Ключ под ковриком').last().waitFor({ timeout: 60_000 });
+  await page.getByText('Компьютер подключён').waitFor();
+  await application.page.getByText('Ключ под ковриком').last().waitFor();
 });

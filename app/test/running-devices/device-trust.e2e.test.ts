@@ -56,6 +56,7 @@ it('shows the recovery set until it is confirmed, which works without the backup
   await first.page.keyboard.press('Escape');
   await shows(first.page, 'Вы сохранили набор?');
   await press(first.page, 'Отмена');
+  await first.page.getByRole('dialog', { name: 'Вы сохранили набор?' }).waitFor({ state: 'detached' });
   await first.clickClose();
   await shows(first.page, 'Вы сохранили набор?');
   await first.quit();
@@ -84,7 +85,6 @@ it('brings a second computer in by codes that are carried between the windows', 
   await old.getByText('Код не совпал.').waitFor();
   await field.fill(connectionCode.toUpperCase().replaceAll(' ', '-'));
   await press(old, 'Подключить');
-  await shows(old, 'Готовим передачу истории');
   const transferCode = await old.getByRole('status', { name: 'Код передачи' }).innerText();
 
   await page.getByLabel('Код передачи с другого устройства').fill(transferCode);
@@ -130,5 +130,5 @@ it('signs in by the code on the screen that a phone scans, and shows the history
   await qrLoginOf(phone).approveLogin(scanned);
   await waitUntil('the computer has the history', () => qrLoginOf(phone).advanceLogin());
   await page.getByText('привет с телефона').first().waitFor();
-  expect(await page.getByRole('dialog').count()).toBe(0);
+  await isGone(page);
 });

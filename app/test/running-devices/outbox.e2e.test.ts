@@ -75,8 +75,11 @@ test('texts in the store of a killed application go out at its next start, and t
   expect(await plainTexts()).toEqual(['раз', 'два']);
   expect(await boris.read(safeId)).toEqual(['три', 'четыре']);
   await anna.restart();
-  const { journal } = await anna.run('get_draft_journal');
-  expect([journal[safeId].local, JSON.parse((await storage('getItem'))!).local]).toEqual([null, null]);
+  const drafts = async () => {
+    const { journal } = await anna.run('get_draft_journal');
+    return [journal[safeId].local, JSON.parse((await storage('getItem'))!).local];
+  };
+  await expect.poll(drafts).toEqual([null, null]);
   expect(await plainTexts()).toEqual(['раз', 'два']);
   expect(await boris.read(safeId)).toEqual(['три', 'четыре']);
 });

@@ -147,6 +147,12 @@ export class Pushes {
     });
   }
 
+  /** Whether a browser with notifications shows the user the chat right now. */
+  isShown(userId: string, chatId: string): boolean {
+    const { registrations, activities } = this.services;
+    return registrations.reachable([userId]).some((one) => activities.isInForeground(one, chatId));
+  }
+
   /** Browsers of the chat's other readers, except those that show the chat right now. */
   #others(readers: readonly string[], senderId: string, chatId: string): PushRegistration[] {
     const others = readers.filter((userId) => userId !== senderId);
