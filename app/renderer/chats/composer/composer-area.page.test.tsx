@@ -1,5 +1,5 @@
 import type { Chat, ChatParticipant, PinnedMessage, User } from '@nadri/api-client';
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
@@ -192,14 +192,15 @@ test('Enter sends what is written, but not while it belongs to the text', async 
   expect(field.value).toBe('- хлеб\n- ');
   fireEvent.compositionStart(field);
   fireEvent.keyDown(field, { key: 'Enter' });
-  fireEvent.compositionEnd(field);
-  fireEvent.keyDown(field, { key: 'Enter' });
+  const fireAt = (timeStamp: number, event: Event) =>
+    fireEvent(field, Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+  fireAt(1, createEvent.compositionEnd(field));
+  fireAt(50, createEvent.keyDown(field, { key: 'Enter' }));
   act(() => composer.change({ text: '```\nconst a' }));
-  fireEvent.keyDown(field, { key: 'Enter', timeStamp: 1 });
+  await keyboard.keyboard('{Enter}');
   expect(composer.asked).toEqual([]);
 
   act(() => composer.change({ text: 'готово' }));
-  await new Promise((resolve) => setTimeout(resolve, 150));
   await keyboard.keyboard('{Enter}');
   expect([composer.asked, field.value]).toEqual([[['submit']], 'готово']);
   act(() => composer.state.setState({ sending: true }));
