@@ -279,7 +279,7 @@ class Storm {
       await this.#tolerate(player, 'cancel', async () => {
         const transport = device.open(CryptoTransport);
         if (!(await transport.unsentMessages(sent.chatId)).includes(messageId)) return;
-        const outcome = await transport.cancelPending(sent.chatId);
+        const outcome = await transport.cancelPending(sent.chatId, messageId);
         this.#log(`${player.name} cancels ${messageId}: ${outcome}`);
         if (outcome === 'cancelled') sent.isCancelled = true;
         look = Number.POSITIVE_INFINITY;

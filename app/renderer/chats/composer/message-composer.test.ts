@@ -579,6 +579,23 @@ test.each([
   expect(window.writing.outbox.state.getState().items).toEqual([]);
 });
 
+test('a text that went out before the rest of its chat was cancelled does not come back', async () => {
+  const ids = () => window.writing.outbox.state.getState().items.map(({ id }) => id);
+  const window = await open({
+    protectedChats: {
+      send: held<string>().call as ProtectedChats['send'],
+      unsentMessages: async () => ids(),
+      cancelPending: async () => 'cancelled',
+      localHistory: async () => ids().map((messageId) => ({ messageId })) as never,
+    },
+  });
+  await window.say(SAFE, 'ушло');
+  await pause(50);
+  await window.composer(SAFE).cancelPendingSend();
+  await pause();
+  expect(window.text(SAFE)).toBe('');
+});
+
 test.each([
   ['a new', SAFE],
   ['the plain', PLAIN],

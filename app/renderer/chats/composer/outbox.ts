@@ -271,7 +271,8 @@ export class Outbox implements AccountPart {
     await this.queue.hold(messageIds);
     const outcome = await protectedChats.cancelPending(chatId);
     if (messageIds.length === 0) return outcome;
-    const history = outcome === 'cancelled' ? [] : await protectedChats.localHistory(chatId);
+    // One may have gone out before, though others were cancelled.
+    const history = await protectedChats.localHistory(chatId);
     const accepted = history.filter(({ messageId }) => messageIds.includes(messageId));
     await this.queue.observeAccepted(
       chatId,

@@ -97,6 +97,7 @@ export class PlayedWindow {
           await service.sendMessage(chatId, text, { clientMessageId: id });
           return id!;
         }),
+        localHistory: async () => [],
         ...options.protectedChats,
       } as ProtectedChats,
       selfGroup: () => ({
