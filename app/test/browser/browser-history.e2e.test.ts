@@ -103,6 +103,27 @@ it('leads from a profile that a link opens late back to the settings under it', 
   await expect.poll(() => isFocused('Открыть настройки')).toBe(true);
 });
 
+it('leads from a profile back to the search that it was opened from', async () => {
+  await TestClient.register(service.origin, 'Борис');
+  await page.setViewportSize(PHONE);
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await page.getByRole('button', { name: 'Создать чат или встречу' }).click();
+  await page.getByRole('menuitem', { name: 'Новый личный чат' }).click();
+  const search = page.getByRole('dialog', { name: 'Новый личный чат' });
+  await search.locator('input').fill('Борис');
+  await search.getByRole('button', { name: 'Найти' }).click();
+  await search.getByRole('button', { name: 'Открыть профиль Борис' }).click();
+  await page.getByRole('dialog', { name: 'Профиль пользователя' }).waitFor();
+  await expect.poll(steps).toBe(2);
+  await page.goBack();
+  await search.getByRole('button', { name: 'Открыть профиль Борис' }).waitFor();
+  await page.goBack();
+  await search.waitFor({ state: 'detached' });
+  expect(await steps()).toBe(0);
+});
+
 it('leads in a wide window from chat to chat, and past chats that are not the user’s', async () => {
   const boris = await TestClient.register(service.origin, 'Борис');
   const { body } = await boris.post('/chats/group', { title: 'Чужой', participantIds: [] });

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import { GroupInfoDialog } from '../../chats/group/group-info-dialog';
 import { NewChatDialog } from '../../chats/new-chat/new-chat-dialog';
 import { UserProfileDialog } from '../../people/user-profile-dialog';
+import { useLayer } from '../../ui/layers';
 import type { WindowDialog } from './navigation';
 import { useNavigation, useNavigationState } from './navigation-context';
 import { SettingsWindow } from './settings-window';
@@ -37,10 +38,17 @@ export function WindowDialogs() {
   };
   return (
     <>
+      {shown.length < openDialogs.length && <HiddenDialog onClose={() => closeDialog('new-chat')} />}
       {mount('new-chat')}
       {mount('group')}
       {mount('settings')}
       {mount('profile')}
     </>
   );
+}
+
+/** Keeps the dialog's place under the others, so that "back" leads to it. */
+function HiddenDialog({ onClose }: { onClose: () => void }) {
+  useLayer(true, { modal: true, close: onClose });
+  return null;
 }
