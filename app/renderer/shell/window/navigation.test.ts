@@ -145,6 +145,9 @@ it('closes dialogs one at a time, and all of them for a chat', () => {
   navigation.closeDialog('profile');
   expect(state().openDialogs).toEqual([{ kind: 'new-chat', mode: 'direct' }]);
   navigation.openSettings();
+  navigation.openProfile('user');
+  navigation.openSettings('notifications');
+  expect(state().openDialogs.slice(1)).toEqual([{ kind: 'settings', section: 'notifications' }]);
   navigation.openChat('anna');
   expect(state().openDialogs).toEqual([]);
 });

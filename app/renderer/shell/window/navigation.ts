@@ -229,8 +229,11 @@ export class Navigation implements AccountPart {
     else if (directUserId) this.openProfile(directUserId);
   };
 
-  readonly openSettings = (section?: SettingsSectionId): void =>
+  readonly openSettings = (section?: SettingsSectionId): void => {
+    // It may lie over settings that are open already, and hide the section.
+    this.closeDialog('profile');
     this.openDialog({ kind: 'settings', section });
+  };
 
   // What the frame's own controls do
 
