@@ -149,7 +149,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     drafts: new Drafts(database, realtime),
     invites: new Invites(),
     retirement,
-    voice: new VoiceSeats(),
+    voice: new VoiceSeats(realtime),
     media: options.media ?? media,
     pushes,
     pushRegistrations,

@@ -87,6 +87,7 @@ export class Switchboard {
       wasCalleeReached: realtime.isUserConnected(calleeId),
     };
     this.#calls.set(id, call);
+    this.#endVoiceElsewhere(caller);
     this.#setDeadline(call, RINGING_TIME, () =>
       this.#finish(call, 'no_answer', call.wasCalleeReached ? 'unanswered' : 'missed'),
     );
@@ -111,6 +112,7 @@ export class Switchboard {
     }
     call.callee = { userId: connection.userId, sessionId: connection.sessionId, held: [] };
     this.#setDeadline(call, MEDIA_TIME, () => this.#finish(call, 'timeout', 'connection_failed'));
+    this.#endVoiceElsewhere(connection);
     for (const leg of [call.caller, call.callee]) this.#send(leg, 'call:accepted', { callId });
     for (const sessionId of this.#sessionsOf(call.calleeId)) {
       if (sessionId !== connection.sessionId) this.#dismiss(call, sessionId);
@@ -225,6 +227,13 @@ export class Switchboard {
 
   close(): void {
     for (const call of this.#calls.values()) this.#clearTimers(call);
+  }
+
+  /** Nobody talks in two places. On its own device a client leaves the voice channel before the call. */
+  #endVoiceElsewhere({ userId, sessionId }: Connection): void {
+    const { voice } = this.service;
+    const session = voice.of(userId)?.session;
+    if (session && session.sessionId !== sessionId) voice.dismiss(userId, 'transferred');
   }
 
   #isInCall(userId: string): boolean {

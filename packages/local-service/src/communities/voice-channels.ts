@@ -44,6 +44,7 @@ export class VoiceChannels {
     private readonly views: CommunityViews,
   ) {
     service.voice.onChanged((channelId) => this.#announce(channelId));
+    service.voice.onLeft(({ userId }) => this.#endAbsence(userId));
     directory.onChanged((communityId) => {
       this.#removeUnentitled();
       this.#announceAll(communityId);
@@ -77,7 +78,7 @@ export class VoiceChannels {
     const { session } = former ?? {};
     if (former && session && session.sessionId !== sessionId) {
       if (!replaced.includes(session.voiceSessionId)) throw conflict('Participant is already in voice');
-      this.#dismiss(former, 'transferred');
+      voice.dismiss(userId, 'transferred');
     }
     this.#endAbsence(userId);
     const isSameRun = session?.voiceSessionId === voiceSessionId && former?.channelId === channelId;
@@ -105,7 +106,6 @@ export class VoiceChannels {
     const session = this.service.voice.of(userId)?.session;
     if (session?.sessionId !== sessionId) return;
     if (voiceSessionId && voiceSessionId !== session.voiceSessionId) return;
-    this.#endAbsence(userId);
     this.service.voice.leave(userId);
   }
 
@@ -146,7 +146,8 @@ export class VoiceChannels {
   }
 
   disconnect(moderatorId: string, targetId: string): void {
-    this.#dismiss(this.#requireModerated(moderatorId, targetId, 'MOVE_MEMBERS').seat, 'forced');
+    this.#requireModerated(moderatorId, targetId, 'MOVE_MEMBERS');
+    this.service.voice.dismiss(targetId, 'forced');
   }
 
   /** Asks the user's client to change the channel; only the client can move its media connection. */
@@ -182,8 +183,8 @@ export class VoiceChannels {
     this.#moves.delete(userId);
     if (error === null) return;
     this.service.realtime.toUser(move.moderatorId, 'voice:moderation:error', { error });
-    const seat = this.service.voice.of(userId);
-    if (seat?.session?.sessionId === sessionId) this.#dismiss(seat, 'move_failed');
+    const { voice } = this.service;
+    if (voice.of(userId)?.session?.sessionId === sessionId) voice.dismiss(userId, 'move_failed');
   }
 
   /** Where the moderator may send the person, the present channel included. */
@@ -234,14 +235,6 @@ export class VoiceChannels {
     return { seat, found };
   }
 
-  #dismiss({ userId, session }: VoiceSeat, reason: string): void {
-    this.#endAbsence(userId);
-    this.service.voice.leave(userId);
-    if (!session) return;
-    const { sessionId, voiceSessionId } = session;
-    this.service.realtime.toSession(sessionId, 'voice:disconnected', { reason, voiceSessionId });
-  }
-
   /** Gives up the seat unless the user comes back in time. */
   #beginAbsence(userId: string, time: number): void {
     this.#endAbsence(userId);
@@ -261,7 +254,7 @@ export class VoiceChannels {
     for (const seat of this.service.voice.all()) {
       const found = this.directory.locate('id', seat.channelId);
       const permissions = found ? found.rights.inPlace(seat.userId, found.channel) : 0;
-      if ((permissions & JOINING) !== JOINING) this.#dismiss(seat, 'access_lost');
+      if ((permissions & JOINING) !== JOINING) this.service.voice.dismiss(seat.userId, 'access_lost');
     }
   }
 

@@ -1,3 +1,5 @@
+import type { Realtime } from '../core/realtime';
+
 /** The login and the voice session that hold a seat. */
 export interface VoiceSession {
   sessionId: string;
@@ -31,6 +33,8 @@ export class VoiceSeats {
   readonly #seats = new Map<string, VoiceSeat>();
   readonly #changed: ((channelId: string) => void)[] = [];
   readonly #left: ((seat: VoiceSeat) => void)[] = [];
+
+  constructor(private readonly realtime: Pick<Realtime, 'toSession'>) {}
 
   onChanged(listener: (channelId: string) => void): void {
     this.#changed.push(listener);
@@ -74,6 +78,15 @@ export class VoiceSeats {
     this.#seats.delete(userId);
     for (const listener of this.#left) listener(seat);
     this.#announce(seat.channelId);
+  }
+
+  /** Takes the seat away; the user's client is told why. */
+  dismiss(userId: string, reason: string): void {
+    const session = this.#seats.get(userId)?.session;
+    this.leave(userId);
+    if (!session) return;
+    const { sessionId, voiceSessionId } = session;
+    this.realtime.toSession(sessionId, 'voice:disconnected', { reason, voiceSessionId });
   }
 
   #announce(channelId: string): void {

@@ -128,6 +128,33 @@ it('moves a voice session to another device only when asked to', async () => {
   await present(anna, lobby, (people) => people.length === 0);
 });
 
+it('ends the stay in a voice channel when the user calls or answers on another device', async () => {
+  const phone = await new TestClient(service.origin, vera.email).login();
+  await phone.connect();
+  const { chatId } = (await anna.post('/chats/direct/enroll', { participantUserId: vera.id })).body;
+  const call = async (caller: TestClient, callee: TestClient) => {
+    caller.emit('call:start', { requestId: randomUUID(), chatId, targetUserId: callee.id });
+    return (await caller.next('call:started'))['callId'];
+  };
+  await enter(vera, lobby);
+  await enter(anna, lobby);
+  const outgoing = await call(phone, anna);
+  expect(await vera.next('voice:disconnected')).toMatchObject({ reason: 'transferred' });
+  phone.emit('call:end', { callId: outgoing });
+  await phone.next('call:ended');
+
+  await enter(vera, lobby);
+  const incoming = await call(anna, vera);
+  expect(await vera.count('voice:disconnected')).toBe(0);
+  phone.emit('call:accept', { callId: incoming });
+  expect(await vera.next('voice:disconnected')).toMatchObject({ reason: 'transferred' });
+  expect(await phone.ask('voice:snapshot')).toMatchObject({ otherVoiceSessionIds: [] });
+  expect(await anna.count('voice:disconnected')).toBe(0);
+  anna.emit('call:end', { callId: incoming });
+  await anna.next('call:ended');
+  phone.disconnect();
+});
+
 it('lets moderators mute, move and disconnect those below them', async () => {
   await enter(vera, lobby);
   await enter(boris, lobby);
