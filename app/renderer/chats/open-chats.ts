@@ -108,7 +108,6 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       },
       retry: (id) => writing.outbox.retry(id),
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
-      cancelPending: (chatId) => writing.outbox.cancelPending(chatId),
     },
     markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
     isConnected: () => realtime.connected,

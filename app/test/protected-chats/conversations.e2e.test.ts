@@ -60,7 +60,7 @@ test('two people write to each other in a protected chat, with badges, previews 
   await expect.poll(() => badge(boris, chatId)).toBe(1);
 });
 
-test('an interrupted change of a message stays on screen until it has arrived, or is refused with an error', async () => {
+test('an interrupted change of a message stays on screen until it has arrived, is cancelled, or is refused with an error', async () => {
   const chatId = anna.chats.list.state.getState().chats[0]!.id;
   const own = anna.open(chatId);
   const other = boris.open(chatId);
@@ -82,19 +82,20 @@ test('an interrupted change of a message stays on screen until it has arrived, o
   const faults = world.service.faults!;
   const path = '/events$';
   for (const [step, before, after] of steps) {
-    for (const isRefused of [true, false]) {
+    for (const end of ['refused', 'cancelled', 'arrived']) {
       faults.add({ method: 'POST', path, status: 503, times: 1_000 });
       void step();
       await expect.poll(() => anna.device.transport.pendingStatus(chatId)).toEqual({ pending: true });
       await own.refresh();
       expect([last(own), own.state.getState().actionError]).toMatchObject([after, null]);
+      if (end === 'cancelled') await anna.chats.composer({ chatId }).cancelPendingSend();
       faults.clear();
-      if (isRefused) faults.add({ method: 'POST', path, status: 403 });
+      if (end === 'refused') faults.add({ method: 'POST', path, status: 403 });
       await own.refresh();
-      if (isRefused)
-        await expect.poll(() => own.state.getState().actionError, { timeout: 5_000 }).toBeTruthy();
-      else await expect.poll(() => last(other)).toMatchObject(after);
-      expect(last(own)).toMatchObject(isRefused ? before : after);
+      if (end === 'arrived') await expect.poll(() => last(other)).toMatchObject(after);
+      else await expect.poll(() => last(own), { timeout: 5_000 }).toMatchObject(before);
+      expect(last(own)).toMatchObject(end === 'arrived' ? after : before);
+      expect(own.state.getState().actionError !== null).toBe(end === 'refused');
       own.clearActionError();
     }
   }

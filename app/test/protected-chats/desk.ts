@@ -1,4 +1,5 @@
 import { type ChatsClient, createChatsClient } from '@nadri/api-client';
+import { noMessages } from '../../renderer/chats/composer/testing/played-window';
 import { Writing } from '../../renderer/chats/composer/writing';
 import { AccountChatList } from '../../renderer/chats/list/account-chat-list';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
@@ -69,7 +70,7 @@ export class Desk {
       },
       uploads: { enqueue: () => {} },
       uploadPart: async () => '',
-      messages: () => ({ change: () => () => {}, followEdit: async () => {}, scrollToLatest: () => {} }),
+      messages: () => noMessages,
       refreshChat: () => {},
       partnerOf: () => undefined,
       isTyping: () => false,

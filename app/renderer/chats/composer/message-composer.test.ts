@@ -4,7 +4,7 @@ import type { Message } from '../../content/message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { VoiceNote } from './composer';
 import { PlayedService } from './testing/played-service';
-import { OTHER, PLAIN, PlayedWindow, SAFE } from './testing/played-window';
+import { noMessages, OTHER, PLAIN, PlayedWindow, SAFE } from './testing/played-window';
 
 let service: PlayedService;
 
@@ -124,12 +124,11 @@ test('typing is reported in plain chats only, and stops being reported', async (
 test('an edit keeps the unsent text, is saved once, and its failure loses nothing', async () => {
   const shown: Partial<Message>[] = [];
   const messages = {
+    ...noMessages,
     change: (_: string, fields: Partial<Message>) => {
       shown.push(fields);
       return () => void shown.pop();
     },
-    followEdit: async () => {},
-    scrollToLatest: () => {},
   };
   const { calls, call } = held<void>();
   const window = await open({ messages, protectedChats: { action: call as ProtectedChats['action'] } });

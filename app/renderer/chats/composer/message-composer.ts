@@ -39,6 +39,8 @@ const textNeededText = 'Текст можно очистить только у �
 export interface ShownMessages extends EditableMessages {
   /** Scrolls to an own message that was just added. */
   scrollToLatest(messageId: string): void;
+  /** The user takes back what is on its way, so nothing will have failed. */
+  noteCancellation(): void;
 }
 
 export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
@@ -559,6 +561,7 @@ export class MessageComposer implements Composer, DraftFollower {
   async cancelPendingSend(): Promise<void> {
     const { chatId } = this.target;
     if (!chatId) return;
+    this.services.messages(chatId).noteCancellation();
     try {
       const outcome = await this.cancelSend(chatId);
       const composerError = outcome === 'accepted' ? alreadySentText : null;

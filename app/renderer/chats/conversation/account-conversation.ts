@@ -21,6 +21,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, string>();
   private isCheckingPending = false;
+  private cancellations = 0;
 
   private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
@@ -40,8 +41,12 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 
-  /** Resolves once nothing of this chat is on its way any more: it has arrived or was given up. */
-  private async whileOnItsWay(): Promise<void> {
+  /**
+   * For an interrupted action, which this device repeats by itself: resolves once nothing of the chat is on its way any
+   * more, and returns whether its user has taken it back.
+   */
+  private async whileOnItsWay(): Promise<boolean> {
+    const { cancellations } = this;
     const isPending = () =>
       this.services.protectedChats.pendingStatus(this.chatId).then(
         ({ pending }) => pending,
@@ -50,6 +55,11 @@ export class AccountConversation extends ShownConversation implements Conversati
     do await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
     while (await isPending());
     await this.readStored();
+    return cancellations !== this.cancellations;
+  }
+
+  noteCancellation(): void {
+    this.cancellations += 1;
   }
 
   private async isPlainNow(): Promise<boolean> {
@@ -64,8 +74,9 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   /** An edit that was interrupted stays on screen while it is on its way; `undo` takes it back. */
   async followEdit({ id, editedAt }: Message, undo: () => void, error: unknown): Promise<void> {
-    await this.whileOnItsWay();
+    const isCancelled = await this.whileOnItsWay();
     undo();
+    if (isCancelled) return;
     this.showErrorUntil(() => this.find(id)?.editedAt !== editedAt, 'Не удалось изменить сообщение', error);
   }
 
@@ -130,12 +141,12 @@ export class AccountConversation extends ShownConversation implements Conversati
       });
       takeBack();
     } catch (error) {
-      if (isOnItsWay(error)) await this.whileOnItsWay();
+      const isCancelled = isOnItsWay(error) && (await this.whileOnItsWay());
       // The user may have clicked again meanwhile.
       const wanted = hasReacted();
       takeBack();
       const isDone = () => hasReacted() === wanted;
-      if (this.isShown) this.showErrorUntil(isDone, 'Не удалось изменить реакцию', error);
+      if (this.isShown && !isCancelled) this.showErrorUntil(isDone, 'Не удалось изменить реакцию', error);
     }
   }
 
@@ -192,9 +203,9 @@ export class AccountConversation extends ShownConversation implements Conversati
         await this.inOrder(() => this.deleteOne(id));
       } catch (error) {
         if (isOnItsWay(error)) {
-          void this.whileOnItsWay().then(() => {
+          void this.whileOnItsWay().then((isCancelled) => {
             takeBack();
-            this.showUndeleted([messageId], error);
+            if (!isCancelled) this.showUndeleted([messageId], error);
           });
           continue;
         }
@@ -315,18 +326,6 @@ export class AccountConversation extends ShownConversation implements Conversati
   private setPendingSend(pendingSendActive: boolean): void {
     if (this.state.getState().pendingSendActive !== pendingSendActive) {
       this.state.setState({ pendingSendActive });
-    }
-  }
-
-  async cancelPendingSend(): Promise<void> {
-    this.clearActionError();
-    try {
-      const outcome = await this.services.unsent.cancelPending(this.chatId);
-      this.setPendingSend(false);
-      if (outcome === 'accepted') this.showActionError(alreadySentText);
-      await this.refresh();
-    } catch (error) {
-      this.showActionError('Не удалось отменить отправку', error);
     }
   }
 }

@@ -15,7 +15,6 @@ export interface UnsentMessages {
   observeAccepted(chatId: string, messages: readonly Message[]): Promise<void>;
   retry(id: string): Promise<void>;
   discard(chatId: string, id: string): Promise<CancelOutcome>;
-  cancelPending(chatId: string): Promise<CancelOutcome>;
 }
 
 export interface ConversationServices {

@@ -113,7 +113,6 @@ export interface Conversation {
   retrySend(message: Message): Promise<void>;
   /** Deletes a message that has not gone out; its text goes back to an empty composer. */
   discardUnsent(message: Message): Promise<void>;
-  cancelPendingSend(): Promise<void>;
   /** Shows that an action failed until the user closes it, leaves the chat or tries again. */
   showActionError(title: string, error?: unknown): void;
   clearActionError(): void;

@@ -53,7 +53,6 @@ export function fakeConversation(
     retrySend: note('retrySend', undefined),
     discardUnsent: note('discardUnsent', undefined),
     showActionError: (title) => store.setState({ actionError: { title } }),
-    cancelPendingSend: note('cancelPendingSend', undefined),
     clearActionError: () => store.setState({ actionError: null }),
   };
 }

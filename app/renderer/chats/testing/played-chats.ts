@@ -146,7 +146,6 @@ export class PlayedService {
       observeAccepted: async () => {},
       retry: vi.fn(),
       discard: vi.fn(),
-      cancelPending: vi.fn(),
     },
     markRead: vi.fn(async () => {}),
     isConnected: () => this.connected,

@@ -25,6 +25,13 @@ export class PlayedDisk {
   removeItem = (key: string) => void this.texts.delete(key);
 }
 
+export const noMessages: ShownMessages = {
+  change: () => () => {},
+  followEdit: async () => {},
+  scrollToLatest: () => {},
+  noteCancellation: () => {},
+};
+
 interface PlayedWindowOptions {
   disk?: PlayedDisk;
   modes?: Record<string, ChatCryptoMode>;
@@ -113,8 +120,7 @@ export class PlayedWindow {
       uploads: { enqueue: (upload) => this.uploads.push(upload) },
       refreshChat: () => {},
       uploadPart: async () => '',
-      messages: () =>
-        options.messages ?? { change: () => () => {}, followEdit: async () => {}, scrollToLatest: () => {} },
+      messages: () => options.messages ?? noMessages,
       partnerOf: (chatId) => options.partners?.[chatId],
       isTyping: () => this.isTyping,
       signals: { isOnline: () => true, isHidden: () => false, onReturn: () => () => {} },
