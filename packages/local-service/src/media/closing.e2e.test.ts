@@ -13,7 +13,10 @@ const socket = new WebSocket(origin.replace('http', 'ws') + '/rtc?access_token='
 socket.on('error', () => {});
 let messages = 0;
 // The first message lists the participants, the second offers a connection.
-await new Promise((resolve) => socket.on('message', () => ++messages === 2 && resolve()));
+await new Promise((resolve, reject) => {
+  socket.on('message', () => ++messages === 2 && resolve());
+  socket.on('close', () => reject(new Error('The client was turned away')));
+});
 globalThis.gc();
 await close();
 console.log('closed');
