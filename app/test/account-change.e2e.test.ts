@@ -142,7 +142,7 @@ it('a start whose question for the user gets no answer goes on by itself', async
   await register(first.page, 'anna');
   await accountLine(first.page, 'anna').waitFor();
   await keepRecoverySet(first.page);
-  service.faults?.add({ path: '^/auth/me$', delayMs: 60_000 });
+  await first.page.route('**/auth/me', () => {}, { times: 1 });
   await first.reload();
-  await accountLine(first.page, 'anna').waitFor({ timeout: 50_000 });
+  await accountLine(first.page, 'anna').waitFor();
 });
