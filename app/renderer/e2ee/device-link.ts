@@ -50,10 +50,10 @@ type RequestTerms = [
 const REQUEST_TIMEOUT_MS = 15_000;
 /** A step may wait for its user, who changes things meanwhile. */
 const LONGEST_SNAPSHOT_MS = 10_000;
-const PENDING_OPERATION = 'Pending operation must be resolved';
+const HALF_DONE = /Pending operation must be resolved|Credential transition pending/;
 const PENDING_RETRIES = 40;
 const PENDING_RETRY_MS = 50;
-/** Refused while a send or commit of the account is half done, which its owner ends soon. */
+/** Refused while a send, a commit or a change of the device's key is half done, which its owner ends soon. */
 const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
   'members',
   'group_status',
@@ -152,7 +152,7 @@ export class DeviceLink {
           this.mark(`contact:${roster?.userId}`, 'unavailable');
         }
         const text = errorText(error);
-        const isPending = text.includes(PENDING_OPERATION);
+        const isPending = HALF_DONE.test(text);
         const isWaiting = isPending && WAITING_OPERATIONS.has(op);
         if (!isWaiting || attempt >= PENDING_RETRIES) {
           if (isPending || text.includes('Crypto core:') || LOWER_CASE_CODE.test(text)) {
