@@ -73,8 +73,9 @@ test('a video gets its size and a poster; one that cannot be played is sent with
     const recorder = new MediaRecorder(canvas.captureStream(25), { mimeType: 'video/webm' });
     const pieces: Blob[] = [];
     recorder.ondataavailable = ({ data }) => pieces.push(data);
-    recorder.start();
-    for (let frame = 0; frame < 20; frame++) {
+    recorder.start(100);
+    // A busy machine records its first picture late; before that there is only a header.
+    for (let frame = 0; new Blob(pieces).size < 1000; frame++) {
       context.fillRect(frame * 10, 0, 100, 100);
       await new Promise((resolve) => setTimeout(resolve, 40));
     }
