@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createDesktopPlatform, type PlatformWindow } from '@nadri/desktop-platform';
@@ -8,7 +8,7 @@ import { startApplication } from '../src/application';
 import { type Channel, type ChannelName, channels } from '../src/bridge/contract';
 import { REFUSALS, SOUND_ARGUMENTS } from '../src/testing/channel-cases';
 import { createTestServices } from '../src/testing/test-services';
-import { waitUntil } from './support/application';
+import { debuggingAddress, waitUntil } from './support/application';
 
 /** Gives the page every channel, which no window of the application ever gets. */
 const OPEN_BRIDGE = "bridge.expose('openBridge', bridge);";
@@ -68,8 +68,8 @@ beforeAll(async () => {
   viewer.image = await open('image-viewer');
   viewer.stream = await open('stream-viewer');
 
-  const [port] = readFileSync(join(folder, 'data/browser/DevToolsActivePort'), 'utf8').split('\n');
-  browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const address = await waitUntil('the engine can be reached', () => debuggingAddress(join(folder, 'data')));
+  browser = await chromium.connectOverCDP(address, { timeout: 0 });
   await waitUntil('all four pages are there', () => {
     for (const page of browser.contexts().flatMap((context) => context.pages())) {
       const kind = new URL(page.url()).searchParams.get('kind') ?? 'main';

@@ -23,10 +23,10 @@ let driver: Browser;
 
 beforeAll(async () => {
   platform = await startPlatform({ remoteDebuggingPort: 0, fakeMedia: true });
-  const [port] = readFileSync(join(platform.app.userDataPath, 'browser/DevToolsActivePort'), 'utf8').split(
-    '\n',
-  );
-  driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const portFile = join(platform.app.userDataPath, 'browser/DevToolsActivePort');
+  // The engine may write it after its first answer.
+  const port = await vi.waitFor(() => /^\d+(?=\n)/.exec(readFileSync(portFile, 'utf8'))![0]);
+  driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 0 });
 });
 afterAll(async () => {
   await driver.close();

@@ -87,7 +87,7 @@ beforeAll(async () => {
     response.end(isModule ? readFileSync(join(target, 'browser/nadri-e2ee-crypto.js')) : '<!doctype html>');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  browser = await chromium.launch({ executablePath: browserPath() });
+  browser = await chromium.launch({ executablePath: browserPath(), timeout: 0 });
   page = await browser.newPage();
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
 });
