@@ -156,17 +156,16 @@ export class VoiceRoom {
     return this.isConnected;
   }
 
-  async connect(
-    { serverUrl, participantToken }: VoiceAccess,
-    signal = new AbortController().signal,
-  ): Promise<void> {
-    const limited = AbortSignal.any([signal, AbortSignal.timeout(reconnectPolicy.liveKitTimeoutMs)]);
+  /** With a signal this is one of several attempts, and gives up early. */
+  async connect({ serverUrl, participantToken }: VoiceAccess, signal?: AbortSignal): Promise<void> {
+    const limited =
+      signal && AbortSignal.any([signal, AbortSignal.timeout(reconnectPolicy.liveKitTimeoutMs)]);
     const stop = () => void this.room.disconnect();
-    limited.addEventListener('abort', stop);
+    limited?.addEventListener('abort', stop);
     try {
       await this.room.connect(serverUrl, participantToken, { autoSubscribe: true });
     } finally {
-      limited.removeEventListener('abort', stop);
+      limited?.removeEventListener('abort', stop);
     }
     if (this.isClosed) return;
     await this.startAudio();
