@@ -49,5 +49,6 @@ test('a killed host leaves no engine behind, and the next one starts on the same
 test('a terminated host quits in order', async () => {
   host.kill('SIGTERM');
   expect(await once(host, 'exit')).toEqual([0, null]);
-  expect(enginesLeft()).toEqual([]);
+  // Its page processes notice the end a moment later.
+  await vi.waitFor(() => expect(enginesLeft()).toEqual([]));
 });

@@ -13,8 +13,8 @@ const SILENCED_HOSTS = ['accounts.google.com', 'update.googleapis.com', 'clients
 /** Without it every window has a bar about our flags, a wish that each opening call has to repeat. */
 const QUIET_WINDOWS = '--test-type';
 
-/** How long an engine left by a killed host may take to end. */
-const LEFTOVER_MS = 10_000;
+/** How long an engine may take to end: killed sooner, it loses what pages have stored in the last seconds. */
+const END_MS = 10_000;
 
 export interface BrowserOptions {
   program: string;
@@ -101,7 +101,7 @@ function runsOn(folder: string, pid: number): boolean {
  */
 async function releaseProfile(folder: string): Promise<void> {
   const lock = join(folder, 'SingletonLock');
-  const deadline = Date.now() + LEFTOVER_MS;
+  const deadline = Date.now() + END_MS;
   while (Date.now() < deadline) {
     let owner: string;
     try {
@@ -172,7 +172,7 @@ export class BrowserProcess {
 
   async close(): Promise<void> {
     this.devTools.send('Browser.close').catch(() => {});
-    const force = setTimeout(() => this.child.kill('SIGKILL'), 3000);
+    const force = setTimeout(() => this.child.kill('SIGKILL'), END_MS);
     await this.exited;
     clearTimeout(force);
   }
