@@ -52,14 +52,14 @@ it('lets a computer in by the code on its screen, together with the history', as
   await writeFirst(page, 'Борис', 'Ключ под ковриком');
   await page.setViewportSize({ width: 390, height: 800 });
   await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
-
-  const application = await computer.start({ environment: { NADRI_API_ORIGIN: service.origin } });
-  await application.page.getByRole('button', { name: /QR/ }).click();
-  await holdCameraTo(application.page);
-
   await page.getByRole('button', { name: 'Открыть настройки' }).click();
   await page.getByRole('button', { name: 'Безопасность' }).click();
   await page.getByRole('button', { name: 'Сканировать QR для входа' }).click();
+
+  // The code lasts three minutes: it is shown last.
+  const application = await computer.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  await application.page.getByRole('button', { name: /QR/ }).click();
+  await holdCameraTo(application.page);
   await page.getByRole('button', { name: 'Включить камеру' }).click();
   const code = await page
     .getByText(/Код на компьютере/)
