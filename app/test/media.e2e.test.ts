@@ -109,7 +109,8 @@ it('plays a video at the second try when the service did not answer the first', 
   // Only a user's own scrolling takes the list away from its end.
   await messages().hover();
   await page.mouse.wheel(0, -2000);
-  service.faults?.add({ method: 'GET', path: '^/attachments/[^/]+$', status: 503 });
+  // Pictures that come into view are loaded from there as well.
+  service.faults?.add({ method: 'GET', path: '^/attachments/[^/]+$', status: 503, times: 1000 });
   await page.getByRole('button', { name: 'Открыть видео' }).click();
   const viewer = await viewerWindow();
   await viewer.getByText('Не удалось воспроизвести видео.').waitFor();
