@@ -17,9 +17,14 @@ function setOpenLayers(layers: readonly Layer[]): void {
   for (const listener of [...listeners]) listener();
 }
 
+/** Disabled controls of the headless kit cancel every key without using it. */
+function isUsed({ defaultPrevented, target }: KeyboardEvent): boolean {
+  return defaultPrevented && !(target instanceof Element && target.getAttribute('aria-disabled') === 'true');
+}
+
 /** Reaches the window only when no control inside the layer used the key for itself. */
 function closeOnEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+  if (event.key !== 'Escape' || isUsed(event) || event.isComposing) return;
   if (closeTopLayer()) event.preventDefault();
 }
 

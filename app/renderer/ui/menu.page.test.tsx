@@ -1,6 +1,6 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { ContextMenu, ContextMenuTrigger, MenuContent, MenuSlider } from './menu';
+import { ContextMenu, ContextMenuTrigger, Menu, MenuContent, MenuItem, MenuSlider } from './menu';
 
 it('lets the arrow keys move a slider in both directions', async () => {
   const onChange = vi.fn();
@@ -26,4 +26,18 @@ it('lets the arrow keys move a slider in both directions', async () => {
   for (const key of ['ArrowRight', 'ArrowLeft', 'PageUp']) fireEvent.keyDown(slider, { key });
   expect(onChange.mock.calls).toEqual([[105], [95], [120]]);
   expect(screen.getByRole('slider')).toBe(slider);
+});
+
+it('closes with Escape also while a disabled item has the focus', async () => {
+  render(
+    <Menu defaultOpen>
+      <MenuContent>
+        <MenuItem disabled>Удалить</MenuItem>
+      </MenuContent>
+    </Menu>,
+  );
+  const item = await screen.findByRole('menuitem');
+  item.focus();
+  fireEvent.keyDown(item, { key: 'Escape' });
+  await waitFor(() => expect(screen.queryByRole('menuitem')).toBeNull());
 });
