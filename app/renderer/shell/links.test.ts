@@ -16,7 +16,7 @@ const take = async (kind: 'invite' | 'user') => {
   return link;
 };
 
-function startLinks() {
+function startLinks(isSavedOnly = false) {
   const listen = (kind: keyof typeof hear) => (listener: (link: string) => void) => {
     hear[kind] = listener;
     return () => {};
@@ -33,6 +33,7 @@ function startLinks() {
     chatsApi,
     protectedChats: { notificationContext },
     openInvite,
+    isSavedOnly: () => isSavedOnly,
     navigation: {
       beginLookup() {
         const move = ++moves;
@@ -56,6 +57,8 @@ beforeEach(() => {
 
 it('follows links that came before the sign-in once, and later ones at once', async () => {
   hostLinks.invite = 'before';
+  startLinks(true);
+  expect(hostLinks.invite).toBe('before');
   startLinks();
   startLinks();
   await vi.waitFor(() => expect(openInvite).toHaveBeenCalledTimes(1));

@@ -18,6 +18,8 @@ export interface LinksServices {
     'beginLookup' | 'openChat' | 'openChannel' | 'openProfile' | 'showError' | 'knowsChat'
   >;
   openInvite(token: string): void;
+  /** Whether a browser has opened the account without the service, whose return starts the account's parts again. */
+  isSavedOnly(): boolean;
 }
 
 const UNREACHABLE = 'Не удалось открыть этот чат. Проверьте ссылку или настройки доступа.';
@@ -27,7 +29,7 @@ export class Links implements AccountPart {
   constructor(private readonly services: LinksServices) {}
 
   start(): () => void {
-    const { platform, openInvite } = this.services;
+    const { platform, openInvite, isSavedOnly } = this.services;
     // The host keeps the last link of each kind until it is taken, also one that came before the sign-in.
     const takeInvite = async () => {
       const token = await platform.consumeInviteToken();
@@ -42,8 +44,11 @@ export class Links implements AccountPart {
       platform.onUserLinkOpen(() => void takeUser()),
       platform.onNotificationOpenChat((chatId) => void this.openNotifiedChat(chatId)),
     ];
-    void takeInvite();
-    void takeUser();
+    // Without the service they would lead nowhere.
+    if (!isSavedOnly()) {
+      void takeInvite();
+      void takeUser();
+    }
     return () => {
       for (const stop of stops) stop();
     };

@@ -151,6 +151,7 @@ export function openAccount(
     platform,
     navigation,
     openInvite: invitation.open,
+    isSavedOnly: () => services.savedOnly,
   });
   const calls = new AccountCalls({
     callsApi: services.callsApi,
