@@ -32,16 +32,18 @@ export class Attachments {
     messageId?: string,
     messageData?: MessageData,
   ): Promise<string> {
-    return this.serializeUpload(chatId, (signal) =>
-      this.sendAttachmentsUnlocked(
-        signal,
-        chatId,
-        textSource,
-        contentFormat,
-        items,
-        draftVersion,
-        messageId,
-        messageData,
+    return this.serializeAttachments(() =>
+      this.abortable(chatId, (signal) =>
+        this.sendAttachmentsUnlocked(
+          signal,
+          chatId,
+          textSource,
+          contentFormat,
+          items,
+          draftVersion,
+          messageId,
+          messageData,
+        ),
       ),
     );
   }
@@ -49,8 +51,13 @@ export class Attachments {
   /** Continues an interrupted upload; returns its message's id. */
   async resumeAttachmentUpload(): Promise<string | null> {
     const { pending } = await this.link.store.attachment_upload_status();
+    return pending && this.serializeAttachments(() => this.resumePending());
+  }
+
+  private async resumePending(): Promise<string | null> {
+    const { pending } = await this.link.store.attachment_upload_status();
     if (!pending) return null;
-    return this.serializeUpload(pending.chatId, async (signal) => {
+    return this.abortable(pending.chatId, async (signal) => {
       const upload = await this.pendingUpload();
       if (!upload || upload.messageId !== pending.messageId) return null;
       try {
@@ -79,8 +86,9 @@ export class Attachments {
    */
   finishInterruptedUpload(): void {
     if (this.link.coordination.attachments.has(this.link.userId)) return;
-    // The chat that it belongs to shows what is wrong with it.
-    this.resumeAttachmentUpload().catch(() => {});
+    // In the queue at once: files that are sent a moment later would find the upload in their way. The chat that it belongs
+    // to shows what is wrong with it.
+    this.serializeAttachments(() => this.resumePending()).catch(() => {});
   }
 
   serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
@@ -88,18 +96,16 @@ export class Attachments {
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
-  private serializeUpload<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
-    return this.serializeAttachments(async () => {
-      const { uploads } = this.link.coordination;
-      const controller = new AbortController();
-      const key = `${this.link.userId}:${chatId}`;
-      uploads.set(key, controller);
-      try {
-        return await step(controller.signal);
-      } finally {
-        if (uploads.get(key) === controller) uploads.delete(key);
-      }
-    });
+  private async abortable<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const { uploads } = this.link.coordination;
+    const controller = new AbortController();
+    const key = `${this.link.userId}:${chatId}`;
+    uploads.set(key, controller);
+    try {
+      return await step(controller.signal);
+    } finally {
+      if (uploads.get(key) === controller) uploads.delete(key);
+    }
   }
 
   /** With the ciphertext of every object. */

@@ -132,11 +132,14 @@ test('a refused protected message keeps no other chat waiting, and arrives once 
   await write(safeId, 'нельзя');
   await write(otherId, 'а здесь можно');
   await vi.waitFor(async () => expect(await boris.read(otherId)).toEqual(['а здесь можно']));
-  const [refused] = desk.writing.outbox.itemsOf(safeId).filter(({ state }) => state === 'error');
-  expect(refused).toMatchObject({ text: 'нельзя', failureCode: 'SEND_FORBIDDEN', retryable: false });
+  const refused = await vi.waitFor(() => {
+    const [item] = desk.writing.outbox.itemsOf(safeId).filter(({ state }) => state === 'error');
+    expect(item).toMatchObject({ text: 'нельзя', failureCode: 'SEND_FORBIDDEN', retryable: false });
+    return item!;
+  });
   desk = desk.restart();
   await vi.waitFor(() => expect(desk.waiting).toEqual(['нельзя']));
-  await desk.writing.outbox.retry(refused!.id);
+  await desk.writing.outbox.retry(refused.id);
   await vi.waitFor(() => expect(desk.waiting).toEqual([]));
   expect((await boris.read(safeId)).filter((text) => text === 'нельзя')).toHaveLength(1);
 });
