@@ -9,7 +9,9 @@ export interface EditableMessages {
   /** Shows the change at once; the returned function takes it back. */
   change(messageId: string, fields: Partial<Message>): () => void;
   /** Takes the change of an interrupted edit back unless it still arrives. */
-  followEdit(message: Message, undo: () => void, error: unknown): Promise<void>;
+  followEdit(message: Message, undo: () => void, error: unknown, cancellations: number): Promise<void>;
+  /** How often the user has taken back what was on its way. */
+  readonly cancellations: number;
 }
 
 export interface EditServices {
@@ -36,6 +38,7 @@ export async function editMessage(
   }));
   const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
   const undo = shown.change(id, fields);
+  const { cancellations } = shown;
   try {
     if ((await services.modes.cryptoMode(chatId)) === 'legacy_plain') {
       const answer = await services.chatsApi.editMessage(
@@ -56,11 +59,11 @@ export async function editMessage(
       services.refreshChat(chatId);
     }
   } catch (error) {
-    if (!isOnItsWay(error)) {
+    if (!isOnItsWay(error) && cancellations === shown.cancellations) {
       undo();
       throw error;
     }
-    void shown.followEdit(message, undo, error);
+    void shown.followEdit(message, undo, error, cancellations);
   }
   return { ...message, ...fields };
 }

@@ -21,7 +21,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, string>();
   private isCheckingPending = false;
-  private cancellations = 0;
+  cancellations = 0;
 
   private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
@@ -42,11 +42,15 @@ export class AccountConversation extends ShownConversation implements Conversati
   }
 
   /**
-   * For an interrupted action, which this device repeats by itself: resolves once nothing of the chat is on its way any
-   * more, and returns whether its user has taken it back.
+   * Whether its user has taken a failed action back, by the count of cancellations at its start. One that was interrupted is
+   * repeated by this device itself: then it resolves once nothing of the chat is on its way any more.
    */
-  private async whileOnItsWay(): Promise<boolean> {
-    const { cancellations } = this;
+  private async isTakenBack(error: unknown, cancellations: number): Promise<boolean> {
+    if (isOnItsWay(error)) await this.whileOnItsWay();
+    return cancellations !== this.cancellations;
+  }
+
+  private async whileOnItsWay(): Promise<void> {
     const isPending = () =>
       this.services.protectedChats.pendingStatus(this.chatId).then(
         ({ pending }) => pending,
@@ -55,7 +59,6 @@ export class AccountConversation extends ShownConversation implements Conversati
     do await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
     while (await isPending());
     await this.readStored();
-    return cancellations !== this.cancellations;
   }
 
   noteCancellation(): void {
@@ -73,8 +76,13 @@ export class AccountConversation extends ShownConversation implements Conversati
   }
 
   /** An edit that was interrupted stays on screen while it is on its way; `undo` takes it back. */
-  async followEdit({ id, editedAt }: Message, undo: () => void, error: unknown): Promise<void> {
-    const isCancelled = await this.whileOnItsWay();
+  async followEdit(
+    { id, editedAt }: Message,
+    undo: () => void,
+    error: unknown,
+    cancellations: number,
+  ): Promise<void> {
+    const isCancelled = await this.isTakenBack(error, cancellations);
     undo();
     if (isCancelled) return;
     this.showErrorUntil(() => this.find(id)?.editedAt !== editedAt, 'Не удалось изменить сообщение', error);
@@ -128,6 +136,7 @@ export class AccountConversation extends ShownConversation implements Conversati
       reactions: withReaction(shown.reactions ?? [], emoji, isRemoved, person),
     }));
     this.clearActionError();
+    const { cancellations } = this;
     try {
       await this.inOrder(async () => {
         if (!(await this.isPlainNow())) {
@@ -141,7 +150,7 @@ export class AccountConversation extends ShownConversation implements Conversati
       });
       takeBack();
     } catch (error) {
-      const isCancelled = isOnItsWay(error) && (await this.whileOnItsWay());
+      const isCancelled = await this.isTakenBack(error, cancellations);
       // The user may have clicked again meanwhile.
       const wanted = hasReacted();
       takeBack();
@@ -191,6 +200,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   async deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
     this.clearActionError();
     const failed: string[] = [];
+    const { cancellations } = this;
     let reason: unknown;
     const deletions = [...new Set(messageIds)].map((messageId) => {
       const message = this.find(messageId);
@@ -202,8 +212,8 @@ export class AccountConversation extends ShownConversation implements Conversati
         if (!id) throw new Error('Message not found');
         await this.inOrder(() => this.deleteOne(id));
       } catch (error) {
-        if (isOnItsWay(error)) {
-          void this.whileOnItsWay().then((isCancelled) => {
+        if (isOnItsWay(error) || cancellations !== this.cancellations) {
+          void this.isTakenBack(error, cancellations).then((isCancelled) => {
             takeBack();
             if (!isCancelled) this.showUndeleted([messageId], error);
           });

@@ -28,6 +28,7 @@ export class PlayedDisk {
 export const noMessages: ShownMessages = {
   change: () => () => {},
   followEdit: async () => {},
+  cancellations: 0,
   scrollToLatest: () => {},
   noteCancellation: () => {},
 };
