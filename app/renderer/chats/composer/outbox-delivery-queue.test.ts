@@ -104,6 +104,22 @@ test('a message refused in a lost chat holds back nothing new to its person, and
   expect(store.outbox.items.map(({ text }) => text)).toEqual(['новое']);
 });
 
+test('a draft that was being sent before a restart is not sent once more while the outbox is read', async () => {
+  window.send = () => new Promise(() => {});
+  const draftMutationId = crypto.randomUUID();
+  void window.queue.enqueue(message('один', { draftMutationId }));
+  await settle();
+  window.queue.stop();
+
+  const next = new Window(store);
+  store.before = () => new Promise((resolve) => setTimeout(resolve, 5));
+  void next.queue.start();
+  void next.queue.enqueue(message('один', { draftMutationId }));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(next.sent).toEqual(['один']);
+  expect(store.outbox.items).toHaveLength(1);
+});
+
 test('a message deleted while the device still stores it does not come back', async () => {
   let write = () => {};
   store.before = (operation) =>

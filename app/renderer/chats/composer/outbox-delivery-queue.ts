@@ -197,6 +197,17 @@ export class OutboxDeliveryQueue {
   private async put(item: OutboxItem): Promise<QueuedItem> {
     const { error: _, failureCode: __, ...fresh } = item;
     this.keep({ ...fresh, state: 'waiting' }, false);
+    // After a restart, a draft that is already being sent stays in the text field until the stored messages are read.
+    await this.loading?.catch(() => {});
+    const earlier = [...this.items.values()].find(
+      ({ id, draftMutationId }) =>
+        id !== item.id && draftMutationId && draftMutationId === item.draftMutationId,
+    );
+    if (earlier) {
+      this.drop(item.id);
+      this.emit();
+      return earlier;
+    }
     try {
       const answer = await this.store.outbox_put({ item: fresh });
       const stored = this.keep(answer.item, true);
