@@ -42,7 +42,7 @@ export class Actions {
     private readonly enrollment: Enrollment,
   ) {}
 
-  /** Resolves once the service has taken the action. When that is interrupted, `isOnItsWay` tells whether it will still. */
+  /** Resolves once the service has taken the action. When that is interrupted, `isOnItsWay` says whether it still will. */
   async action(
     chatId: string,
     kind: MessageActionKind,

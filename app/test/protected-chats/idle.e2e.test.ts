@@ -20,7 +20,7 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-/** Everything that the application does by itself every few seconds; answers how many steps of each kind it took. */
+/** Everything that the application does by itself every few seconds; returns how many steps of each kind it took. */
 async function pass(): Promise<{ requests: number; operations: number }> {
   const count = { requests: 0, operations: 0 };
   anna.watch = (step) => {

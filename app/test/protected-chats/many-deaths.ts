@@ -4,7 +4,7 @@ const ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/g;
 
 /**
  * Does the work although the application is killed once right after each kind of step that fits, so that each answer
- * gets lost; answers the result and where it died.
+ * gets lost; returns the result and where it died.
  */
 export async function surviveDeaths<T>(
   device: Device,

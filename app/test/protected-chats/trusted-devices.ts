@@ -29,7 +29,7 @@ export async function begin(world: World, name: string): Promise<{ device: Insta
   return { device, code: await protect(device) };
 }
 
-/** The account's first device makes its backup; answers the code that opens it. */
+/** The account's first device makes its backup; returns the code that opens it. */
 export async function protect(device: Device): Promise<string> {
   const { code } = await trustOf(device).initialize();
   await trustOf(device).confirmSaved();

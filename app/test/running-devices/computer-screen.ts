@@ -25,7 +25,7 @@ export class ComputerScreen {
     private readonly saveSession: (accessToken: string, refreshToken: string) => void,
   ) {}
 
-  /** Answers what the phone's camera reads. */
+  /** Returns what the phone's camera reads. */
   async showCode(): Promise<string> {
     const keys = await generateLoginKeyPair();
     const publicKey = await exportLoginPublicKey(keys);
@@ -34,7 +34,7 @@ export class ComputerScreen {
     return loginQrText(request.id);
   }
 
-  /** Once the phone has approved: takes the session and asks for the history; answers the id of that request. */
+  /** Once the phone has approved: takes the session and asks for the history; returns the id of that request. */
   async enter(): Promise<string> {
     const { keys, request } = shown!;
     const { id } = request;

@@ -30,7 +30,7 @@ export interface PageHost {
 }
 
 /** From one start of the application to its end. */
-interface Life<Host> {
+interface Run<Host> {
   readonly host: Host;
   readonly death: Promise<void>;
   isOver: boolean;
@@ -51,7 +51,7 @@ export abstract class PageDevice<Host extends PageHost = PageHost> implements De
   /** Acts in the application's own session. */
   readonly client: TestClient;
   readonly #prepared = new WeakSet<Page>();
-  #life!: Life<Host>;
+  #run!: Run<Host>;
 
   protected constructor(protected readonly origin: string) {
     this.client = new TestClient(origin);
@@ -71,11 +71,11 @@ export abstract class PageDevice<Host extends PageHost = PageHost> implements De
   }
 
   get host(): Host {
-    return this.#life.host;
+    return this.#run.host;
   }
 
   get death(): Promise<void> {
-    return this.#life.death;
+    return this.#run.death;
   }
 
   async signIn(email: string): Promise<void> {
@@ -92,8 +92,8 @@ export abstract class PageDevice<Host extends PageHost = PageHost> implements De
 
   /** Kills the application, unless a step has done that, and starts it again on the same data. */
   async restart(): Promise<void> {
-    const { host } = this.#life;
-    this.#life.end();
+    const { host } = this.#run;
+    this.#run.end();
     await host.ended;
     await this.launch();
     // Signed in as before, or not any more.
@@ -105,12 +105,12 @@ export abstract class PageDevice<Host extends PageHost = PageHost> implements De
   async calm(): Promise<void> {
     this.watch = goOn;
     // It may have died in something that the work did not wait for.
-    if (this.#life.isOver) await this.restart();
+    if (this.#run.isOver) await this.restart();
   }
 
   async close(): Promise<void> {
     this.client.disconnect();
-    this.#life.isOver = true;
+    this.#run.isOver = true;
     await this.remove();
   }
 
@@ -152,46 +152,46 @@ export abstract class PageDevice<Host extends PageHost = PageHost> implements De
     const death = new Promise<void>((resolve) => {
       resolveDeath = resolve;
     });
-    const life: Life<Host> = {
+    const run: Run<Host> = {
       host,
       death,
       isOver: false,
       end: () => {
-        life.isOver = true;
+        run.isOver = true;
         host.kill();
         resolveDeath();
       },
     };
     this.watch = goOn;
-    this.#life = life;
+    this.#run = run;
   }
 
   async #ask<Member extends keyof PageSide>(member: Member, ...args: Parameters<PageSide[Member]>) {
-    const life = this.#life;
+    const run = this.#run;
     let outcome: Outcome;
     try {
-      const { page } = life.host;
-      await this.#prepare(page, life);
+      const { page } = run.host;
+      await this.#prepare(page, run);
       outcome = await page.evaluate(
         ([name, given]) =>
           (protectedChats[name as keyof PageSide] as (...all: unknown[]) => Promise<Outcome>)(...given),
         [member, (await pack(args)) as unknown[]] as const,
       );
     } catch (error) {
-      if (life.isOver) return never();
+      if (run.isOver) return never();
       throw error;
     }
-    if (life.isOver) return never();
+    if (run.isOver) return never();
     if ('failure' in outcome) throw Object.assign(new Error(outcome.failure.message), outcome.failure);
     return unpack(outcome.result);
   }
 
   /** Every load of the page needs its own transports. */
-  async #prepare(page: Page, life: Life<Host>): Promise<void> {
+  async #prepare(page: Page, run: Run<Host>): Promise<void> {
     if (!this.#prepared.has(page)) {
       this.#prepared.add(page);
       await page.exposeFunction('askTest', (question: keyof TestSide, ...args: never[]) =>
-        (this.#testSide(life)[question] as (...given: never[]) => unknown)(...args),
+        (this.#testSide(run)[question] as (...given: never[]) => unknown)(...args),
       );
     }
     const interest: Interest = { steps: this.watch !== goOn, answers: this.falsify !== believe };
@@ -203,14 +203,14 @@ export abstract class PageDevice<Host extends PageHost = PageHost> implements De
     await this.loadEntry(page);
   }
 
-  #testSide(life: Life<Host>): TestSide {
+  #testSide(run: Run<Host>): TestSide {
     const die = () => {
-      life.end();
+      run.end();
       return never();
     };
     return {
       begin: async (step) => {
-        if (life.isOver) return never();
+        if (run.isOver) return never();
         const fate = this.watch(step);
         return fate === 'die before' ? die() : fate;
       },

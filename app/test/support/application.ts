@@ -304,7 +304,7 @@ export async function signOut(page: Page): Promise<void> {
   await page.getByRole('menuitem', { name: 'Выйти' }).click();
 }
 
-/** The first sign-in of an account shows its recovery set, over everything else. Answers it once it is confirmed. */
+/** The first sign-in of an account shows its recovery set, over everything else. Returns it once it is confirmed. */
 export async function keepRecoverySet(page: Page): Promise<string> {
   const recoverySet = await page.getByRole('region', { name: 'Набор восстановления' }).innerText();
   await page.getByRole('button', { name: 'Продолжить', exact: true }).click();

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 
-/** Plays a participant at 200 %, who begins to speak late, and answers with what was reported meanwhile. */
+/** Plays a participant at 200 %, who begins to speak late, and returns what was reported meanwhile. */
 const SCENE = `
 import { RemoteAudioPlayback } from './remote-audio-playback';
 

@@ -46,7 +46,7 @@ export interface PlatformApp {
   readonly argv: readonly string[];
   hasSwitch(name: string): boolean;
   /**
-   * Takes the lock of the user data folder. When another process has it, hands it `argv` and answers false.
+   * Takes the lock of the user data folder. When another process has it, hands it `argv` and returns false.
    * Touches nothing else in that folder.
    */
   requestSingleInstance(): Promise<boolean>;
@@ -190,7 +190,7 @@ export interface PlatformMessages {
   handle(channel: string, handler: (sender: PlatformWindow, ...args: unknown[]) => unknown): Unsubscribe;
   /** One-way message. */
   on(channel: string, listener: (sender: PlatformWindow, ...args: unknown[]) => void): Unsubscribe;
-  /** Synchronous call: the page waits. Must not wait for the page. A thrown error answers null. */
+  /** Synchronous call: the page waits. Must not wait for the page. After an exception the page receives null. */
   onSync(channel: string, handler: (sender: PlatformWindow, ...args: unknown[]) => unknown): Unsubscribe;
 }
 
@@ -233,7 +233,7 @@ export interface PlatformCapture {
 export interface StartedEncryption {
   /** Length of what stands before the encrypted pieces. */
   readonly headLength: number;
-  /** Answers the encrypted form of the text's next piece of UTF-8 bytes. */
+  /** Returns the encrypted form of the text's next piece of UTF-8 bytes. */
   update(piece: Uint8Array): Buffer;
   /** The head, known only after the last piece. */
   finish(): Buffer;
@@ -241,7 +241,7 @@ export interface StartedEncryption {
 
 /** A text that is being decrypted piece by piece. */
 export interface StartedDecryption {
-  /** Answers as many bytes, the text in UTF-8. They count only when `finish` has found everything in order. */
+  /** Returns as many bytes, the text in UTF-8. They count only when `finish` has found everything in order. */
   update(piece: Uint8Array): Buffer;
   /** Throws for data that was changed. */
   finish(): void;
@@ -253,7 +253,7 @@ export interface SecretStore {
   isEncryptionAvailable(): boolean;
   /** Throws when encryption is unavailable. */
   encryptString(text: string): Buffer;
-  /** The same piece by piece: head and pieces together are what `encryptString` answers. */
+  /** The same piece by piece: head and pieces together are what `encryptString` returns. */
   startEncryption(): StartedEncryption;
   /** Throws for data that this store did not write or that was changed. */
   decryptString(data: Uint8Array): string;
@@ -287,7 +287,7 @@ export interface PlatformTray {
 }
 
 export interface PlatformNotifications {
-  /** Answers false when the system offers no notifications. `iconRgba` is 64 × 64 pixels. */
+  /** Returns false when the system offers no notifications. `iconRgba` is 64 × 64 pixels. */
   show(options: {
     title: string;
     body: string;

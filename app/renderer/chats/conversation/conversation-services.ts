@@ -51,7 +51,7 @@ export interface ConversationServices {
   readonly legacyHistory: { readonly purged: boolean };
   readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;
-  /** Tells the others what the user has seen last: a message or a call. */
+  /** Lets the others know what the user has seen last: a message or a call. */
   markRead(chatId: string, id: string, isCall: boolean): Promise<void>;
   /** Whether events of the service arrive without a break. */
   isConnected(): boolean;

@@ -21,7 +21,7 @@ const headLength = header.length + ivBytes + tagBytes;
 /** The system may ask the user to unlock the keyring: time to find and type a password. */
 const keyringTimeLimit = 90_000;
 
-/** Answers the key, making and keeping one at the first call; rejects where none can be kept. */
+/** Returns the key, creating and keeping one at the first call; rejects where none can be kept. */
 export type KeySource = () => Promise<Buffer>;
 
 /** Encrypts with one key that is read once, so that no later call waits for the system. */

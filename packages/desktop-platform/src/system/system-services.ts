@@ -24,7 +24,7 @@ export interface SystemServices {
   writeClipboard(text: string): Promise<void>;
   /** Opens a web or mail address in the user's program; rejects for others and when no program takes it. */
   openExternal(url: string): Promise<void>;
-  /** Answers whether the system now sends the scheme's URLs to the command. */
+  /** Returns whether the system now sends the scheme's URLs to the command. */
   registerUrlScheme(scheme: string, command: { executable: string; args: string[] }): Promise<boolean>;
   /** The computer is about to sleep. */
   onSuspend(listener: () => void): Unsubscribe;
@@ -35,7 +35,7 @@ export interface SystemServices {
 }
 
 export interface SingleInstance {
-  /** Takes the lock of the user data folder, or hands `argv` to the process that has it and answers false. */
+  /** Takes the lock of the user data folder, or hands `argv` to the process that has it and returns false. */
   request(argv: readonly string[], workingDirectory: string): Promise<boolean>;
   /** This process is ending: a later start waits for that instead of handing over to it. */
   refuse(): void;

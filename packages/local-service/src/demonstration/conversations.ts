@@ -63,7 +63,7 @@ export interface Line<Name extends string = PersonName> {
   forwards?: number;
   /** The text before it was edited. */
   before?: string;
-  /** Answers the line that many places above. */
+  /** Replies to the line that many places above. */
   answers?: number;
   reactions?: Partial<Record<Name, string>>;
   isPinned?: boolean;
