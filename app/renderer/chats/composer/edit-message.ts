@@ -9,9 +9,9 @@ export interface EditableMessages {
   /** Shows the change at once; the returned function takes it back. */
   change(messageId: string, fields: Partial<Message>): () => void;
   /** Takes the change of an interrupted edit back unless it still arrives. */
-  followEdit(message: Message, undo: () => void, error: unknown, cancellations: number): Promise<void>;
-  /** How often the user has taken back what was on its way. */
-  readonly cancellations: number;
+  followEdit(message: Message, undo: () => void, error: unknown, isCancelled: () => boolean): Promise<void>;
+  /** Returns a function that says whether the user has taken back what was on its way since then. */
+  watchCancellation(): () => boolean;
 }
 
 export interface EditServices {
@@ -38,7 +38,7 @@ export async function editMessage(
   }));
   const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
   const undo = shown.change(id, fields);
-  const { cancellations } = shown;
+  const isCancelled = shown.watchCancellation();
   try {
     if ((await services.modes.cryptoMode(chatId)) === 'legacy_plain') {
       const answer = await services.chatsApi.editMessage(
@@ -59,11 +59,11 @@ export async function editMessage(
       services.refreshChat(chatId);
     }
   } catch (error) {
-    if (!isOnItsWay(error) && cancellations === shown.cancellations) {
+    if (!isOnItsWay(error) && !isCancelled()) {
       undo();
       throw error;
     }
-    void shown.followEdit(message, undo, error, cancellations);
+    void shown.followEdit(message, undo, error, isCancelled);
   }
   return { ...message, ...fields };
 }

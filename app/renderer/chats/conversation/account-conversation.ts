@@ -21,7 +21,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, string>();
   private isCheckingPending = false;
-  cancellations = 0;
+  private cancellations = 0;
 
   private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
@@ -41,16 +41,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 
-  /**
-   * Whether its user has taken a failed action back, by the count of cancellations at its start. One that was interrupted is
-   * repeated by this device itself: then it resolves once nothing of the chat is on its way any more.
-   */
-  private async isTakenBack(error: unknown, cancellations: number): Promise<boolean> {
-    if (isOnItsWay(error)) await this.whileOnItsWay();
-    return cancellations !== this.cancellations;
-  }
-
-  private async whileOnItsWay(): Promise<void> {
+  /** This device repeats an interrupted action itself: resolves once nothing of the chat is on its way any more. */
+  private async settle(error: unknown): Promise<void> {
+    if (!isOnItsWay(error)) return;
     const isPending = () =>
       this.services.protectedChats.pendingStatus(this.chatId).then(
         ({ pending }) => pending,
@@ -63,6 +56,11 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   noteCancellation(): void {
     this.cancellations += 1;
+  }
+
+  watchCancellation(): () => boolean {
+    const before = this.cancellations;
+    return () => this.cancellations !== before;
   }
 
   private async isPlainNow(): Promise<boolean> {
@@ -80,11 +78,11 @@ export class AccountConversation extends ShownConversation implements Conversati
     { id, editedAt }: Message,
     undo: () => void,
     error: unknown,
-    cancellations: number,
+    isCancelled: () => boolean,
   ): Promise<void> {
-    const isCancelled = await this.isTakenBack(error, cancellations);
+    await this.settle(error);
     undo();
-    if (isCancelled) return;
+    if (isCancelled()) return;
     this.showErrorUntil(() => this.find(id)?.editedAt !== editedAt, 'Не удалось изменить сообщение', error);
   }
 
@@ -136,7 +134,7 @@ export class AccountConversation extends ShownConversation implements Conversati
       reactions: withReaction(shown.reactions ?? [], emoji, isRemoved, person),
     }));
     this.clearActionError();
-    const { cancellations } = this;
+    const isCancelled = this.watchCancellation();
     try {
       await this.inOrder(async () => {
         if (!(await this.isPlainNow())) {
@@ -150,12 +148,12 @@ export class AccountConversation extends ShownConversation implements Conversati
       });
       takeBack();
     } catch (error) {
-      const isCancelled = await this.isTakenBack(error, cancellations);
+      await this.settle(error);
       // The user may have clicked again meanwhile.
       const wanted = hasReacted();
       takeBack();
       const isDone = () => hasReacted() === wanted;
-      if (this.isShown && !isCancelled) this.showErrorUntil(isDone, 'Не удалось изменить реакцию', error);
+      if (this.isShown && !isCancelled()) this.showErrorUntil(isDone, 'Не удалось изменить реакцию', error);
     }
   }
 
@@ -200,7 +198,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   async deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
     this.clearActionError();
     const failed: string[] = [];
-    const { cancellations } = this;
+    const isCancelled = this.watchCancellation();
     let reason: unknown;
     const deletions = [...new Set(messageIds)].map((messageId) => {
       const message = this.find(messageId);
@@ -212,10 +210,10 @@ export class AccountConversation extends ShownConversation implements Conversati
         if (!id) throw new Error('Message not found');
         await this.inOrder(() => this.deleteOne(id));
       } catch (error) {
-        if (isOnItsWay(error) || cancellations !== this.cancellations) {
-          void this.isTakenBack(error, cancellations).then((isCancelled) => {
+        if (isOnItsWay(error) || isCancelled()) {
+          void this.settle(error).then(() => {
             takeBack();
-            if (!isCancelled) this.showUndeleted([messageId], error);
+            if (!isCancelled()) this.showUndeleted([messageId], error);
           });
           continue;
         }

@@ -28,7 +28,7 @@ export class PlayedDisk {
 export const noMessages: ShownMessages = {
   change: () => () => {},
   followEdit: async () => {},
-  cancellations: 0,
+  watchCancellation: () => () => false,
   scrollToLatest: () => {},
   noteCancellation: () => {},
 };
