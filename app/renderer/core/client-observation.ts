@@ -1,5 +1,5 @@
 import { APP_VERSION } from '@nadri/shared/configuration';
-import { telemetryPlatform } from './page-environment';
+import { isDesktopPage, telemetryPlatform } from './page-environment';
 
 /** Describes the running client to the service and in diagnostics. */
 export interface ClientObservation {
@@ -17,7 +17,7 @@ export const BUILD_ID = typeof __NADRI_BUILD_ID__ === 'string' ? __NADRI_BUILD_I
 /** Must not fail: the meeting journal and the socket's handshake call it unguarded. */
 export function clientObservation(): ClientObservation {
   return {
-    runtime: 'desktopApi' in globalThis ? 'electron' : 'web',
+    runtime: isDesktopPage() ? 'electron' : 'web',
     platform: telemetryPlatform,
     appVersion: APP_VERSION,
     buildId: BUILD_ID,

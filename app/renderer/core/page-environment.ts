@@ -6,6 +6,9 @@ export const osVersionString = windowsVersion?.[0] ?? telemetryPlatform;
 
 export const telemetryBuildType = 'production';
 
+/** Whether this page belongs to the desktop application and not to a browser. */
+export const isDesktopPage = (): boolean => 'desktopApi' in globalThis;
+
 /** A runtime that does not say it counts as online. */
 export function isPageOnline(): boolean {
   return globalThis.navigator?.onLine ?? true;

@@ -230,7 +230,7 @@ export class Navigation implements AccountPart {
   };
 
   readonly openSettings = (section?: SettingsSectionId): void => {
-    // It may lie over settings that are open already, and hide the section.
+    // A profile may lie over settings that are open already, and hide the section.
     this.closeDialog('profile');
     this.openDialog({ kind: 'settings', section });
   };

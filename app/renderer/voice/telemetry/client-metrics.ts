@@ -1,5 +1,10 @@
 import { APP_VERSION } from '@nadri/shared/configuration';
-import { osVersionString, telemetryBuildType, telemetryPlatform } from '../../core/page-environment';
+import {
+  isDesktopPage,
+  osVersionString,
+  telemetryBuildType,
+  telemetryPlatform,
+} from '../../core/page-environment';
 import { releaseChannelOf } from '../../core/release-channel';
 import { type Metrics, numberOf, rounded, withoutMissing } from '../../core/rtc-stats';
 import type { PlatformAdapter } from '../../platform/platform';
@@ -35,7 +40,7 @@ export function buildTelemetryRuntime(diagnostics: object): Metrics {
     releaseChannel: releaseChannelOf(APP_VERSION).id,
     platform: telemetryPlatform,
     osVersion: osVersionString,
-    runtime: 'desktopApi' in globalThis ? 'desktop' : 'web',
+    runtime: isDesktopPage() ? 'desktop' : 'web',
     device: {
       hardware_concurrency: hardwareConcurrency || null,
       device_memory_gb: numberOf(navigator, 'deviceMemory') ?? null,
