@@ -3,6 +3,7 @@ import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { NOTIFICATIONS_LOCK } from '../../renderer/platform/browser/push/notification-turn';
 import { keepRecoverySet, logIn, signOut } from '../support/application';
 import { BrowserProfile } from './browser';
 import { enableNotifications, PushService } from './push-service';
@@ -33,10 +34,11 @@ afterEach(async () => {
 
 /** What the system shows. */
 const shown = (page: Page) =>
-  page.evaluate(async () => {
+  page.evaluate(async (lock) => {
     const registration = await navigator.serviceWorker.getRegistration();
-    return ((await registration?.getNotifications()) ?? []).map(({ title, body }) => `${title}: ${body}`);
-  });
+    const notifications = await navigator.locks.request(lock, async () => registration?.getNotifications());
+    return (notifications ?? []).map(({ title, body }) => `${title}: ${body}`);
+  }, NOTIFICATIONS_LOCK);
 
 const enable = (client: TestClient) => enableNotifications(context, service, client);
 
@@ -52,7 +54,8 @@ const click = () =>
   expect
     .poll(() =>
       context.serviceWorkers()[0]!.evaluate(`(async () => {
-        const [notification] = await registration.getNotifications();
+        const list = () => registration.getNotifications();
+        const [notification] = await navigator.locks.request('${NOTIFICATIONS_LOCK}', list);
         return !!notification && dispatchEvent(new NotificationEvent('notificationclick', { notification }));
       })()`),
     )

@@ -11,6 +11,7 @@ import type { PlatformAdapter, PlatformCapabilities } from '../platform';
 import { CryptoStoreClient } from './crypto-store-client';
 import { isStandaloneDisplay } from './install-help';
 import { offlineChats } from './offline/offline-chats';
+import { inNotificationTurn } from './push/notification-turn';
 import { WebPushController } from './push/web-push-controller';
 import { saveBlob } from './save-blob';
 import { WebAppController } from './web-app-controller';
@@ -106,7 +107,7 @@ export class WebPlatformAdapter implements PlatformAdapter {
     const registration = await navigator.serviceWorker?.getRegistration();
     if (!registration?.getNotifications) return;
     const legacyNotifications = async () =>
-      (await registration.getNotifications()).filter(({ data }) =>
+      (await inNotificationTurn(() => registration.getNotifications())).filter(({ data }) =>
         LEGACY_NOTIFICATIONS.includes(data?.notificationType ?? data?.type),
       );
     for (const notification of await legacyNotifications()) notification.close();

@@ -3,6 +3,7 @@ import {
   type PushMessage,
   readPushMessage,
 } from '@nadri/shared/push/push-message';
+import { inNotificationTurn } from '../../platform/browser/push/notification-turn';
 import { openPushMetaDatabase } from '../../platform/browser/push/push-database';
 
 declare const self: ServiceWorkerGlobalScope;
@@ -20,14 +21,17 @@ self.addEventListener('notificationclick', (event) => {
 async function announce(data: PushMessageData | null): Promise<void> {
   const message = readPushMessage(parse(data));
   if (!message) {
-    await self.registration.showNotification('Nadri', { ...APPEARANCE, body: 'Новое сообщение' });
+    await show('Nadri', { ...APPEARANCE, body: 'Новое сообщение' });
     return;
   }
   await keepRecord(message).catch((error) => console.warn('[push] a notification is not kept', error));
   const { title, body, ...context } = message;
   const options = { ...APPEARANCE, body, tag: message.notificationTag, renotify: true, data: context };
-  await self.registration.showNotification(title, options);
+  await show(title, options);
 }
+
+const show = (title: string, options: NotificationOptions) =>
+  inNotificationTurn(() => self.registration.showNotification(title, options));
 
 function parse(data: PushMessageData | null): unknown {
   try {

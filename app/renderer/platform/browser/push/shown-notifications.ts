@@ -1,5 +1,6 @@
 import type { PushTarget } from '@nadri/shared/push/push-message';
 import { markPushNotifications } from './intent-records';
+import { inNotificationTurn } from './notification-turn';
 import type { PushNotificationRecord } from './push-database';
 
 interface NotificationData {
@@ -29,7 +30,7 @@ export async function closeNotifications(
 ): Promise<number> {
   try {
     const registration = await navigator.serviceWorker.getRegistration();
-    const shown = (await registration?.getNotifications?.()) ?? [];
+    const shown = (await inNotificationTurn(async () => registration?.getNotifications?.())) ?? [];
     const covered = shown.filter(({ data }) => matches(data ?? {}));
     for (const notification of covered) notification.close();
     return covered.length;
