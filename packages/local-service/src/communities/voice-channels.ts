@@ -74,6 +74,7 @@ export class VoiceChannels {
   enter({ userId, sessionId }: Connection, { channelId, voiceSessionId, replaced }: VoiceEntry) {
     const { voice } = this.service;
     const { community, channel } = this.requireJoinable(userId, channelId);
+    voice.refuseDismissed({ sessionId, voiceSessionId });
     const former = voice.of(userId);
     const { session } = former ?? {};
     if (former && session && session.sessionId !== sessionId) {

@@ -1,3 +1,4 @@
+import { conflict } from '../core/http-error';
 import type { Realtime } from '../core/realtime';
 
 /** The login and the voice session that hold a seat. */
@@ -33,6 +34,8 @@ export class VoiceSeats {
   readonly #seats = new Map<string, VoiceSeat>();
   readonly #changed: ((channelId: string) => void)[] = [];
   readonly #left: ((seat: VoiceSeat) => void)[] = [];
+  /** Each login's last voice session that was ended here, and why. */
+  readonly #dismissals = new Map<string, { reason: string; voiceSessionId: string }>();
 
   constructor(private readonly realtime: Pick<Realtime, 'toSession'>) {}
 
@@ -86,7 +89,18 @@ export class VoiceSeats {
     this.leave(userId);
     if (!session) return;
     const { sessionId, voiceSessionId } = session;
-    this.realtime.toSession(sessionId, 'voice:disconnected', { reason, voiceSessionId });
+    const dismissal = { reason, voiceSessionId };
+    this.#dismissals.set(sessionId, dismissal);
+    this.realtime.toSession(sessionId, 'voice:disconnected', dismissal);
+  }
+
+  /** Refuses a session that has been ended. Its client was offline at that time, so it is told why again. */
+  refuseDismissed({ sessionId, voiceSessionId }: VoiceSession): void {
+    const dismissal = this.#dismissals.get(sessionId);
+    // Clients that send no voice session id use the same one for every stay.
+    if (dismissal?.voiceSessionId !== voiceSessionId || voiceSessionId === sessionId) return;
+    this.realtime.toSession(sessionId, 'voice:disconnected', dismissal);
+    throw conflict('The voice session has ended');
   }
 
   #announce(channelId: string): void {

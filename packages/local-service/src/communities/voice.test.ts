@@ -210,6 +210,29 @@ it('does not move somebody who has left and joined again since', async () => {
   expect(await vera.count('voice:moderation:command')).toBe(0);
 });
 
+it('keeps somebody out who was sent away or taken over while their connection was lost', async () => {
+  const session = { voiceSessionId: randomUUID() };
+  await enter(vera, lobby, session);
+  vera.disconnect();
+  await moderate(boris, 'disconnect', vera);
+  await vera.connect();
+  expect(await enter(vera, lobby, session)).toMatchObject({ ok: false });
+  expect(await vera.next('voice:disconnected')).toEqual({ reason: 'forced', ...session });
+
+  const next = { voiceSessionId: randomUUID() };
+  expect(await enter(vera, lobby, next)).toMatchObject({ ok: true });
+  vera.disconnect();
+  const phone = await new TestClient(service.origin, vera.email).login();
+  await phone.connect();
+  await enter(phone, lobby, { replaceVoiceSessionIds: [next.voiceSessionId] });
+  phone.emit('voice:disconnect');
+  await phone.next('voice:disconnect:result');
+  phone.disconnect();
+  await vera.connect();
+  expect(await enter(vera, lobby, next)).toMatchObject({ ok: false });
+  expect(await vera.next('voice:disconnected')).toEqual({ reason: 'transferred', ...next });
+});
+
 it('ends with the right to be there', async () => {
   const access = `/community-voice/channels/${lobby}/voice/access`;
   await enter(vera, lobby);
