@@ -74,3 +74,19 @@ test('captures nothing more when it is switched off while it starts', async () =
   );
   expect(capture.done).not.toContain('on');
 });
+
+test('withdraws what a reconnecting room publishes after the end', async () => {
+  const capture = new Capture();
+  let publish = () => {};
+  capture.publishing = new Promise((resolve) => {
+    publish = () => resolve(undefined as never);
+  });
+  const starting = capture.start();
+  await Promise.resolve();
+  capture.switch.stop();
+  await starting;
+  capture.done.length = 0;
+  publish();
+  await capture.publishing;
+  expect(capture.done).toEqual(['unpublished']);
+});

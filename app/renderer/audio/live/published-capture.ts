@@ -26,7 +26,10 @@ export class PublishedCapture {
     const end = new Promise<never>((_resolve, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason));
     });
-    return Promise.race([this.publisher.publishTrack(track, options), end]);
+    const publication = this.publisher.publishTrack(track, options);
+    // While a room reconnects, nothing of it can be withdrawn yet.
+    publication.then(() => this.tracks.has(track) || this.withdraw(track)).catch(() => {});
+    return Promise.race([publication, end]);
   }
 
   /** At once, also while something is being published. */
