@@ -107,3 +107,33 @@ test('who joins later gets past the copies that a member has spoilt', async () =
   await anna.transport.send(chatId, 'три');
   expect(await clara.read(chatId)).toEqual(['один', 'два', 'три']);
 });
+
+async function newKeyPackage(device: Installation) {
+  const { id: targetDeviceId } = await device.transport.identity();
+  const { keyPackage } = await device.run('key_package', { identity: targetDeviceId, ttlSeconds: 3600 });
+  return { keyPackage, targetDeviceId };
+}
+
+test('who is welcomed into another group than the chat gets another welcome', async () => {
+  const chatId = await world.createGroup([anna, eva]);
+  await eva.read(chatId);
+  const trap = { chatId: crypto.randomUUID() };
+  await eva.run('create_group', { ...trap, identity: (await eva.transport.identity()).id });
+  await eva.run('add_member', { ...trap, ...(await newKeyPackage(anna)) });
+  const { welcome } = await eva.run('add_member', { ...trap, ...(await newKeyPackage(boris)) });
+
+  const { invokeCrypto } = eva.runtime;
+  eva.runtime.invokeCrypto = async (userId, op, input) => {
+    const answer = (await invokeCrypto(userId, op, input)) as { pending?: { welcome?: string } };
+    if (op === 'pending_commit' && answer.pending?.welcome) Object.assign(answer.pending, { welcome });
+    return answer;
+  };
+  await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: boris.userId });
+  await eva.transport.send(chatId, 'добро пожаловать');
+  eva.runtime.invokeCrypto = invokeCrypto;
+
+  expect(await boris.transport.history(chatId)).toMatchObject({ length: 0, pendingMaterial: true });
+  await anna.transport.maintainGroupMaterial(chatId);
+  await anna.transport.send(chatId, 'теперь все здесь');
+  expect(await boris.read(chatId)).toEqual(['теперь все здесь']);
+});

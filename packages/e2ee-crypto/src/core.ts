@@ -477,6 +477,8 @@ export function createCore(primitives: Primitives) {
       const epoch = Number(state.groupContext.epoch);
       checkEpoch(request, epoch);
       const groupId = fromUtf8(state.groupContext.groupId);
+      // Any member can welcome a device into a group of its own.
+      ensure((request['expectedGroupId'] ?? groupId) === groupId, 'group_id_mismatch');
       const group: StoredGroup = { groupId, epoch, seq, count: 0, joinedAt: Date.now(), mls: '' };
       storeNewEpoch(group, state);
       device.groups.set(chatId, group);

@@ -159,8 +159,10 @@ export class Welcomes {
 
   async joinWelcome(chatId: string, welcome: CryptoWelcome, allowedMembers: AllowedDevices): Promise<void> {
     const { sequence, epoch, bytes } = welcome;
+    const { groupId: expectedGroupId } = await this.groups.requireGroupState(chatId);
+    const expected = { expectedGroupId, expectedEpoch: epoch, allowedMembers };
     try {
-      await this.link.store.join({ chatId, welcome: bytes, sequence, expectedEpoch: epoch, allowedMembers });
+      await this.link.store.join({ chatId, welcome: bytes, sequence, ...expected });
     } catch (error) {
       const text = errorText(error);
       if (text.includes('SECURITY_')) throw error;

@@ -230,6 +230,7 @@ export interface StoreOperations {
     chatId: string;
     welcome: string;
     sequence: number;
+    expectedGroupId: string;
     expectedEpoch: number;
     allowedMembers: AllowedDevices;
   }): Promise<object>;
