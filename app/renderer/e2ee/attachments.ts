@@ -23,6 +23,7 @@ export class Attachments {
     private readonly log: GroupLog,
   ) {}
 
+  /** What `takenBack` ends while it waits for other files leaves nothing behind that could be cancelled. */
   sendAttachments(
     chatId: string,
     textSource: string,
@@ -31,9 +32,11 @@ export class Attachments {
     draftVersion?: DraftVersion,
     messageId?: string,
     messageData?: MessageData,
+    takenBack?: AbortSignal,
   ): Promise<string> {
-    return this.serializeAttachments(() =>
-      this.abortable(chatId, (signal) =>
+    return this.serializeAttachments(async () => {
+      if (takenBack?.aborted) throw new Error(interruptedText);
+      return this.abortable(chatId, (signal) =>
         this.sendAttachmentsUnlocked(
           signal,
           chatId,
@@ -44,8 +47,8 @@ export class Attachments {
           messageId,
           messageData,
         ),
-      ),
-    );
+      );
+    });
   }
 
   /** Continues an interrupted upload; returns its message's id. */

@@ -2,7 +2,7 @@ import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { Installation } from './installation';
-import { interrupt } from './interrupt';
+import { interrupt, stopAt } from './interrupt';
 import { World } from './world';
 
 const EVENT_POST = /^before POST .*\/events$/;
@@ -148,6 +148,24 @@ test('cancelling in one chat lets a file go up in another', async () => {
   // The file's own preparation has brought the waiting message to the service.
   expect(outcome).toBe('empty');
   expect((await clara.read(otherId)).at(-1)).toBe('файл');
+});
+
+test('files that are taken back while others go up never follow them', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  const send = (id: string, text: string, takenBack?: AbortSignal) => {
+    const items = [{ file: new File([text], 'заметка.txt'), displayMode: 'file' as const }];
+    return anna.transport.sendAttachments(id, text, 'plain', items, undefined, undefined, {}, takenBack);
+  };
+  const upload = stopAt(anna, /^before PUT /);
+  const first = send(otherId, 'первый');
+  await upload.reached;
+  const taken = new AbortController();
+  const second = send(chatId, 'второй', taken.signal);
+  taken.abort();
+  upload.goOn();
+  await expect(second).rejects.toThrow('прервана');
+  await first;
+  expect(await boris.read(chatId)).toEqual([]);
 });
 
 test('a refused message holds up nobody and can be repeated', async () => {

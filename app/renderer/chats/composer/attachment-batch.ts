@@ -171,6 +171,7 @@ export class AttachmentSender {
         version,
         messageId,
         data,
+        message.signal,
       );
       if (local) await store.releaseToOutbox(chatId, mutationId, version);
       this.batch = null;

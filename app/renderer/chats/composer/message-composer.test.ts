@@ -199,9 +199,13 @@ test('files of a protected chat go out once, with their caption, wherever the us
 test('files taken back while they are prepared do not go out, also behind those of another chat', async () => {
   const uploaded: string[] = [];
   const registered: string[] = [];
+  const waiting: (AbortSignal | undefined)[] = [];
   const window = await open({
     protectedChats: {
-      sendAttachments: async (...[, text]: Parameters<ProtectedChats['sendAttachments']>) => {
+      sendAttachments: async (
+        ...[, text, , , , , , signal]: Parameters<ProtectedChats['sendAttachments']>
+      ) => {
+        waiting.push(signal);
         await new Promise((resolve) => setTimeout(resolve, 600));
         registered.push(text);
         await new Promise((resolve) => setTimeout(resolve, 600));
@@ -226,6 +230,7 @@ test('files taken back while they are prepared do not go out, also behind those 
     await pause();
   }
   expect(uploaded).toEqual([]);
+  expect(waiting).toMatchObject([{ aborted: true }, { aborted: true }]);
 });
 
 test('a message refused in a plain chat gives way when it is deleted, and its text comes back', async () => {
