@@ -4,6 +4,7 @@ import { totalUnreadCount } from '../../chats/list/unread-count';
 import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
+import { SingleRun } from '../../core/single-run';
 import type { WebPushController } from '../../platform/browser/push/web-push-controller';
 import { type Navigation, shownChatOf } from '../window/navigation';
 
@@ -63,12 +64,14 @@ export class InstallationActivity implements AccountPart {
     const { webPush, webPushApi, list } = this.services;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
+    // One after another, or a slow response could bring back an old count.
+    const reading = new SingleRun(async () => {
+      const answer = await webPushApi.getUnreadCount().catch(() => null);
+      if (answer && !isOver) webPush.syncBadge(answer.unreadCount);
+    });
     const update = () => {
       clearTimeout(timer);
-      timer = setTimeout(async () => {
-        const answer = await webPushApi.getUnreadCount().catch(() => null);
-        if (answer && !isOver) webPush.syncBadge(answer.unreadCount);
-      }, BADGE_DELAY_MS);
+      timer = setTimeout(() => void reading.run(), BADGE_DELAY_MS);
     };
     const unsubscribe = list.state.subscribe(({ chats }, before) => {
       if (chats !== before.chats && totalUnreadCount(chats) !== totalUnreadCount(before.chats)) update();

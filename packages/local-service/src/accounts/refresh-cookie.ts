@@ -3,11 +3,12 @@ import type { TokenPair } from '../core/sessions';
 import { DAY, SECOND } from '../core/time';
 
 export const REFRESH_COOKIE = 'nadri-refresh';
-const LIFETIME = 90 * DAY;
+/** A browser that isn't used for so long is signed out. */
+export const COOKIE_LIFETIME = 90 * DAY;
 
 /** A browser keeps the refresh token where scripts can't read it. Returns what they get. */
 export function keepInCookie(reply: FastifyReply, { accessToken, refreshToken }: TokenPair): TokenPair {
-  setCookie(reply, refreshToken, LIFETIME);
+  setCookie(reply, refreshToken, COOKIE_LIFETIME);
   return { accessToken, refreshToken: '' };
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { PushSubscription } from 'web-push';
+import { COOKIE_LIFETIME } from '../accounts/refresh-cookie';
 import type { Database } from '../core/database';
 import type { Caller } from '../core/sessions';
 import { type Clock, isoTime } from '../core/time';
@@ -109,8 +110,10 @@ export class PushRegistrations {
       `SELECT pushSubscriptions.* FROM json_each(?) AS wanted
        CROSS JOIN pushSubscriptions ON pushSubscriptions.userId = wanted.value
        JOIN sessions ON sessions.id = sessionId AND sessions.endedAt IS NULL
-       WHERE invalidatedAt IS NULL ${preference ? `AND ${preference} = 1` : ''}`,
+       WHERE invalidatedAt IS NULL ${preference ? `AND ${preference} = 1` : ''}
+       AND EXISTS (SELECT 1 FROM refreshTokens WHERE refreshTokens.sessionId = sessions.id AND createdAt > ?)`,
       JSON.stringify(userIds),
+      this.clock() - COOKIE_LIFETIME,
     );
   }
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type PushMessage, readPushMessage } from '@nadri/shared/push/push-message';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { SECOND } from '../core/time';
+import { DAY, SECOND } from '../core/time';
 import type { LocalService } from '../index';
 import { startTestService, TestClient } from '../testing/client';
 import { CryptoDevice, protectDirectChat } from '../testing/crypto-device';
@@ -141,6 +141,15 @@ it('sends nothing once the session that registered the browser has ended', async
   expect(await write('после выхода')).toEqual([]);
   await anna.login();
   expect((await anna.get(PATH)).body).toEqual({ subscription: null });
+});
+
+it('sends nothing to a browser that has lost its session by not being used', async () => {
+  now += 89 * DAY;
+  await boris.login();
+  expect(await write('через три месяца')).toHaveLength(1);
+  now += 2 * DAY;
+  await boris.login();
+  expect(await write('ещё позже')).toEqual([]);
 });
 
 it('gives a browser that another account takes over none of the former preferences', async () => {

@@ -19,19 +19,21 @@ export function installationId(): string {
 }
 
 /** What the service was told of the browser's subscription, for recognising it later. */
-async function pushRegistrationReceipt(id: string, subscription: PushSubscription): Promise<string> {
+async function receiptOf(id: string, subscription: PushSubscription): Promise<string> {
   const { endpoint, keys = {} } = subscription.toJSON();
   const { p256dh, auth } = keys;
   const fingerprint = await sha(JSON.stringify({ endpoint, keys: { p256dh, auth } }));
   return JSON.stringify({ id, fingerprint });
 }
 
-export const wasRegistered = (): boolean => readLocalText(RECEIPT) !== null;
+export const registrationReceipt = (): string | null => readLocalText(RECEIPT);
+
+export const wasRegistered = (): boolean => registrationReceipt() !== null;
 
 export const wasRegisteredWithKey = (publicKey: string): boolean => readLocalText(KEY) === publicKey;
 
 export async function isRegistrationCurrent(id: string, subscription: PushSubscription): Promise<boolean> {
-  return readLocalText(RECEIPT) === (await pushRegistrationReceipt(id, subscription));
+  return registrationReceipt() === (await receiptOf(id, subscription));
 }
 
 export async function rememberRegistration(
@@ -40,7 +42,7 @@ export async function rememberRegistration(
   subscription: PushSubscription,
 ): Promise<void> {
   writeLocalText(KEY, publicKey);
-  writeLocalText(RECEIPT, await pushRegistrationReceipt(id, subscription));
+  writeLocalText(RECEIPT, await receiptOf(id, subscription));
 }
 
 export function forgetRegistration(): void {

@@ -80,6 +80,20 @@ it('does not let a slow check undo what was done meanwhile', async () => {
   expect(controller.state.getState()).toMatchObject({ verification: 'active', pending: false });
 });
 
+it('leaves alone what another tab has registered meanwhile', async () => {
+  let respond = (_: unknown) => {};
+  api.getCurrent.mockReturnValueOnce(new Promise((resolve) => (respond = resolve)));
+  const refreshing = controller.refresh(client);
+  const otherTab = new WebPushController();
+  listenDuringTest(() => otherTab.start());
+  await otherTab.enable(client);
+  pushManager.getSubscription.mockResolvedValue(browserSubscription);
+  api.getCurrent.mockResolvedValue({ subscription: record });
+  respond({ subscription: null });
+  await refreshing;
+  expect(controller.state.getState().verification).toBe('active');
+});
+
 it('takes the subscription away from a browser whose session has ended', async () => {
   await controller.enable(client);
   pushManager.getSubscription.mockResolvedValue(browserSubscription);

@@ -11,6 +11,7 @@ import {
   installationId,
   isLastAccount,
   isRegistrationCurrent,
+  registrationReceipt,
   rememberAccount,
   rememberRegistration,
   wasRegistered,
@@ -126,10 +127,13 @@ export class WebPushController {
   }
 
   private async examine(client: WebPushClient, isCurrent: () => boolean): Promise<Partial<WebPushState>> {
+    const receipt = registrationReceipt();
     const browserSubscription = await findSubscription();
     const { subscription } = await client.getCurrent(this.installationId);
     // The user may have turned notifications on since the service was asked.
     if (!isCurrent()) return {};
+    // So in another tab.
+    if (receipt !== registrationReceipt()) return this.examine(client, isCurrent);
     if (!subscription && wasRegistered()) {
       // The session that it belonged to has ended, perhaps another user's.
       const isGone = !browserSubscription || (await unsubscribe(browserSubscription).catch(() => false));
