@@ -57,7 +57,6 @@ afterAll(async () => {
 
 function shareScreenOfBoris(): void {
   const userId = people.ids.boris;
-  service.service.voice.seat(userId, channel.id);
   const metadata = JSON.stringify({ userId });
   const grant = { room: channel.id, identity: userId, name: 'Борис', metadata };
   service.service.media.shareRecording(grant, readFileSync(storedMedia('route.ivf')));
@@ -67,6 +66,12 @@ it('leads from the notice of a shared screen to the stage, and into a window of 
   await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
   await page.getByRole('button', { name: 'Подключиться к каналу станки' }).click();
   await page.getByText(/Подключено$/).waitFor();
+  // A screen is announced only for somebody whom the window knows to be in the channel.
+  service.service.voice.seat(people.ids.boris, channel.id);
+  await page
+    .getByRole('listitem')
+    .filter({ hasText: /^Борис/ })
+    .waitFor();
   await page.getByRole('button', { name: /^Открыть чаты/ }).click();
 
   shareScreenOfBoris();
