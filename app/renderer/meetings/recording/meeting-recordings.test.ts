@@ -55,6 +55,17 @@ test('asks for consent also when the account is refused', async () => {
   expect(state.getState()).toMatchObject({ current: recording, hasAnswered: false, isUnavailable: false });
 });
 
+test("asks for consent while the account's own recordings are still being read", async () => {
+  responses['/meetings/recordings'] = () => new Promise(() => {});
+  responses['/link/recording'] = () => Response.json({ recording: null, accepted: false });
+  const { state } = open();
+  await vi.advanceTimersByTimeAsync(0);
+  responses['/link/recording'] = () => Response.json({ recording, accepted: false });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(state.getState().current).toEqual(recording);
+  expect(requests.filter((request) => request.endsWith('/meetings/recordings'))).toHaveLength(1);
+});
+
 test('does not ask again because of a response from before the consent', async () => {
   const recordings = open();
   await vi.advanceTimersByTimeAsync(0);

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
 import type { MeetingsClient } from '../meetings-client';
@@ -55,6 +56,7 @@ export class MeetingRecordings {
   private actions = 0;
   /** Kept after a failure: the same request starts only one recording. */
   private requestKey: string | null = null;
+  private readonly ownReading = new SingleRun(() => this.readOwn(this.closing.signal));
   private token: string | null = null;
   private listedAt = Number.NEGATIVE_INFINITY;
 
@@ -77,13 +79,11 @@ export class MeetingRecordings {
         this.set({ isEnabled });
         if (!isEnabled) return closing.abort();
       }
-      // The user is asked for consent also when their account can't be reached.
-      const [current, own] = await Promise.allSettled([this.readCurrent(signal), this.readOwn(signal)]);
-      if (signal.aborted) return;
-      for (const { reason } of [current, own].filter((result) => result.status === 'rejected')) {
-        if (statusOf(reason) === 404) throw reason;
-      }
-      this.set({ isUnavailable: (isInside ? current : own).status === 'rejected' });
+      // The user is asked for consent also while their account can't be reached.
+      const own = this.ownReading.join();
+      own.catch(() => {});
+      await (isInside ? this.readCurrent(signal) : own);
+      if (!signal.aborted) this.set({ isUnavailable: false });
     } catch (error) {
       if (signal.aborted) return;
       const isOff = statusOf(error) === 404;
