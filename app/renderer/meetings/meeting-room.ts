@@ -316,8 +316,13 @@ export class MeetingRoom {
   async endMeetingForAll(): Promise<void> {
     const { link } = this.state.getState();
     if (!link) return;
-    await this.client.end(link);
-    this.end('Встреча завершена для всех');
+    const isCurrent = () => this.state.getState().link === link;
+    try {
+      await this.client.end(link);
+      if (isCurrent()) this.end('Встреча завершена для всех');
+    } catch (error) {
+      if (isCurrent()) this.set({ errorText: textOf(error) });
+    }
   }
 
   // In the meeting

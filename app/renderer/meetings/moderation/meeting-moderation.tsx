@@ -18,6 +18,8 @@ export function MeetingModeration({ link, person, client }: MeetingModerationPro
   const { identity, name, isMuted } = person;
   const [isRemoving, setRemoving] = useState(false);
   const { busy, error, run } = useAction();
+  const removal = useAction();
+  const failure = error ?? removal.error;
   const [hasMuted, setHasMuted] = useState(false);
 
   const mute = async () => {
@@ -38,20 +40,27 @@ export function MeetingModeration({ link, person, client }: MeetingModerationPro
         >
           Выключить микрофон
         </Button>
-        <Button small look="danger" aria-label={`Удалить: ${name}`} onClick={() => setRemoving(true)}>
+        <Button
+          small
+          look="danger"
+          aria-label={`Удалить: ${name}`}
+          busy={removal.busy}
+          onClick={() => setRemoving(true)}
+        >
           Удалить
         </Button>
       </div>
       {hasMuted && (
         <Notice tone="success" title="Микрофон выключен организатором. Участник может включить его сам." />
       )}
-      {error && <Notice tone="error" title={error} />}
+      {failure && <Notice tone="error" title={failure} />}
       <ConfirmDialog
         open={isRemoving}
         title={`Удалить участника ${name}?`}
         confirmLabel="Удалить участника"
         danger
-        onConfirm={() => client.moderate(link, identity, 'remove')}
+        // Not awaited: the question covers the buttons for muting and leaving.
+        onConfirm={() => void removal.run(() => client.moderate(link, identity, 'remove'))}
         onClose={() => setRemoving(false)}
       >
         Текущий доступ участника будет отозван. При наличии ссылки он сможет войти заново. Для закрытия

@@ -10,14 +10,14 @@ import {
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
 import styles from './consent-dialog.module.css';
-import type { MeetingRecordings } from './meeting-recordings';
+import { isAskedForConsent, type MeetingRecordings } from './meeting-recordings';
 import { meetingRecordingModeLabel } from './recordings';
 
 /** Asks those who are in the meeting. Only their response closes it. */
 export function ConsentDialog({ recording }: { recording: MeetingRecordings }) {
-  const { current, hasAnswered, isBusy, error } = useStore(recording.state);
+  const { current, error } = useStore(recording.state);
+  const isOpen = useStore(recording.state, isAskedForConsent);
   const popup = useRef<HTMLDivElement>(null);
-  const isOpen = current?.state === 'consenting' && !hasAnswered;
   const mode = current?.mode ?? 'audio';
   return (
     <AlertDialog open={isOpen}>
@@ -29,10 +29,10 @@ export function ConsentDialog({ recording }: { recording: MeetingRecordings }) {
         </AlertDialogDescription>
         {error && <Notice tone="error" title={error} />}
         <AlertDialogFooter>
-          <Button look="quiet" disabled={isBusy} onClick={() => recording.answer(false)}>
+          <Button look="quiet" onClick={() => recording.answer(false)}>
             Не разрешать
           </Button>
-          <Button look="primary" busy={isBusy} onClick={() => recording.answer(true)}>
+          <Button look="primary" onClick={() => recording.answer(true)}>
             Разрешить запись
           </Button>
         </AlertDialogFooter>

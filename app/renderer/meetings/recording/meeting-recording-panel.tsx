@@ -135,7 +135,8 @@ function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
         title="Удалить запись?"
         confirmLabel="Удалить запись"
         danger
-        onConfirm={() => deleted && recording.delete(deleted)}
+        // Not awaited: the question covers the buttons for muting and leaving.
+        onConfirm={() => void (deleted && recording.delete(deleted))}
         onClose={() => setDeleted(null)}
       >
         Доступ закроется сразу. Если запись идёт, сервер остановит её и удалит файл.

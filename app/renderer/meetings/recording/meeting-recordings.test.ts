@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MeetingsClient } from '../meetings-client';
-import { MeetingRecordings } from './meeting-recordings';
+import { isAskedForConsent, MeetingRecordings } from './meeting-recordings';
+import type { MeetingRecording } from './recordings';
 
-const recording = {
+const recording: MeetingRecording = {
   id: 'r1',
   mode: 'audio',
   state: 'consenting',
@@ -77,6 +78,26 @@ test('does not ask again because of a response from before the consent', async (
   finishOld(Response.json({ recording, accepted: false }));
   await vi.advanceTimersByTimeAsync(0);
   expect(recordings.state.getState().hasAnswered).toBe(true);
+});
+
+test('leaves the meeting usable while an answer is sent, whatever is being downloaded', async () => {
+  const recordings = open();
+  const isAsked = () => isAskedForConsent(recordings.state.getState());
+  await vi.advanceTimersByTimeAsync(0);
+  responses['/file'] = () => new Promise(() => {});
+  void recordings.download(recording);
+  let refuse = () => {};
+  responses['/consent'] = () => new Promise((_, reject) => (refuse = () => reject(new TypeError('offline'))));
+  const answering = recordings.answer(false);
+  expect(isAsked()).toBe(false);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(isAsked()).toBe(false);
+  refuse();
+  await answering;
+  expect(isAsked()).toBe(true);
+  responses['/consent'] = () => Response.json({});
+  await recordings.answer(true);
+  expect(isAsked()).toBe(false);
 });
 
 test('repeats a failed request under its key, and forgets it with another mode', async () => {

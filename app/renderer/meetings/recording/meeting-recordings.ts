@@ -17,6 +17,8 @@ interface RecordingsState {
   readonly current: MeetingRecording | null;
   /** The user has responded to the question about the current recording. */
   readonly hasAnswered: boolean;
+  /** The response is being sent. */
+  readonly isAnswering: boolean;
   /** Of all meetings of this account. */
   readonly recordings: readonly MeetingRecording[];
   readonly mode: RecordingMode;
@@ -39,6 +41,10 @@ interface RecordingsServices {
 export const isActive = (recording: MeetingRecording | null): boolean =>
   RECORDING_STATES[recording?.state ?? '']?.isActive === true;
 
+/** The question covers the meeting, so it goes as soon as the user has responded, and comes back after a failure. */
+export const isAskedForConsent = ({ current, hasAnswered, isAnswering }: RecordingsState): boolean =>
+  current?.state === 'consenting' && !hasAnswered && !isAnswering;
+
 /** The recording of one meeting, and those that the account already has. */
 export class MeetingRecordings {
   readonly state = createStore<RecordingsState>(() => ({
@@ -46,6 +52,7 @@ export class MeetingRecordings {
     isUnavailable: false,
     current: null,
     hasAnswered: false,
+    isAnswering: false,
     recordings: [],
     mode: 'audio',
     isBusy: false,
@@ -152,13 +159,11 @@ export class MeetingRecordings {
       await meetingRequest(`/${link}/recording/${current.id}/consent`, options);
       const refused = { ...current, state: 'failed', failure: 'Участник отказался от записи' };
       this.set({ hasAnswered: true, current: accepted ? current : refused });
-    });
+    }, 'isAnswering');
   }
 
-  /** Rejects, for the dialog that asks before it. */
-  async delete({ id }: MeetingRecording): Promise<void> {
-    await this.organize(`/recordings/${id}`, 'DELETE');
-    this.acted();
+  delete({ id }: MeetingRecording): Promise<void> {
+    return this.run(() => this.organize(`/recordings/${id}`, 'DELETE'));
   }
 
   download(recording: MeetingRecording): Promise<void> {
@@ -170,16 +175,19 @@ export class MeetingRecordings {
     return meetingRequest(path, { method, token, signal: limitedSignal(), ...(body && { body }) });
   }
 
-  private async run(action: () => Promise<unknown>): Promise<void> {
-    if (this.state.getState().isBusy) return;
-    this.set({ isBusy: true, error: null });
+  private async run(
+    action: () => Promise<unknown>,
+    mark: 'isBusy' | 'isAnswering' = 'isBusy',
+  ): Promise<void> {
+    if (this.state.getState()[mark]) return;
+    this.set({ [mark]: true, error: null });
     try {
       await action();
       this.acted();
     } catch (error) {
       this.set({ error: userErrorMessage(error) });
     }
-    this.set({ isBusy: false });
+    this.set({ [mark]: false });
   }
 
   /** Shows at once what an action has changed. */

@@ -59,7 +59,8 @@ export function DetailsDialog() {
         title="Завершить встречу для всех?"
         confirmLabel="Завершить для всех"
         danger
-        onConfirm={() => room.endMeetingForAll()}
+        // Not awaited: the question covers the buttons for muting and leaving.
+        onConfirm={() => void room.endMeetingForAll()}
         onClose={() => setEnding(false)}
       >
         Все участники будут отключены. По этой ссылке больше нельзя будет войти.
