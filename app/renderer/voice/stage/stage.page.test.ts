@@ -145,3 +145,14 @@ test('says beside the streams why a screen can no longer be watched', async () =
   state.setState({ videoStreams: [screenOf('oleg')] });
   expect(stage.largeStream).toBeUndefined();
 });
+
+test('ends the own share at once, also while waiting for that of somebody else', async () => {
+  const { stage, state, enter, setScreenShareEnabled } = openStage({
+    watchScreenShare: () => new Promise(() => {}),
+  });
+  enter();
+  state.setState({ screenShareEnabled: true });
+  void stage.watch(ROOM, 'oleg');
+  await stage.toggleScreenShare('room');
+  expect(setScreenShareEnabled).toHaveBeenCalledWith(false);
+});

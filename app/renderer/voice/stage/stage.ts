@@ -219,12 +219,14 @@ export class Stage implements AccountPart {
     this.set({ isCameraBusy: false });
   }
 
-  /** Ends the running share or begins with the questions before a new one. */
+  /** Ends the running share at once, or begins with the questions before a new one. */
   async toggleScreenShare(channelId: string): Promise<void> {
+    if (this.isIn(channelId) && this.voice.state.getState().screenShareEnabled) {
+      await this.voice.setScreenShareEnabled(false);
+      return;
+    }
     await this.runScreenAction(async () => {
-      if (!(await this.enter(channelId))) return;
-      if (this.voice.state.getState().screenShareEnabled) await this.voice.setScreenShareEnabled(false);
-      else this.set({ shareStep: { kind: 'consent' } });
+      if (await this.enter(channelId)) this.set({ shareStep: { kind: 'consent' } });
     });
   }
 

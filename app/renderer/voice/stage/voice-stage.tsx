@@ -208,7 +208,7 @@ function StageControls({ channel, isIn }: ControlsProps) {
       <Button
         small
         look={isSharing ? 'danger' : 'primary'}
-        busy={isScreenBusy}
+        busy={isScreenBusy && !isSharing}
         busyLabel="Подождите…"
         disabled={!isSharing && screenBlock !== null}
         title={isSharing ? undefined : (screenBlock ?? undefined)}
