@@ -199,6 +199,32 @@ test('the service was away: a healthy room goes on, with what a moderator has de
   expect(state()).toMatchObject({ status: 'connected', serverMuted: true });
 });
 
+test('enters again when the service was away for a moment during a join or a recovery', async () => {
+  const loseOnce = () => {
+    around.getVoiceAccess = async () => {
+      around.getVoiceAccess = async () => ACCESS;
+      session.connectionLost();
+      return ACCESS;
+    };
+  };
+  loseOnce();
+  await session.connect('workshop');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(around.done()).toEqual([
+    'enter workshop',
+    'connect',
+    'talk',
+    'open microphone',
+    'enter workshop',
+    'open microphone',
+  ]);
+  loseOnce();
+  around.room.lose();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(around.done().filter((step) => step === 'enter workshop')).toHaveLength(2);
+  expect(state().status).toBe('connected');
+});
+
 test('a lost room is replaced', async () => {
   await session.connect('workshop');
   around.done();

@@ -216,6 +216,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     );
     if (stay.isOver) return;
     if (!connection) throw new Error('Voice presence was not established');
+    stay.isAnnounced = true;
     this.applyToMicrophone({ connection, serverMuted: connection.serverMuted });
     this.sendVoiceState();
   }
@@ -460,7 +461,9 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   /** The connection to the service is lost. */
   connectionLost(): void {
-    if (this.stay) this.recover(this.stay);
+    if (!this.stay) return;
+    this.stay.isAnnounced = false;
+    this.recover(this.stay);
   }
 
   private recover(stay: VoiceStay): void {

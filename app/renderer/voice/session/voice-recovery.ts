@@ -23,8 +23,8 @@ export class VoiceRecovery {
     private readonly steps: RecoverySteps,
   ) {}
 
-  isHealthy({ room }: VoiceStay): boolean {
-    return this.realtime.connected && room?.isConnected === true;
+  isHealthy({ isAnnounced, room }: VoiceStay): boolean {
+    return isAnnounced && room?.isConnected === true;
   }
 
   /** Does nothing more while it runs already. */

@@ -18,6 +18,8 @@ export class VoiceStay {
   /** Resolves when the user is in the channel or has left it. */
   joining: Promise<void> | null = null;
   stage: JoinStage = 'session';
+  /** The service lists the user in the channel, and the connection has not been lost since. */
+  isAnnounced = false;
   /** The microphone stays closed, because the user had no right to speak when the room was opened. */
   isListening = false;
   /** The user has no right to speak, as found since the room was opened. */
