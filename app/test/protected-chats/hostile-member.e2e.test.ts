@@ -69,6 +69,10 @@ test('what a member may not do is passed over by all devices alike', async () =>
   await post(chatId, { extra: JSON.parse('{"__proto__":1}') });
   await post(chatId, { clientEventId: crypto.randomUUID() });
   await post(chatId, { attachments: [{ chatId }] });
+  await post(chatId, { textSource: 'а '.repeat(1_000_000) });
+  await post(chatId, {
+    forward: { snapshot: { textSource: 'подделка' }, attribution: 'а'.repeat(1_000_000) },
+  });
   const reaction = { kind: 'reaction', ...target, emoji: 'не эмодзи', operation: 'toggle' };
   await post(chatId, reaction, { applicationKind: 'reaction', ...target });
 

@@ -12,7 +12,7 @@ const ONE_EMOJI =
   /^(?:\p{Regional_Indicator}{2}|[0-9#*]\uFE0F?\u20E3|\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?(?:\u200D\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?)*(?:[\u{E0020}-\u{E007E}]+\u{E007F})?)$/u;
 
 /** Smaller than an archive's own limit, because a package of the whole history contains the payload. */
-const MAX_PAYLOAD_DEPTH = 56;
+export const MAX_PAYLOAD_DEPTH = 56;
 
 export function requireApplicationEvent(condition: unknown): asserts condition {
   if (!condition) throw new Error('SECURITY_APPLICATION_EVENT');

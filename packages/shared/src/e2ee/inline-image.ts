@@ -4,7 +4,7 @@ import { b64 } from './encoding';
 export const PREVIEW_IMAGE_LIMIT = 131_072;
 
 /** Limit of the picture's data URL: enough for the largest picture in base64 and the prefix. */
-const MAX_INLINE_IMAGE_LENGTH = 175_000;
+export const MAX_INLINE_IMAGE_LENGTH = 175_000;
 const INLINE_IMAGE = /^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+=*$/;
 const PICTURE_TYPES = ['image/jpeg', 'image/png', 'image/webp', 'image/gif'];
 

@@ -1,6 +1,6 @@
 import { ownEntry } from '../values';
 import { applicationFingerprint } from './application-fingerprint';
-import { HistoryReplay, requireApplicationEvent } from './history-replay';
+import { HistoryReplay, MAX_PAYLOAD_DEPTH, requireApplicationEvent } from './history-replay';
 import type {
   ApplicationEvent,
   ApplicationPayload,
@@ -8,6 +8,7 @@ import type {
   HistoryMessage,
   HistoryRecord,
 } from './history-types';
+import { MAX_INLINE_IMAGE_LENGTH } from './inline-image';
 
 export { applicationFingerprint } from './application-fingerprint';
 export type * from './history-types';
@@ -160,9 +161,15 @@ export function assertApplicationFits(
   undo();
 }
 
-/** Throws unless a decrypted payload agrees with the service's unencrypted routing fields. */
+/** Applications write nothing longer than a preview's picture. The window would stand still over a longer text. */
+function isDrawable(value: unknown, depth = 0): boolean {
+  if (typeof value === 'string') return value.length <= MAX_INLINE_IMAGE_LENGTH;
+  return depth < MAX_PAYLOAD_DEPTH && Object.values(value ?? {}).every((one) => isDrawable(one, depth + 1));
+}
+
+/** Throws unless a decrypted payload can be shown and agrees with the service's unencrypted routing fields. */
 export function assertApplicationBinding(payload: ApplicationPayload, routing: ApplicationRouting): void {
-  requireApplicationEvent(payload);
+  requireApplicationEvent(payload && isDrawable(payload));
   if (!routing.applicationKind) {
     requireApplicationEvent(payload.kind === 'message');
     return;
