@@ -58,8 +58,8 @@ it('lets people hear and see each other, and tells who speaks', async () => {
   await expect.poll(speakers).toEqual(['anna', 'boris']);
 
   await boris.page.evaluate(() => visitor.room.localParticipant.setMicrophoneEnabled(false));
+  await expect.poll(() => anna.receivedFrom('boris', 'microphone')).toMatchObject({ isMuted: true });
   await expect.poll(speakers).toEqual(['anna']);
-  expect(await anna.receivedFrom('boris', 'microphone')).toMatchObject({ isMuted: true });
   await anna.page.evaluate(() => visitor.room.localParticipant.setCameraEnabled(false));
   await expect.poll(() => boris.receivedFrom('anna', 'camera')).toMatchObject({ isMuted: true });
   await anna.page.evaluate(() => visitor.room.localParticipant.setCameraEnabled(true));
@@ -95,8 +95,11 @@ it('carries messages to all or to some', async () => {
   const clara = await join('clara');
   await anna.page.evaluate(() => visitor.say('to all', true));
   await anna.page.evaluate(() => visitor.say('to Clara', true, ['clara']));
-  await anna.page.evaluate(() => visitor.say('quickly', false));
   const messages = ({ page }: Visitor) => page.evaluate(() => visitor.messages.sort());
+  await expect.poll(() => messages(boris)).toEqual(['anna: to all']);
+  await expect.poll(() => messages(clara)).toEqual(['anna: to Clara', 'anna: to all']);
+  // Those who are still connecting miss it.
+  await anna.page.evaluate(() => visitor.say('quickly', false));
   await expect.poll(() => messages(boris)).toEqual(['anna: quickly', 'anna: to all']);
   await expect.poll(() => messages(clara)).toEqual(['anna: quickly', 'anna: to Clara', 'anna: to all']);
 });
@@ -166,7 +169,7 @@ it('goes on after the sockets were lost, and tells what happened meanwhile', asy
   media.remove(room, 'clara');
   await expect.poll(() => boris.events()).toEqual(['signal lost', 'reconnected']);
   await expect.poll(() => anna.events()).toEqual(['signal lost', 'reconnected']);
-  expect(await boris.people()).toEqual(['anna']);
+  await expect.poll(() => boris.people()).toEqual(['anna']);
   await expect.poll(() => clara.events()).toContain('ended: PARTICIPANT_REMOVED');
 
   await expectFlow(boris, 'anna', 'microphone');
@@ -186,7 +189,7 @@ it('brings everything back after the media connections were lost', async () => {
   await expect.poll(async () => (await boris.received()).length).toBe(2);
   await expectFlow(boris, 'anna', 'microphone');
   await expectFlow(boris, 'anna', 'camera');
-  expect(await anna.people()).toEqual(['boris']);
+  await expect.poll(() => anna.people()).toEqual(['boris']);
 });
 
 it('lets a listener speak once that is allowed, also after the connection was lost', async () => {

@@ -34,6 +34,8 @@ export type DataChannelName = (typeof DATA_CHANNELS)[number];
 
 /** Lossy messages are dropped while more than this is waiting for a slow client. */
 const MOST_WAITING_BYTES = 1024 * 1024;
+/** For a client whose channel never opens. */
+const MOST_EARLY_MESSAGES = 100;
 
 export interface ConnectionEvents {
   packet?(packet: Buffer): void;
@@ -60,6 +62,8 @@ export class NativeConnection {
   #isConnected = false;
   /** Candidates that arrived before the client's description. */
   #waiting: string[] = [];
+  /** Reliable messages for a channel that is still opening. */
+  #early: Uint8Array[] = [];
 
   constructor(
     private readonly role: 'offer' | 'answer',
@@ -127,14 +131,19 @@ export class NativeConnection {
 
   sendData(name: DataChannelName, message: Uint8Array): void {
     const channel = this.#channels.get(name);
-    if (!this.isConnected || !channel?.isOpen()) return;
-    if (name === '_lossy' && channel.bufferedAmount() > MOST_WAITING_BYTES) return;
+    if (!this.#events || !channel) return;
+    if (name === '_reliable' && (!channel.isOpen() || this.#early.length > 0)) {
+      if (this.#early.length < MOST_EARLY_MESSAGES) this.#early.push(message);
+      return;
+    }
+    if (!channel.isOpen() || (name === '_lossy' && channel.bufferedAmount() > MOST_WAITING_BYTES)) return;
     ignoringEnd(() => channel.sendMessageBinary(message));
   }
 
   close(): void {
     if (!this.#events) return;
     this.#events = null;
+    this.#early = [];
     this.#connection.close();
   }
 
@@ -152,6 +161,11 @@ export class NativeConnection {
     const name = DATA_CHANNELS.find((one) => one === channel.getLabel());
     if (!name) return;
     this.#channels.set(name, channel);
+    if (name === '_reliable') {
+      channel.onOpen(() => {
+        for (const message of this.#early.splice(0)) this.sendData(name, message);
+      });
+    }
     channel.onMessage((message) => {
       if (typeof message !== 'string') this.#events?.data?.(name, Buffer.from(message as Buffer));
     });
