@@ -147,7 +147,8 @@ export abstract class DraftStore {
     try {
       answer = await this.write(chatId, server.revision, mutationId, local);
     } catch (error) {
-      if (!this.isClosed(chatId)) this.listener.error(chatId, this.syncFailedText(chatId));
+      // The service may have it all the same, and this device may have seen that already.
+      if (!this.isClosed(chatId) && entry.dirty) this.listener.error(chatId, this.syncFailedText(chatId));
       throw error;
     }
     if (this.isClosed(chatId)) return;
@@ -159,11 +160,11 @@ export abstract class DraftStore {
 
     this.acknowledge(chatId, state);
     const { conflict } = this.entry(chatId);
-    if (!conflict || conflict.revision <= state.revision) {
-      if (state.revision >= entry.server.revision) entry.server = state;
-      delete entry.conflict;
-      if (entry.mutationId === mutationId) entry.dirty = false;
-    }
+    if (state.revision >= entry.server.revision) entry.server = state;
+    delete entry.conflict;
+    if (entry.mutationId === mutationId) entry.dirty = false;
+    // Read before this response came: another device has gone on from what was written here.
+    if (conflict && conflict.revision > state.revision) return this.merge(chatId, conflict);
     await this.persist(chatId);
     this.listener.changed(chatId);
     this.scheduleIfDirty(chatId);
@@ -197,6 +198,7 @@ export abstract class DraftStore {
     } else {
       this.adopt(chatId, entry, server);
     }
+    if (!entry.dirty) this.listener.error(chatId, null);
     await this.persist(chatId);
     this.listener.changed(chatId);
     this.scheduleIfDirty(chatId);

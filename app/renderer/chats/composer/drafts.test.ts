@@ -99,6 +99,62 @@ both('%s: a draft whose response was lost causes no conflict', async (_, chat) =
   expect(service.draft(chat).value?.text).toBe('раз два');
 });
 
+both('%s: a draft that the service has after all is not called unsaved', async (_, chat) => {
+  const { saveDraft } = service;
+  let fail = () => {};
+  service.saveDraft = async (...draft) => {
+    await saveDraft(...draft);
+    return new Promise((_resolve, reject) => {
+      fail = () => reject(new TypeError('Failed to fetch'));
+    });
+  };
+  const phone = await open();
+  const { state } = phone.composer(chat);
+  const look = () => phone.composer(chat).show();
+  phone.write(chat, 'раз');
+  await pause();
+  fail();
+  await pause();
+  expect(state.getState().draftError).toContain('только на устройстве');
+  look();
+  await pause();
+  expect(state.getState().draftError).toBeNull();
+
+  phone.write(chat, 'раз два');
+  await pause();
+  look();
+  await pause();
+  fail();
+  await pause();
+  expect(state.getState()).toMatchObject({ text: 'раз два', draftError: null });
+});
+
+both(
+  '%s: a device that goes on with a draft causes no conflict, however late the first one hears',
+  async (_, chat) => {
+    const laptop = await open();
+    const { saveDraft } = service;
+    service.saveDraft = async (...draft) => {
+      const answer = await saveDraft(...draft);
+      await new Promise((resolve) => setTimeout(resolve, 20_000));
+      return answer;
+    };
+    const phone = await open();
+    phone.isTyping = false;
+    phone.write(chat, 'начато');
+    await pause();
+    laptop.composer(chat).show();
+    await pause();
+    expect(laptop.text(chat)).toBe('начато');
+    laptop.write(chat, 'начато и кончено');
+    await pause();
+    phone.composer(chat).show();
+    await pause(20_000);
+    const state = phone.composer(chat).state.getState();
+    expect(state).toMatchObject({ text: 'начато и кончено', draftConflict: null });
+  },
+);
+
 both('%s: of two devices that write at once the user decides', async (_, chat) => {
   const [phone, laptop] = [await open(), await open()];
   for (const window of [phone, laptop]) window.composer(chat).show();
