@@ -114,7 +114,7 @@ test('a plain group works the same way', async () => {
   await expect.poll(() => boris.chats.list.find(chatId)).toBeDefined();
   await anna.write(chatId, 'всем привет');
   await expect.poll(() => badge(boris, chatId)).toBe(1);
-  expect(boris.notifications.at(-1)).toMatchObject({ body: 'всем привет', title: 'Анна' });
+  await expect.poll(() => boris.notifications.at(-1)).toMatchObject({ body: 'всем привет', title: 'Анна' });
   boris.open(chatId);
   await expect.poll(() => badge(boris, chatId)).toBe(0);
   await expect.poll(() => own.state.getState().messages.map(({ status }) => status)).toEqual(['read']);
