@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { finishBeforeClosing } from '../core/closing';
 import type { PlatformAdapter } from '../platform/platform';
 import { MeetingHttpError } from './meeting-request';
 import { MeetingRoom } from './meeting-room';
@@ -111,6 +112,15 @@ test('a participation that begins after the user has gone is ended', async () =>
   await joining;
   expect(world.left).toEqual(['token 1']);
   expect(FakeVisit.all).toEqual([]);
+});
+
+test('the application waits until the service knows that the user has left', async () => {
+  await world.room.joinMeeting();
+  const quit = vi.fn();
+  void finishBeforeClosing().then(quit);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.left).toEqual(['token 1']);
+  expect(quit).not.toHaveBeenCalled();
 });
 
 test('an ended meeting is left without telling the service', async () => {

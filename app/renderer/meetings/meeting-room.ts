@@ -1,6 +1,7 @@
 import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { parseMeetingLink } from '@nadri/shared/links/meeting-link';
 import { createStore } from 'zustand/vanilla';
+import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
 import type { PlatformAdapter } from '../platform/platform';
 import { downloadMeetingDiagnostics } from './diagnostics/meeting-diagnostics-store';
@@ -60,6 +61,8 @@ export class MeetingRoom {
   private microphone: MeetingMicrophone | null = null;
   /** Also while it is still connecting. */
   private visit: MeetingVisit | null = null;
+  /** Settles when the service knows that the user has left. */
+  private farewell: Promise<void> = Promise.resolve();
 
   constructor(
     private readonly services: MeetingRoomServices,
@@ -77,7 +80,13 @@ export class MeetingRoom {
     if (link) this.open(link);
     const leave = () => this.leave();
     window.addEventListener('pagehide', leave);
+    // When the application quits, the page would end before the request is out.
+    const unsubscribe = beforeClosing(async () => {
+      leave();
+      await this.farewell;
+    });
     return () => {
+      unsubscribe();
       window.removeEventListener('pagehide', leave);
       leave();
       this.following.abort();
@@ -309,7 +318,7 @@ export class MeetingRoom {
     this.closeMicrophone();
     this.set({ visit: null });
     if (!visit || !link || ended) return;
-    this.client.leave(link, visit.leaveToken).catch(() => {});
+    this.farewell = this.client.leave(link, visit.leaveToken).catch(() => {});
     this.recordingNotice.watch(link);
   }
 
