@@ -31,7 +31,7 @@ const entry = (name: string) =>
 const openChat = (name: string) =>
   page.locator('main').getByRole('button', { name: 'Открыть информацию о группе' }).filter({ hasText: name });
 /** How many steps "back" has before it leaves the application. */
-const steps = () => page.evaluate(() => history.state?.nadriNavigation?.index);
+const steps = (tab = page) => tab.evaluate(() => history.state?.nadriNavigation?.index);
 
 it('leads on a phone from the newest layer to the list, however the user goes back', async () => {
   await page.setViewportSize(PHONE);
@@ -73,6 +73,7 @@ it('leads on a phone from the newest layer to the list, however the user goes ba
   await link.setViewportSize(PHONE);
   await link.goto(address);
   await link.getByRole('button', { name: 'Открыть информацию о группе' }).waitFor();
+  await expect.poll(() => steps(link)).toBe(1);
   await link.goBack();
   await link.getByRole('button', { name: 'Открыть настройки' }).waitFor();
 });
