@@ -113,6 +113,25 @@ it('leaves a chat that is gone, and only then', () => {
   expect(state()).toMatchObject({ selectedChatId: 'group', compactPane: 'list' });
 });
 
+it.each([
+  ['keeps a chat that was made while the first list was being read', 'new', [anna, aChat({ id: 'new' })]],
+  ['leaves a chat from the address that no list has', 'anna', [anna]],
+])('%s', async (_, selected, secondList) => {
+  let endRead = () => {};
+  const secondRead = new Promise<void>((resolve) => {
+    endRead = resolve;
+  });
+  list.state.setState({ loaded: false });
+  list.refresh = () => secondRead;
+  navigation.openChat('new');
+  list.state.setState({ chats: [anna], loaded: true });
+  expect(state().selectedChatId).toBe('new');
+  setChats(...secondList);
+  endRead();
+  await secondRead;
+  expect(state().selectedChatId).toBe(selected);
+});
+
 it('leads to a message', () => {
   setChats(anna, group);
   navigation.openChat('group', 'message');

@@ -124,17 +124,27 @@ export class Navigation implements AccountPart {
   private followList(list: ChatListState, before: ChatListState): void {
     if (list.chats === before.chats) return;
     const { selectedChatId, directDraftUser } = this.state.getState();
-    const has = ({ chats }: ChatListState) => chats.some(({ id }) => id === selectedChatId);
-    // The page's address may have named any chat.
-    const wasExpected = has(before) || (list.loaded && !before.loaded);
-    if (selectedChatId && wasExpected && !has(list)) {
-      const openDialogs = this.state.getState().openDialogs.filter(({ kind }) => kind !== 'group');
-      this.change({ selectedChatId: null, compactPane: 'list', openDialogs });
-      return;
+    if (selectedChatId && !this.knowsChat(selectedChatId)) {
+      if (before.chats.some(({ id }) => id === selectedChatId)) {
+        this.leaveChat();
+        return;
+      }
+      // The page's address may have named any chat, but a chat just made may be missing in the first list, too.
+      if (list.loaded && !before.loaded) void this.leaveIfStillMissing(selectedChatId);
     }
     // What is being written there must not end up in a plain chat.
     const chatId = directDraftUser && this.chatsWith(directDraftUser.userId).protected;
     this.change(chatId ? { selectedChatId: chatId, directDraftUser: null } : {});
+  }
+
+  private async leaveIfStillMissing(chatId: string): Promise<void> {
+    await this.services.chats.list.refresh();
+    if (this.state.getState().selectedChatId === chatId && !this.knowsChat(chatId)) this.leaveChat();
+  }
+
+  private leaveChat(): void {
+    const openDialogs = this.state.getState().openDialogs.filter(({ kind }) => kind !== 'group');
+    this.change({ selectedChatId: null, compactPane: 'list', openDialogs });
   }
 
   private chatsWith(userId: string): { protected?: string; plain?: string } {
