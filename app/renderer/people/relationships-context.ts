@@ -12,15 +12,15 @@ export function useRelationships(): Relationships {
 }
 
 /** What is known about somebody on the screen; it follows the service. */
-export function useRelationship(userId: string): {
+export function useRelationship(userId: string | undefined): {
   relationship: Relationship | undefined;
   error: string | undefined;
 } {
   const relationships = useRelationships();
   const { state } = relationships.cache;
-  useEffect(() => relationships.show(userId), [relationships, userId]);
+  useEffect(() => (userId ? relationships.show(userId) : undefined), [relationships, userId]);
   return {
-    relationship: useStore(state, ({ entries }) => entries[userId]),
-    error: useStore(state, ({ errors }) => errors[userId]),
+    relationship: useStore(state, ({ entries }) => (userId ? entries[userId] : undefined)),
+    error: useStore(state, ({ errors }) => (userId ? errors[userId] : undefined)),
   };
 }

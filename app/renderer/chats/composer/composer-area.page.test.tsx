@@ -10,6 +10,9 @@ import type { AccountServices } from '../../core/account-services';
 import { OfflineContext, type OfflineMode } from '../../core/offline-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
+import { RelationshipCache } from '../../people/relationship-cache';
+import type { Relationships } from '../../people/relationships';
+import { RelationshipsContext } from '../../people/relationships-context';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import { ChatPane } from '../pane/chat-pane';
@@ -79,6 +82,7 @@ async function openGroup({
     uploads: { state: createStore(() => ({ jobs: [] })) },
   } as unknown as Parameters<typeof AccountMedia>[0]['services'];
   const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
+  const relationships = { cache: new RelationshipCache(), show: () => () => {} } as unknown as Relationships;
   const user = { id: 'anna', displayName: 'Анна' } as User;
   const platform = { capabilities: { kind: 'web' } };
   render(
@@ -91,7 +95,9 @@ async function openGroup({
                 <ComposerArea target={{ chatId: 'group' }} participants={GROUP} community={community} />
               ) : (
                 <OfflineContext value={offline}>
-                  <ChatPane target={{ chatId: 'group' }} />
+                  <RelationshipsContext value={relationships}>
+                    <ChatPane target={{ chatId: 'group' }} />
+                  </RelationshipsContext>
                 </OfflineContext>
               )}
             </ChatsContext>

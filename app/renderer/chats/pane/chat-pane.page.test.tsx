@@ -1,5 +1,5 @@
 import type { ChatRole, User } from '@nadri/api-client';
-import { cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../../attachments/account-media';
@@ -7,6 +7,9 @@ import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
+import { RelationshipCache } from '../../people/relationship-cache';
+import type { Relationships } from '../../people/relationships';
+import { RelationshipsContext } from '../../people/relationships-context';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
@@ -40,20 +43,24 @@ function openGroup(getChat: () => Promise<Answer>) {
   const services = { chatsApi: { getChat }, usersApi: {} };
   const media = { uploads: { state: createStore(() => ({ jobs: [] })) } } as never;
   const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
+  const relationships = { cache: new RelationshipCache(), show: () => () => {} } as unknown as Relationships;
   const user = { id: 'me', displayName: 'Анна' } as User;
   render(
     <AccountMedia services={media}>
       <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
         <PageActionsContext value={{} as PageActions}>
           <PeopleContext value={people}>
-            <ChatsContext value={chats}>
-              <ChatPane target={{ chatId: 'group' }} />
-            </ChatsContext>
+            <RelationshipsContext value={relationships}>
+              <ChatsContext value={chats}>
+                <ChatPane target={{ chatId: 'group' }} />
+              </ChatsContext>
+            </RelationshipsContext>
           </PeopleContext>
         </PageActionsContext>
       </SignedInContext>
     </AccountMedia>,
   );
+  return chats.list.state;
 }
 
 const groupWith = (role: ChatRole): Answer => ({
@@ -76,4 +83,14 @@ test('a group whose people could not be loaded offers to try again', async () =>
   openGroup(getChat);
   (await screen.findByRole('button', { name: 'Участники не загружены. Повторить' })).click();
   await screen.findByText('1 участник');
+});
+
+test('a user who writes in a new chat keeps the focus when the list names the other person', () => {
+  const list = openGroup(async () => groupWith('member'));
+  act(() => list.setState({ chats: [] }));
+  const field = screen.getByLabelText('Новое сообщение');
+  field.focus();
+  act(() => list.setState({ chats: [aChat({ id: 'group', title: 'Борис', directUserId: 'boris' })] }));
+  screen.getByRole('heading', { name: 'Борис' });
+  expect(document.activeElement).toBe(field);
 });

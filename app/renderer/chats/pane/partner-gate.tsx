@@ -14,22 +14,13 @@ import { AfterMessagesContext } from './after-messages-context';
 import styles from './conversation-view.module.css';
 
 interface PartnerGateProps {
-  /** The other person of a direct conversation; there is none in a group. */
+  /** The other person of a direct conversation. There is none in a group, and a new chat's is known a moment later. */
   partnerId: string | undefined;
   children: ReactNode;
 }
 
 /** Shows the messages and the composer unless the two may not write to each other. */
 export function PartnerGate({ partnerId, children }: PartnerGateProps) {
-  if (!partnerId) return children;
-  return (
-    <Gate key={partnerId} partnerId={partnerId}>
-      {children}
-    </Gate>
-  );
-}
-
-function Gate({ partnerId, children }: { partnerId: string; children: ReactNode }) {
   const relationships = useRelationships();
   const offline = useOfflineMode();
   const { relationship, error } = useRelationship(partnerId);
@@ -53,7 +44,7 @@ function Gate({ partnerId, children }: { partnerId: string; children: ReactNode 
   return (
     <>
       {/* What is on this device can be read without the service, which refuses a message if it has to. */}
-      {error && !relationship && !offline && (
+      {partnerId && error && !relationship && !offline && (
         <div className={styles.notice}>
           <Notice
             tone="error"

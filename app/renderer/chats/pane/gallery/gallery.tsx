@@ -8,6 +8,9 @@ import { type SignedIn, SignedInContext } from '../../../core/account-context';
 import type { AccountServices } from '../../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../../core/page-actions';
 import { PeopleContext } from '../../../people/people-context';
+import { RelationshipCache } from '../../../people/relationship-cache';
+import type { Relationships } from '../../../people/relationships';
+import { RelationshipsContext } from '../../../people/relationships-context';
 import { type Chats, ChatsContext } from '../../chats';
 import type { ComposerState } from '../../composer/composer';
 import { aChat, fakeChatList } from '../../testing/fake-chat-list';
@@ -245,11 +248,15 @@ export function Gallery() {
   return (
     <Surroundings chats={chats} people={people}>
       <div style={{ display: 'flex', height: '100%' }}>
-        <ChatPane target={{ chatId: 'chat' }} />
+        <RelationshipsContext value={relationships}>
+          <ChatPane target={{ chatId: 'chat' }} />
+        </RelationshipsContext>
       </div>
     </Surroundings>
   );
 }
+
+const relationships = { cache: new RelationshipCache(), show: () => () => {} } as unknown as Relationships;
 
 interface SurroundingsProps {
   chats: Chats;
