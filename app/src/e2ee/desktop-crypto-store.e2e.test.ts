@@ -62,7 +62,7 @@ test('two accounts form a group with the real core and read each other, also aft
   const keyPackage = (await boris('prepare_key_package', { ttlSeconds: 3600, retainedRefs: [] })).pending;
   await boris('ack_key_package', { id: keyPackage.id });
   await alice('create_group', { chatId, identity: aliceDevice.id });
-  const { pending: commit } = await alice('prepare_commit', {
+  const addition = {
     chatId,
     clientEventId: crypto.randomUUID(),
     membershipAction: 'add',
@@ -70,7 +70,12 @@ test('two accounts form a group with the real core and read each other, also aft
     keyPackage: keyPackage.bytes,
     expectedSequence: 0,
     expectedEpoch: 0,
-  });
+  };
+  const onlyAlice = { [aliceDevice.id]: aliceDevice.publicKey };
+  await expect(alice('prepare_commit', { ...addition, allowedMembers: onlyAlice })).rejects.toThrow(
+    'SECURITY_UNTRUSTED_MLS_LEAF',
+  );
+  const { pending: commit } = await alice('prepare_commit', { ...addition, allowedMembers });
   expect((await alice('get_committed_members', { chatId })).members).toHaveLength(1);
   await alice('ack_commit', { chatId, clientEventId: commit.clientEventId, sequence: 1 });
   const joining = { chatId, welcome: commit.welcome, sequence: 1, expectedEpoch: 1 };

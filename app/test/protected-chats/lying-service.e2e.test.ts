@@ -1,3 +1,4 @@
+import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
 import { expectRefusal, expectSkipped, forgeries, lies } from './lies';
@@ -31,3 +32,16 @@ test('once the service tells the truth again, the chat goes on', async () => {
 test.each(forgeries)('%s: never shown, and the chat goes on', (...forgery) =>
   expectSkipped(forgery, chatId, anna, boris, borisLaptop),
 );
+
+test("a service that gives its own keys for a member's device is not let into the chat", async () => {
+  const { id: identity } = await boris.transport.identity();
+  const { state } = await invokeCore({ op: 'create_device' });
+  const impostor = { op: 'key_package', state: String(state), identity, ttlSeconds: 3600, retainedRefs: [] };
+  const { keyPackage: bytes } = await invokeCore(impostor);
+  const { falsify } = anna;
+  anna.falsify = (path, answer) =>
+    path.endsWith('/key-packages/consume') ? { ...(answer as object), bytes } : answer;
+  await expect(world.createGroup([anna, boris])).rejects.toThrow('SECURITY_UNTRUSTED_MLS_LEAF');
+  expect(await anna.run('pending_commit')).toEqual({ pending: null });
+  anna.falsify = falsify;
+});

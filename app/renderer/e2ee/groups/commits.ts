@@ -30,10 +30,12 @@ export class Commits {
   ): Promise<void> {
     const local = await this.groups.localCheckpoint(chatId);
     const expectedEpoch = (basis ?? local).epoch;
+    const allowedMembers = offer.keyPackage ? await this.rosters.allowedMembers(chatId) : undefined;
     try {
       await this.link.store.prepare_commit({
         chatId,
         ...offer,
+        allowedMembers,
         expectedSequence: local.sequence,
         expectedEpoch,
         expectedRosterVersions,

@@ -186,6 +186,12 @@ export class Rosters {
     });
   }
 
+  /** Like `checkChatRosters`, also for the group of the account's own devices. */
+  async allowedMembers(chatId: string): Promise<AllowedDevices> {
+    if (chatId !== this.groups.selfChatId) return this.checkChatRosters(chatId);
+    return Object.fromEntries(rosterLeafCredentials(await this.checkedOwnRoster()));
+  }
+
   /** The devices that may appear in the chat's group, with the credential keys that each may carry. */
   async checkChatRosters(chatId: string, rosters?: readonly ChatRoster[]): Promise<AllowedDevices> {
     if (!rosters) {

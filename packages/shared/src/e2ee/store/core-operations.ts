@@ -103,7 +103,7 @@ function checkAnnounced(input: Record<string, unknown>, payload: ApplicationPayl
 }
 
 /** Every member of the group must be a device that the page has verified. */
-async function checkMembers(
+export async function checkMembers(
   callCore: CallCore,
   state: string,
   input: Record<string, unknown>,

@@ -1,5 +1,6 @@
 import { ownEntry } from '../../values';
 import type { CryptoRecord, PendingCommit } from '../crypto-record';
+import { checkMembers } from './core-operations';
 import { checkpointRequest } from './pending-sends';
 import { changeCore, requireAccepted, type StoreFamily, withoutState } from './store-operation';
 
@@ -25,6 +26,8 @@ export const pendingCommitOperations = {
     const { chatId, keyPackage, targetDeviceId, expectedEpoch } = input;
     const request = { op, state: record.state, chatId, keyPackage, targetDeviceId, expectedEpoch };
     const reply = await changeCore(callCore, request, 'Crypto Commit preparation failed', 'commit');
+    // The service hands out the keys of new members: they must be those of the devices that the page has verified.
+    if (keyPackage !== undefined) await checkMembers(callCore, reply.state, input);
     const pendingCommit: PendingCommit = {
       chatId: String(chatId),
       clientEventId: String(input.clientEventId),

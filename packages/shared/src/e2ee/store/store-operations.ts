@@ -266,6 +266,8 @@ export interface StoreOperations {
     keyPackage?: string;
     keyPackageId?: string;
     refreshWelcomeId?: string;
+    /** For a commit that brings a device into the group. */
+    allowedMembers?: AllowedDevices;
     clientEventId: string;
     expectedSequence: number;
     expectedEpoch: number;
