@@ -1,6 +1,9 @@
+import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { acceptDevice } from './device';
 import type { Installation } from './installation';
+import { signIn } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -140,4 +143,27 @@ test('who is welcomed into another group than the chat gets another welcome', as
   await anna.transport.maintainGroupMaterial(chatId);
   await anna.transport.send(chatId, 'теперь все здесь');
   expect(await boris.read(chatId)).toEqual(['теперь все здесь']);
+});
+
+test.each([
+  ['make no sense', async () => 'AAAA'],
+  [
+    'nobody has verified',
+    async (identity: string) => {
+      const { state } = await invokeCore({ op: 'create_device' });
+      const terms = { state: String(state), identity, ttlSeconds: 3600, retainedRefs: [] };
+      return String((await invokeCore({ op: 'key_package', ...terms }))['keyPackage']);
+    },
+  ],
+])('nobody has to wait for a device whose keys %s', async (_, makeKeys) => {
+  const chatId = await world.createGroup([anna, boris, eva]);
+  const laptop = await signIn(world, eva);
+  await acceptDevice(eva, laptop);
+  const { id } = await laptop.transport.registerFirstDevice();
+  const keys = { id: crypto.randomUUID(), bytes: await makeKeys(id), ttlSeconds: 3600 };
+  await laptop.transport.request('POST', '/crypto/key-packages', keys, true);
+  await anna.transport.send(chatId, 'один');
+  await boris.transport.send(chatId, 'два');
+  expect(await anna.read(chatId)).toEqual(['один', 'два']);
+  expect(await eva.read(chatId)).toEqual(['один', 'два']);
 });

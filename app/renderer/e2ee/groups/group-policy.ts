@@ -54,7 +54,7 @@ export class GroupPolicy {
       this.groups.chatState(chatId),
     ]);
     const present = memberDevices(state);
-    const readable = rosters.filter(({ canRead }) => canRead);
+    const readable = this.readersOf(rosters, present);
     const own = rosters.find(({ userId }) => userId === this.link.userId);
 
     if (state && hasMembershipPolicy(state)) {
@@ -91,9 +91,21 @@ export class GroupPolicy {
     const isInside = (roster: ChatRoster) => activeDevices(roster).some(({ id }) => present.has(id));
     const needsPeerAdmission =
       rosters.length === 2 &&
-      !readable.some((roster) => roster === own && isInside(roster)) &&
-      readable.some((roster) => roster !== own && isInside(roster));
+      !readable.some((roster) => roster.userId === own?.userId && isInside(roster)) &&
+      readable.some((roster) => roster.userId !== own?.userId && isInside(roster));
     return { add, remove, ready: exact && !state?.rekeyRequired, exact, present, needsPeerAdmission };
+  }
+
+  /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
+  private readersOf(rosters: readonly ChatRoster[], present: ReadonlySet<string>): ChatRoster[] {
+    const { unreadyDevices } = this.link.coordination;
+    const isReady = ({ id }: { id: string }) =>
+      present.has(id) || (unreadyDevices.get(id) ?? 0) <= performance.now();
+    const readers = rosters.filter(({ canRead }) => canRead);
+    const ready = readers
+      .map((roster) => ({ ...roster, devices: roster.devices.filter(isReady) }))
+      .filter((roster, index) => activeDevices(roster).length > 0 || !activeDevices(readers[index]!).length);
+    return ready.some(({ userId }) => userId !== this.link.userId) ? ready : readers;
   }
 
   /** The chat's verified rosters; waits for participants who have no device yet. */

@@ -2,6 +2,7 @@ import {
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
   groupAccessWaiting,
+  isEnrollmentKeyWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { runInOrder } from '../coordination';
 import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
@@ -30,6 +31,10 @@ const KEY_PACKAGE_POLL_MS = 100;
 
 /** Who was to be removed has been invited again, and who was to be added has been revoked. */
 const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVICE'];
+
+const LEFT_OUT_MS = 10 * 60_000;
+const COMMIT_FAILED = 'Crypto Commit preparation failed';
+const UNTRUSTED_KEY = 'SECURITY_UNTRUSTED_MLS_LEAF';
 
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
 
@@ -122,16 +127,37 @@ export class Membership {
       const state = await this.groups.requireGroupState(chatId);
       if (memberDevices(state).has(deviceId)) return;
 
-      claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
+      try {
+        claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
+      } catch (error) {
+        // Others have taken all of its keys, but its owner reads the chat on another device.
+        const owner = rosters.find(({ devices }) => devices.some(({ id }) => id === deviceId));
+        const isOwnerInside = owner?.devices.some(({ id }) => memberDevices(state).has(id));
+        if (!isOwnerInside || !isEnrollmentKeyWaiting(error)) throw error;
+        return this.leaveOut(deviceId, error);
+      }
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
       try {
         await this.commits.commit(chatId, offer, readableVersions(rosters), state);
         return;
       } catch (error) {
+        const text = errorText(error);
+        if (text === UNTRUSTED_KEY) return this.leaveOut(deviceId, error);
+        // Anybody can publish keys that make no sense.
+        if (text === COMMIT_FAILED) return this.leaveOut(deviceId, new Error(enrollmentKeyWaiting));
         if (!isConflict(error) || isLastAttempt) throw error;
       }
     }
+  }
+
+  /** Nobody could write any more if they had to wait for a device that can't be let in. */
+  private leaveOut(deviceId: string, reason: unknown): void {
+    const { unreadyDevices } = this.link.coordination;
+    const now = performance.now();
+    if ((unreadyDevices.get(deviceId) ?? 0) > now) throw reason;
+    console.warn('[crypto] a device can not be let into its groups', deviceId, reason);
+    unreadyDevices.set(deviceId, now + LEFT_OUT_MS);
   }
 
   consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
@@ -264,8 +290,11 @@ export class Membership {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
       if (!mayWait) return;
+      const failures: unknown[] = [];
+      // One that can't be let in again must not keep the others outside.
       for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId))
-        await this.refreshMember(chatId, id, recipientDeviceId);
+        await this.refreshMember(chatId, id, recipientDeviceId).catch((error) => failures.push(error));
+      if (failures.length) throw failures[0];
     });
   }
 
