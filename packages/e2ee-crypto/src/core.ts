@@ -66,6 +66,11 @@ const LEAF_RENEWAL_DELAY = HOUR;
 const LEAF_RENEWAL_STEP = 10 * MINUTE;
 const LEAF_RENEWAL_SLOTS = 64;
 
+/** In base64, several times what a member's keys and messages under way take. Nobody can make a device's state grow. */
+const LONGEST_MEMBER = 4 * 1024;
+/** More than any application writes. The host accepts no response that is much longer. */
+const LONGEST_PAYLOAD = 2 * 1024 * 1024;
+
 /** Refusals that tell the caller what to do next; any other failure of these operations reads the same. */
 const TELLING_CODES = new Set([
   'welcome_key_package_missing',
@@ -125,8 +130,9 @@ function signingKey(device: DeviceState, publicKey: string | null): SigningKey {
   return key;
 }
 
-/** Null for what is no object in JSON. Any member can send that, and those who read it must get past it. */
+/** Null for what is no object in JSON, or too long. Any member can send that, and those who read it must get past it. */
 function readPayload(message: Uint8Array): object | null {
+  if (message.length > LONGEST_PAYLOAD) return null;
   try {
     const payload = JSON.parse(fromUtf8(message));
     return typeof payload === 'object' ? payload : null;
@@ -200,8 +206,10 @@ export function createCore(primitives: Primitives) {
   /** Puts a group that took in a commit or a welcome back into its entry. */
   function storeNewEpoch(group: StoredGroup, state: ClientState): void {
     checkMembership(state.ratchetTree);
+    const mls = groups.encode(groups.checkPrivateKeys(state));
+    ensure(mls.length <= LONGEST_MEMBER * (state.ratchetTree.length + 1), 'group_too_long');
     group.epoch = Number(state.groupContext.epoch);
-    group.mls = groups.encode(groups.checkPrivateKeys(state));
+    group.mls = mls;
   }
 
   /**
@@ -491,9 +499,11 @@ export function createCore(primitives: Primitives) {
       checkEpoch(request, group.epoch);
       const { payload } = request;
       ensure(typeof payload === 'object' && payload !== null, 'payload_invalid');
+      const message = utf8(JSON.stringify(payload));
+      ensure(message.length <= LONGEST_PAYLOAD, 'payload_too_long');
       const { newState, privateMessage } = await createApplicationMessage(
         groups.decode(group.mls),
-        utf8(JSON.stringify(payload)),
+        message,
         suite,
       );
       group.mls = groups.encode(newState);

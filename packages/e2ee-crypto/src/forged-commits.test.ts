@@ -1,6 +1,6 @@
 import type { ClientState } from 'ts-mls/clientState.js';
 import { createCommit } from 'ts-mls/createCommit.js';
-import { createProposal } from 'ts-mls/createMessage.js';
+import { createApplicationMessage, createProposal } from 'ts-mls/createMessage.js';
 import { decodeMlsMessage, encodeMlsMessage, type MLSMessage } from 'ts-mls/message.js';
 import type { Proposal, Reinit } from 'ts-mls/proposal.js';
 import { beforeAll, expect, it } from 'vitest';
@@ -98,6 +98,22 @@ const forgeries: Record<string, () => Promise<MLSMessage>> = {
       await forge([{ proposalType: 'group_context_extensions', groupContextExtensions: { extensions } }])
     ).commit;
   },
+  'a leaf that would make the state of every member grow': async () => {
+    const extensions = [{ extensionType: 61_000, extensionData: new Uint8Array(100_000) }];
+    const supported = {
+      versions: ['mls10'],
+      ciphersuites: [SUITE_NAME],
+      proposals: [],
+      credentials: ['basic'],
+    };
+    const capabilities = { ...supported, extensions: [61_000] };
+    return (
+      await forge(
+        [],
+        withOwnLeaf(() => ({ capabilities, extensions })),
+      )
+    ).commit;
+  },
   'a commit in the clear': async () => (await forge([], stolenState(), true)).commit,
   'a proposal on its own': async () =>
     (await createProposal(stolenState(), false, { proposalType: 'remove', remove: { removed: 1 } }, suite))
@@ -113,6 +129,15 @@ it.each(Object.entries(forgeries))('refuses %s', async (_name, make) => {
   const before = bystander.state;
   await expect(apply(commit)).rejects.toThrow(/^commit_rejected$/);
   expect(bystander.state).toBe(before);
+});
+
+it('gives out no message that the host could not take', async () => {
+  const text = `[${'1e20,'.repeat(800_000)}1]`;
+  const { privateMessage } = await createApplicationMessage(stolenState(), utf8(text), suite);
+  const bytes = toText({ version: 'mls10', wireformat: 'mls_private_message', privateMessage });
+  const before = bystander.state;
+  expect((await bystander.run('receive', { chatId, bytes, sequence: 3 })).payload).toBeNull();
+  bystander.state = before;
 });
 
 it('does not join a group in which one device has two leaves', async () => {
