@@ -72,9 +72,11 @@ it('brings together an account and a guest who only has the link', async () => {
 
 it('is not left by a stray key, and comes back after the connection was lost', async () => {
   await anna.keyboard.press('Escape');
-  const texts = [anna, guest].map((page): [Page, string] => [page, 'Восстанавливаем соединение…']);
-  await expectShown(texts, () => fetch(`${service.origin}/faults/cut-media`, { method: 'POST' }));
-  await Promise.all([anna, guest].map((page) => page.getByText('2 в разговоре').waitFor()));
+  for (const what of ['cut-connections', 'cut-media']) {
+    const texts = [anna, guest].map((page): [Page, string] => [page, 'Восстанавливаем соединение…']);
+    await expectShown(texts, () => fetch(`${service.origin}/faults/${what}`, { method: 'POST' }));
+    await Promise.all([anna, guest].map((page) => page.getByText('2 в разговоре').waitFor()));
+  }
   await Promise.all([anna, guest].map(expectSound));
   await anna.getByLabel('Камера участника').waitFor();
 });

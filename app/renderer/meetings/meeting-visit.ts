@@ -12,6 +12,7 @@ import {
 import { createStore } from 'zustand/vanilla';
 import { subscribeAudioSettings, updateAudioSettings } from '../audio/audio-settings';
 import { RemoteAudioPlayback } from '../audio/live/remote-audio-playback';
+import { roomReconnectPolicy } from '../audio/live/room-reconnect-policy';
 import { outputSinkId } from '../audio/output-device';
 import { UserError } from '../core/user-error';
 import { startMeetingVideoDiagnostics } from './diagnostics/meeting-video-diagnostics';
@@ -27,6 +28,7 @@ import { poll } from './poll';
 setLogLevel('warn');
 
 const HANDS_INTERVAL_MS = 2000;
+const LONGEST_OUTAGE_MS = 60_000;
 const NO_HANDS: ReadonlySet<string> = new Set();
 /** What the media client would ask for by itself. */
 const CAMERA = { width: { ideal: 1280 }, height: { ideal: 720 }, frameRate: { ideal: 30 } };
@@ -63,6 +65,7 @@ export class MeetingVisit {
     stopLocalTrackOnUnpublish: false,
     // The host asks the page to leave also when the window only goes to the tray.
     disconnectOnPageLeave: false,
+    reconnectPolicy: roomReconnectPolicy(LONGEST_OUTAGE_MS),
   });
   private readonly diagnostics = startMeetingVideoDiagnostics(this.room);
   private readonly closing = new AbortController();
@@ -286,6 +289,10 @@ export class MeetingVisit {
 
   private listen(): void {
     const { room, services, showPeople } = this;
+    const showInterruption = () => {
+      this.show({ isReconnecting: true });
+      services.showStatus('Восстанавливаем соединение…');
+    };
     for (const event of [
       RoomEvent.ParticipantConnected,
       RoomEvent.ParticipantDisconnected,
@@ -320,10 +327,9 @@ export class MeetingVisit {
         showPeople();
       })
       .on(RoomEvent.AudioPlaybackStatusChanged, () => this.show({ audioBlocked: !room.canPlaybackAudio }))
-      .on(RoomEvent.Reconnecting, () => {
-        this.show({ isReconnecting: true });
-        services.showStatus('Восстанавливаем соединение…');
-      })
+      // Without a network, the client first misses the service, and only much later the sound.
+      .on(RoomEvent.SignalReconnecting, showInterruption)
+      .on(RoomEvent.Reconnecting, showInterruption)
       .on(RoomEvent.Reconnected, () => {
         this.show({ isReconnecting: false });
         services.showStatus('Вы во встрече');

@@ -14,6 +14,7 @@ import {
   type TrackPublication,
 } from 'livekit-client';
 import type { Publisher } from '../../audio/live/published-capture';
+import { roomReconnectPolicy } from '../../audio/live/room-reconnect-policy';
 import { reconnectPolicy } from '../../core/reconnect-loop';
 import type { VideoStream, VoiceChannelState } from '../voice-channel';
 import { Camera } from './camera';
@@ -26,8 +27,6 @@ import { VoiceMicrophone } from './voice-microphone';
 
 // The client writes the names of rooms and people into its log.
 setLogLevel('error');
-
-const LONGEST_PAUSE_MS = 1_000;
 
 export interface VoiceRoomSurroundings extends ReportedRoom {
   readonly sources: ScreenSources;
@@ -61,11 +60,7 @@ export class VoiceRoom {
     stopLocalTrackOnUnpublish: false,
     // The host asks the page to leave also when the window only goes to the tray.
     disconnectOnPageLeave: false,
-    // By itself the client soon waits longer than a recovery lasts.
-    reconnectPolicy: {
-      nextRetryDelayInMs: ({ retryCount, elapsedMs }) =>
-        elapsedMs < reconnectPolicy.maxDurationMs ? Math.min(LONGEST_PAUSE_MS, retryCount * 300) : null,
-    },
+    reconnectPolicy: roomReconnectPolicy(reconnectPolicy.maxDurationMs),
   });
   private readonly end = new Promise<never>((_resolve, reject) => {
     this.room.once(RoomEvent.Disconnected, () => reject(new Error('The media room has ended')));
