@@ -34,3 +34,8 @@ test('well-formed quotes and forwards stay as they are', () => {
     senderDisplayName: 'Анна',
   });
 });
+
+test('no message has so many mentions that drawing it would hold up the window', () => {
+  const mentions = Array.from({ length: 50_000 }, (_, start) => ({ type: 'all', start, length: 1 }));
+  expect(readMentions(mentions)).toEqual(mentions.slice(0, 500));
+});

@@ -46,9 +46,12 @@ export function readForward(value: unknown): { senderId: string; senderDisplayNa
 
 const MENTION_TYPES: readonly unknown[] = ['user', 'role', 'channel', 'everyone', 'here', 'all'];
 
+/** Drawing thousands takes seconds: further ones stay plain text. */
+const MAX_MENTIONS = 500;
+
 export function readMentions(value: unknown): Mention[] {
   if (!Array.isArray(value)) return [];
-  return value.flatMap((one: unknown) => {
+  return value.slice(0, MAX_MENTIONS).flatMap((one: unknown) => {
     if (!isPlainRecord(one) || !MENTION_TYPES.includes(one['type'])) return [];
     const { start, length } = one;
     if (typeof start !== 'number' || typeof length !== 'number') return [];
