@@ -105,6 +105,12 @@ test('a message is announced also after the socket was cut, and only this device
   expect(await anna.transport.notification(chatId, sequence as number, true)).toBeUndefined();
 });
 
+test('a chat counts as joined although the keys for further ones can not be published', async () => {
+  const groupId = await world.createGroup([anna, boris]);
+  world.service.faults!.add({ method: 'POST', path: '/key-packages$', status: 503 });
+  expect((await trustOf(boris).joinAvailableWelcomes()).joined).toContain(groupId);
+});
+
 test('a message on its way into a lost chat keeps no new chat from opening', async () => {
   const clara = await world.register('Клара');
   const groupId = await world.createGroup([anna, boris]);

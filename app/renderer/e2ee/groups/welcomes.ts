@@ -110,7 +110,8 @@ export class Welcomes {
       throw error;
     }
     await this.acknowledgeWelcomes(handled);
-    if (joined.length) await this.keyPackages.replenishKeyPackages();
+    // The chat is joined all the same: the next backup publishes what is missing.
+    if (joined.length) await this.keyPackages.replenishKeyPackages().catch(() => {});
     return joined;
   }
 
