@@ -86,7 +86,8 @@ test('two tabs set up the same group and write at once', async () => {
   await Promise.all([anna, tab].map((device) => device.transport.resumeEnrollment(groupId)));
 
   const texts = Array.from({ length: 6 }, (_, index) => `сообщение ${index}`);
-  await Promise.all(texts.map((text, index) => [anna, tab, boris][index % 3]!.transport.send(groupId, text)));
+  // One that takes long makes the others wait for their next try.
+  await Promise.all(texts.map((text, index) => compose([anna, tab, boris][index % 3]!, groupId, text)()));
   const history = await anna.read(groupId);
   expect([...history].sort()).toEqual(texts);
   expect(await tab.read(groupId)).toEqual(history);
