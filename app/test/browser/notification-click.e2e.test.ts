@@ -4,12 +4,13 @@ import { TestDesktop } from '@nadri/desktop-platform/system/test-desktop';
 import type { LocalService } from '@nadri/local-service';
 import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { BrowserContext, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { BrowserProfile } from './browser';
 import { enableNotifications, PushService } from './push-service';
 import { signIn, writeFirst } from './signed-in';
 
-const dunst = (...args: string[]) => execFileSync('dunstctl', args, { encoding: 'utf8' }).trim();
+const dunst = (...args: string[]) =>
+  execFileSync('dunstctl', args, { encoding: 'utf8', stdio: 'pipe' }).trim();
 
 const pushes = new PushService();
 const borisProfile = new BrowserProfile();
@@ -22,6 +23,8 @@ beforeAll(async () => {
   desktop = await TestDesktop.start();
   desktop.run('openbox', []);
   desktop.run('dunst', []);
+  // A browser that starts earlier shows its notifications in windows of its own.
+  await vi.waitFor(() => dunst('count'));
   const webFolder = join(import.meta.dirname, '../../dist/web');
   service = await startTestService({ webFolder, pushSender: pushes.send });
   profile = new BrowserProfile([], 'on screen');
