@@ -97,12 +97,17 @@ test('hides from the task list and comes back with the keyboard', async () => {
   expect(window.isFocused).toBe(true);
 });
 
-test('fills the screen, also after it was hidden', async () => {
+test('fills the screen, also after it was hidden or minimised', async () => {
   const size = () => inPage(window, '[innerWidth, innerHeight]');
   window.setFullScreen(true);
   await eventually(async () => expect(await size()).toEqual([1280, 800]));
   window.hide();
   window.show();
+  await eventually(async () => expect(await size()).toEqual([1280, 800]));
+  window.minimize();
+  await eventually(() => expect(window.isMinimized).toBe(true));
+  window.restore();
+  await eventually(async () => expect(await inPage(window, 'document.visibilityState')).toBe('visible'));
   await eventually(async () => expect(await size()).toEqual([1280, 800]));
   window.setFullScreen(false);
   await eventually(async () => expect(await size()).toEqual([800, 600]));

@@ -91,7 +91,7 @@ export class X11Surface implements WindowSurface {
   async setMaximized(on: boolean): Promise<void> {
     await this.#ask(on, '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ');
     // A place that is set any sooner is overwritten by the window manager's own.
-    if (!this.#hidden) await this.#waitForMaximized(on);
+    if (!this.#hidden) await this.#waitUntilListed('_NET_WM_STATE_MAXIMIZED_VERT', on);
     await sleep(SETTLED_MS);
     await this.#readOnce();
   }
@@ -99,7 +99,11 @@ export class X11Surface implements WindowSurface {
   /** Not through the engine, which would show its hint about leaving with Escape. */
   async setFullScreen(on: boolean): Promise<void> {
     this.parts.state.fullScreen = on;
-    if (!this.#hidden) await this.#ask(on, '_NET_WM_STATE_FULLSCREEN');
+    if (this.#hidden) return;
+    await this.#ask(on, '_NET_WM_STATE_FULLSCREEN');
+    // Hidden any sooner, the window would come back as it was before.
+    await this.#waitUntilListed('_NET_WM_STATE_FULLSCREEN', on);
+    this.parts.state.fullScreen = on;
   }
 
   async setBounds({ x, y, width, height }: Rectangle): Promise<void> {
@@ -176,12 +180,12 @@ export class X11Surface implements WindowSurface {
     }, timeLimit);
   }
 
-  async #waitForMaximized(wanted: boolean): Promise<void> {
+  async #waitUntilListed(name: string, wanted: boolean): Promise<void> {
     if (!this.isManaged) return;
-    const maximized = await this.manager.atom('_NET_WM_STATE_MAXIMIZED_VERT');
+    const atom = await this.manager.atom(name);
     await waitFor(async () => {
       const states = await this.manager.getNumbers(this.window, '_NET_WM_STATE');
-      return states.includes(maximized) === wanted ? true : null;
+      return states.includes(atom) === wanted ? true : null;
     }, SETTLE_MS);
   }
 
@@ -236,11 +240,19 @@ export class X11Surface implements WindowSurface {
     ]);
     const { bounds } = await devTools.send('Browser.getWindowBounds', { windowId });
     if (this.#hidden) return;
+    const isBack = state.minimized && wmState === STATE_NORMAL;
     state.minimized = wmState === STATE_ICONIC;
     state.fullScreen = states.includes(fullScreen);
     state.maximized = states.includes(maximized);
     state.bounds = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height };
     this.parts.onChange();
+    if (isBack && state.fullScreen) await this.#tellEngineShown(states);
+  }
+
+  /** In a full screen the engine would go on taking the page for hidden, and never draw it again. */
+  async #tellEngineShown(states: number[]): Promise<void> {
+    await this.#setStates([]);
+    await this.manager.setNumbers(this.window, '_NET_WM_STATE', 'ATOM', states);
   }
 }
 
