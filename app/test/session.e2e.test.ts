@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
+import { keepPort } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, it } from 'vitest';
 import { Installation, keepRecoverySet, signOut } from './support/application';
@@ -63,13 +64,13 @@ it('keeps the session while the service is away, and comes back by itself', asyn
   await accountLine(application.page).waitFor();
   await keepRecoverySet(application.page);
 
-  const port = Number(new URL(service.origin).port);
   await service.close();
+  const freePort = await keepPort(service.origin);
   await application.page.getByText('Подключение…').waitFor();
   await application.reload();
   await application.page.getByRole('img', { name: 'Nadri запускается' }).waitFor();
   await application.page.getByText('Связь с сервером временно прервана').waitFor();
 
-  service = await startLocalService({ dataFolder, port });
+  service = await startLocalService({ dataFolder, port: await freePort() });
   await accountLine(application.page).waitFor();
 });

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
-import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { keepPort, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { retryUntilReady } from '../protected-chats/retry-until-ready';
@@ -78,8 +78,8 @@ test('a chat that was read can be read without the service, and goes on when tha
   await page.getByText('Завтра в девять').last().waitFor();
   await untilChatsAreSaved(page, 1);
 
-  const { origin } = service;
   await service.close();
+  const freePort = await keepPort(service.origin);
   await page.reload();
   await noConnection(page).waitFor();
   await page.getByText('Сохранённые чаты на этом устройстве').waitFor();
@@ -87,7 +87,7 @@ test('a chat that was read can be read without the service, and goes on when tha
   await composerOf(page).fill('Возьму термос');
   expect(await page.getByRole('button', { name: 'Отправить сообщение' }).isDisabled()).toBe(true);
 
-  service = await startTestService({ dataFolder, webFolder: pages, port: Number(new URL(origin).port) });
+  service = await startTestService({ dataFolder, webFolder: pages, port: await freePort() });
   await noConnection(page).waitFor({ state: 'detached' });
   expect(await composerOf(page).inputValue()).toBe('Возьму термос');
   await page.getByRole('button', { name: 'Отправить сообщение' }).click();

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { io, type Socket } from 'socket.io-client';
@@ -21,6 +23,21 @@ export async function startTestService(options: Partial<LocalServiceOptions> = {
       await close();
       if (!options.dataFolder) rmSync(dataFolder, { recursive: true, force: true });
     },
+  };
+}
+
+/**
+ * Refuses everybody at the address of a closed service, whose port the system would give to another program. Returns a
+ * function that frees the port and returns it.
+ */
+export async function keepPort(origin: string): Promise<() => Promise<number>> {
+  const port = Number(new URL(origin).port);
+  const server = createServer((socket) => socket.destroy()).listen(port, '127.0.0.1');
+  await once(server, 'listening');
+  return async () => {
+    server.close();
+    await once(server, 'close');
+    return port;
   };
 }
 
