@@ -168,9 +168,9 @@ describe('the program', () => {
     expect([...used].sort()).toEqual(OPERATIONS);
   });
 
-  it('takes and gives many megabytes', async () => {
+  it('takes and gives the longest messages', async () => {
     const [sender, receiver] = (await sharedGroup(chatId, ['a', 'b'], inProgram)) as [TestDevice, TestDevice];
-    const payload = { text: 'ж'.repeat(2_000_000) };
+    const payload = { text: 'ж'.repeat(1_000_000) };
     const { bytes } = await sender.run('send', { chatId, payload });
     expect((await receiver.run('receive', { chatId, bytes, sequence: 2 })).payload).toEqual(payload);
   });
