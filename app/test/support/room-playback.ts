@@ -27,6 +27,8 @@ globalThis.playRoom = async () => {
   await far.setLocalDescription();
   await near.setRemoteDescription(far.localDescription);
   const track = await arrival;
+  // How long it takes to connect must not count as silence.
+  while (far.connectionState !== 'connected') await new Promise((resolve) => setTimeout(resolve, 20));
 
   const reports = [];
   const playback = new RemoteAudioPlayback((code) => reports.push(code));
