@@ -120,6 +120,8 @@ it('obeys the organizer, who mutes and removes people and ends the meeting', asy
   await button(anna, 'Удалить участника').click();
   await guest.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
   await expect.poll(() => openCaptures(guest)).toBe(0);
+  // Until the question about it has closed, the key would not reach the list.
+  await anna.getByRole('heading', { name: 'Люди во встрече: 1' }).waitFor();
   await anna.keyboard.press('Escape');
 
   await enter(guest);
