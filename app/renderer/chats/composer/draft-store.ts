@@ -193,6 +193,8 @@ export abstract class DraftStore {
       entry.server = server;
       delete entry.conflict;
       if (isCurrent || (!server.value && !entry.local)) entry.dirty = false;
+      // Such as one that an ended run had sent, and that came after the draft was deleted.
+      else entry.dirty ||= !sameDraftValue(server.value, entry.local);
     } else if (this.competes(chatId, entry, server)) {
       entry.conflict = server;
     } else {
@@ -311,6 +313,11 @@ export abstract class DraftStore {
     this.isDisposed = true;
     this.pause();
   }
+}
+
+/** For what is read from the device: an earlier run may have brought it to the service without hearing back. */
+export function rememberUnsaved(entry: DraftEntry): void {
+  if (entry.dirty) rememberOwn(entry, entry.mutationId);
 }
 
 /** Remembers a version written here, so that the service's copy isn't taken for another device's. */

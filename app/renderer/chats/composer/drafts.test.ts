@@ -155,6 +155,47 @@ both(
   },
 );
 
+both(
+  '%s: what is written right after a restart competes with nothing that this device had written',
+  async (_, chat) => {
+    const phone = await open();
+    phone.write(chat, 'раз');
+    await pause();
+    service.isDeaf = true;
+    phone.write(chat, '');
+    await pause();
+    service.isDeaf = false;
+    const again = new PlayedWindow(service, { disk: phone.kill() });
+    again.write(chat, 'два');
+    await pause(20_000);
+    expect(again.composer(chat).state.getState()).toMatchObject({ text: 'два', draftConflict: null });
+    expect(service.draft(chat).value?.text).toBe('два');
+  },
+);
+
+both('%s: a draft that reaches the service after its message does not stay there', async (_, chat) => {
+  const { saveDraft } = service;
+  let arrive = () => {};
+  service.saveDraft = (...draft) =>
+    new Promise((resolve) => {
+      arrive = () => resolve(saveDraft(...draft));
+    });
+  const phone = await open();
+  phone.write(chat, 'раз');
+  await pause();
+  await phone.composer(chat).submit();
+  await pause();
+  service.saveDraft = saveDraft;
+  const again = await open({ disk: phone.kill() });
+  await pause(20_000);
+  arrive();
+  await pause();
+  expect(service.draft(chat).value?.text).toBe('раз');
+  again.composer(chat).show();
+  await pause();
+  expect([service.draft(chat).value, again.text(chat)]).toEqual([null, '']);
+});
+
 both('%s: of two devices that write at once the user decides', async (_, chat) => {
   const [phone, laptop] = [await open(), await open()];
   for (const window of [phone, laptop]) window.composer(chat).show();

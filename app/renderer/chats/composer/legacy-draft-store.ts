@@ -7,7 +7,7 @@ import {
   removeDraftsOfOthers,
   removeLegacyDrafts,
 } from '../legacy-history-purge';
-import { type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
+import { type DraftAnswer, type DraftListener, DraftStore, rememberUnsaved } from './draft-store';
 
 export interface LegacyDraftServices {
   readonly api: Pick<ChatsClient, 'getDraft' | 'saveDraft'>;
@@ -40,6 +40,7 @@ export class LegacyDraftStore extends DraftStore {
     if (!this.entries.has(chatId) && !this.isClosed(chatId)) {
       const stored = this.load(chatId);
       if (stored) {
+        rememberUnsaved(stored);
         this.entries.set(chatId, stored);
         this.stored.set(chatId, stored.mutationId);
       }

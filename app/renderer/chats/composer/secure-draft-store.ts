@@ -4,7 +4,7 @@ import { markCryptoActivity, waitForCryptoQuiet } from '../../e2ee/crypto-activi
 import type { SelfGroupTransport } from '../../e2ee/self-group-transport';
 import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
-import { type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
+import { type DraftAnswer, type DraftListener, DraftStore, rememberUnsaved } from './draft-store';
 
 const NOT_STORED_TEXT = 'Не удалось сохранить защищённый черновик на этом устройстве.';
 
@@ -45,6 +45,7 @@ export class SecureDraftStore extends DraftStore {
     const { journal } = await this.store.get_draft_journal();
     for (const [chatId, entry] of Object.entries(journal as Record<string, DraftEntry>)) {
       if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId) continue;
+      rememberUnsaved(entry);
       const { local, mutationId, dirty } = this.entry(chatId);
       Object.assign(this.entry(chatId), entry);
       this.stored.set(chatId, entry.mutationId);
