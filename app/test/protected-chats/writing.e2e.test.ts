@@ -221,19 +221,15 @@ test('a first message survives a death in the middle, and the next words go on i
   await anna.death;
   desk = desk.restart();
   writeToDima().change({ text: 'а ещё' });
-  await vi.waitFor(
+  const chatId = await vi.waitFor(
     () => {
       desk.reconnect();
-      expect(desk.waiting).toEqual([]);
+      const item = desk.writing.outbox.state.getState().items.find(({ text }) => text === 'привет');
+      expect(item).toMatchObject({ state: 'accepted', chatId: expect.any(String) });
+      return item!.chatId!;
     },
     { timeout: 60_000, interval: 200 },
   );
-  const chatId = await vi.waitFor(() => {
-    const { openedChatId } = writeToDima().state.getState();
-    const item = desk.writing.outbox.state.getState().items.find(({ text }) => text === 'привет');
-    expect(openedChatId ?? item?.chatId).toBeTruthy();
-    return (openedChatId ?? item?.chatId)!;
-  });
   expect(await dima.read(chatId)).toEqual(['привет']);
   await vi.waitFor(() => expect(desk.text(chatId)).toBe('а ещё'));
   expect(writeToDima().state.getState().text).toBe('');
