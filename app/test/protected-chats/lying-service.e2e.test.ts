@@ -1,5 +1,8 @@
 import { invokeCore } from '@nadri/e2ee-crypto/node';
+import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ChatRoster } from '../../renderer/e2ee/groups/chat-records';
+import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import type { Installation } from './installation';
 import { expectRefusal, expectSkipped, forgeries, lies } from './lies';
 import { World } from './world';
@@ -43,5 +46,28 @@ test("a service that gives its own keys for a member's device is not let into th
     path.endsWith('/key-packages/consume') ? { ...(answer as object), bytes } : answer;
   await expect(world.createGroup([anna, boris])).rejects.toThrow('SECURITY_UNTRUSTED_MLS_LEAF');
   expect(await anna.run('pending_commit')).toEqual({ pending: null });
+  anna.falsify = falsify;
+});
+
+test('a verified contact is not replaced, though somebody else in the chat is said to have reset the account', async () => {
+  await anna.read(chatId);
+  const [{ payload, revision }] = (await anna.transport.contactStates(chatId)) as [ContactState];
+  await anna.transport.verifyContact(chatId, boris.userId, payload!, revision);
+  const impostor = new TestAccount(boris.userId);
+  impostor.add(undefined, (await boris.transport.identity()).id);
+  impostor.add(impostor.roster.devices[0]!.id, (await borisLaptop.transport.identity()).id);
+  const stranger = new TestAccount();
+  stranger.add();
+  stranger.reset();
+  const { falsify } = anna;
+  anna.falsify = (path, answer) => {
+    if (path === `/crypto/chats/${chatId}/reset-admissions`)
+      return { scoped: true, canSponsor: false, admissions: [] };
+    if (path !== `/crypto/chats/${chatId}/rosters`) return answer;
+    const [own] = (answer as ChatRoster[]).filter(({ userId }) => userId === anna.userId);
+    return [own, { ...impostor.roster, canRead: true }, { ...stranger.roster, canRead: false }];
+  };
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
+  await expect(anna.transport.sync(chatId)).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
   anna.falsify = falsify;
 });

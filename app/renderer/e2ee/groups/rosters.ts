@@ -204,7 +204,8 @@ export class Rosters {
     const seen = new Set<string>();
     for (const roster of rosters) {
       await this.checkRoster(roster);
-      if (roster.canRead && !context.scoped && (await this.contactView(roster.userId)).status === 'changed') {
+      const isChanged = roster.canRead && (await this.contactView(roster.userId)).status === 'changed';
+      if (isChanged && !(await this.isForMembers(roster, context))) {
         throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
       }
       const excluded = this.devicesSinceReset(roster, context);
@@ -216,6 +217,19 @@ export class Rosters {
       }
     }
     return Object.fromEntries(allowed);
+  }
+
+  /**
+   * Members decide on resets of the identity that this device knows. Any other change of it is for the user alone, whatever
+   * the service says.
+   */
+  private async isForMembers(
+    roster: ChatRoster,
+    { scoped }: Pick<GroupResetContext, 'scoped'>,
+  ): Promise<boolean> {
+    if (!scoped || !lastReset(roster)) return false;
+    const { checkpoint } = await this.link.store.get_trust({ peerUserId: roster.userId });
+    return roster.events.some(({ eventHash }) => eventHash === checkpoint?.eventHash);
   }
 
   private devicesSinceReset(roster: ChatRoster, { pending }: GroupResetContext): Set<string> {
@@ -241,18 +255,16 @@ export class Rosters {
       if (!alive()) return [];
       await this.checkRoster(roster);
     }
-    const { scoped, canSponsor, admitted, needsEndorsement } = await this.admissions.groupResetContext(
-      chatId,
-      rosters,
-    );
+    const context = await this.admissions.groupResetContext(chatId, rosters);
+    const { canSponsor, admitted, needsEndorsement } = context;
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
     return Promise.all(
-      others.map(async ({ userId }) => ({
-        ...(await this.contactView(userId)),
-        groupScoped: scoped,
-        groupAdmitted: admitted.has(userId),
+      others.map(async (roster) => ({
+        ...(await this.contactView(roster.userId)),
+        groupScoped: await this.isForMembers(roster, context),
+        groupAdmitted: admitted.has(roster.userId),
         canSponsor,
-        resetPending: needsEndorsement.has(userId),
+        resetPending: needsEndorsement.has(roster.userId),
       })),
     );
   }
