@@ -117,7 +117,8 @@ test('a call ends the recording and keeps it unsent', async () => {
   const recorder = new VoiceNoteRecorder(async () => makeMicrophone().stream, send);
   await recorder.start();
   claimMicrophone();
-  expect(PlayedRecorder.all[0]?.state).toBe('inactive');
+  // One that has just begun goes on for a moment, so that there is something to keep.
+  await vi.waitFor(() => expect(PlayedRecorder.all[0]?.state).toBe('inactive'));
   PlayedRecorder.all[0]?.deliver();
   claimMicrophone();
   expect([send.mock.calls.length, recorder.state.getState().phase]).toEqual([0, 'preview']);

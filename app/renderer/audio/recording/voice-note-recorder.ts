@@ -87,9 +87,13 @@ export class VoiceNoteRecorder {
 
   /** The recording can then be listened to. */
   stop(): void {
-    if (this.state.getState().phase !== 'recording') return;
+    const { take } = this;
+    if (!take || this.state.getState().phase !== 'recording') return;
     this.state.setState({ phase: 'finishing' });
-    this.take?.recorder.stop();
+    // The engine makes an empty file of less.
+    const rest = SHORTEST_SECONDS - secondsSince(take);
+    if (rest <= 0) take.recorder.stop();
+    else setTimeout(() => take.recorder.state !== 'inactive' && take.recorder.stop(), rest * 1000);
   }
 
   /** Sends the recording, also when it is still running. */
