@@ -22,6 +22,9 @@ beforeEach(() => {
 });
 afterEach(() => installation.remove());
 
+/** One-way messages of the page have arrived when a later request is answered. */
+const messagesHaveArrived = (application: RunningApplication) => application.api('getCloseBehavior');
+
 it('keeps the session over a restart and forgets it at sign-out', async () => {
   let application = await installation.start();
   expect(await application.api('getSession')).toBeNull();
@@ -52,13 +55,15 @@ it('hides to the tray, comes back from it and quits from it', async () => {
 
 it('asks through the page what the close button does, also after a reload', async () => {
   const application = await installation.start();
-  const listen = () =>
-    application.page.evaluate(() => {
+  const listen = async () => {
+    await application.page.evaluate(() => {
       const page = globalThis as unknown as PageScope;
       page.asked = 0;
       page.desktopApi.onCloseRequested(() => page.asked++);
       page.desktopApi.notifyCloseDialogReady();
     });
+    await messagesHaveArrived(application);
+  };
   const asked = () => application.page.evaluate(() => (globalThis as unknown as PageScope).asked === 1);
   await listen();
   await application.clickClose();
@@ -103,6 +108,7 @@ it('holds a quit up for the recovery kit, but not the end of the system session'
     page.desktopApi.onCloseRequested(() => page.asked++);
     page.desktopApi.setRecoveryScreenActive(true);
   });
+  await messagesHaveArrived(application);
   application.play({ chooseFromTray: 'quit' });
   await waitUntil('the page was asked', () =>
     application.page.evaluate(() => (globalThis as unknown as PageScope).asked === 1),
@@ -114,6 +120,7 @@ it('brings a crashed page back, whatever it showed', async () => {
   const application = await installation.start();
   await application.api('setCloseBehavior', 'quit');
   await application.api('setRecoveryScreenActive', true);
+  await messagesHaveArrived(application);
   await application.crash();
   await application.clickClose();
   expect(await application.ended).toBe(0);
