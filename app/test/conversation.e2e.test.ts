@@ -83,11 +83,13 @@ it('stays at the newest message, or where the user reads while older and newer o
     return isAskedFor && row.isVisible();
   });
   const placeOfRow = async () => Math.round((await row.boundingBox())?.y ?? 0);
-  const place = await waitUntil('the list stands still', async () => {
-    const before = await placeOfRow();
-    await page.waitForTimeout(300);
-    return before === (await placeOfRow()) && before;
-  });
+  const settledPlaceOfRow = () =>
+    waitUntil('the list stands still', async () => {
+      const before = await placeOfRow();
+      await page.waitForTimeout(300);
+      return before === (await placeOfRow()) && before;
+    });
+  const place = await settledPlaceOfRow();
   const height = await viewport(page).evaluate((list) => list.scrollHeight);
   older.resolve();
   await write('Ау');
@@ -95,5 +97,5 @@ it('stays at the newest message, or where the user reads while older and newer o
     viewport(page).evaluate((list, known) => list.scrollHeight > known + 2000, height),
   );
   // Half a pixel may be rounded either way.
-  expect(Math.abs((await placeOfRow()) - place)).toBeLessThanOrEqual(1);
+  expect(Math.abs((await settledPlaceOfRow()) - place)).toBeLessThanOrEqual(1);
 });

@@ -102,7 +102,7 @@ it('shows the list or the chat where there is no room for both, and takes the fo
   const entry = page.getByRole('button', { name: /^Работа/ });
   await entry.press('Enter');
   await openChat(page, 'Работа');
-  expect(await entry.isVisible()).toBe(false);
+  await entry.waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
   await waitUntil('the entry has the focus', () => entry.evaluate((element) => element.matches(':focus')));
 
