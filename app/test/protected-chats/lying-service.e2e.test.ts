@@ -1,10 +1,12 @@
 import { invokeCore } from '@nadri/e2ee-crypto/node';
+import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { ChatRoster } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import type { Installation } from './installation';
 import { expectRefusal, expectSkipped, forgeries, lies } from './lies';
+import { trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -35,6 +37,23 @@ test('once the service tells the truth again, the chat goes on', async () => {
 test.each(forgeries)('%s: never shown, and the chat goes on', (...forgery) =>
   expectSkipped(forgery, chatId, anna, boris, borisLaptop),
 );
+
+test('nobody writes to a device that was revoked, though the service says that it has left the chat', async () => {
+  const { id: lostId } = await borisLaptop.transport.identity();
+  await trustOf(boris).revokeDevice(lostId);
+  const { falsify } = anna;
+  anna.falsify = (path, answer) => {
+    if (path !== `/crypto/chats/${chatId}/state`) return answer;
+    const state = answer as ChatCryptoState;
+    const members = Object.entries(state.members).filter(([, id]) => id !== lostId);
+    return { ...state, members: Object.fromEntries(members), rekeyRequired: false };
+  };
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow(groupChangeRefused);
+  expect(await anna.run('pending_send')).toEqual({ pending: null });
+  anna.falsify = falsify;
+  await anna.transport.send(chatId, 'без ноутбука');
+  expect(await boris.read(chatId)).toContain('без ноутбука');
+});
 
 test("a service that gives its own keys for a member's device is not let into the chat", async () => {
   const { id: identity } = await boris.transport.identity();

@@ -96,6 +96,22 @@ export class GroupPolicy {
     return { add, remove, ready: exact && !state?.rekeyRequired, exact, present, needsPeerAdmission };
   }
 
+  /**
+   * Whether messages would reach a device that may not read them, such as a revoked one. The service may say that it has
+   * left; only the group itself shows who can read.
+   */
+  async hasOutsiders(chatId: string): Promise<boolean> {
+    const rosters = await this.rosters.checkedRosters(chatId);
+    const readers = new Set(
+      rosters
+        .filter(({ canRead }) => canRead)
+        .flatMap(activeDevices)
+        .map(({ id }) => id),
+    );
+    const members = await this.groups.committedMembers(chatId);
+    return members.some(({ deviceId }) => !readers.has(deviceId));
+  }
+
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
   private readersOf(rosters: readonly ChatRoster[], present: ReadonlySet<string>): ChatRoster[] {
     const { unreadyDevices } = this.link.coordination;

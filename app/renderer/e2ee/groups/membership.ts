@@ -2,6 +2,7 @@ import {
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
   groupAccessWaiting,
+  groupChangeRefused,
   isEnrollmentKeyWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { runInOrder } from '../coordination';
@@ -63,7 +64,10 @@ export class Membership {
     let conflicts = 0;
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       const difference = await this.policy.membershipDifference(chatId);
-      if (difference.ready || (exact && difference.exact)) return isChanged;
+      if (difference.ready || (exact && difference.exact)) {
+        await this.assertNoOutsiders(chatId);
+        return isChanged;
+      }
       if (!difference.present.has(me.id)) throw new Error(thisDeviceWaiting);
       const [removed] = difference.remove;
       const [added] = difference.add;
@@ -83,6 +87,14 @@ export class Membership {
       isChanged = true;
     }
     throw new Error('Слишком много изменений состава чата. Откройте его снова.');
+  }
+
+  private async assertNoOutsiders(chatId: string): Promise<void> {
+    if (!(await this.policy.hasOutsiders(chatId))) return;
+    // Somebody else may just have taken them out.
+    this.link.forgetAnswers();
+    await this.follower.catchUp(chatId);
+    if (await this.policy.hasOutsiders(chatId)) throw new Error(groupChangeRefused);
   }
 
   serializeMembershipMutation<T>(chatId: string, step: () => Promise<T>): Promise<T> {

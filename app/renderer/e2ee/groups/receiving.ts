@@ -217,7 +217,8 @@ export class Receiving {
       await this.link.store.cancel_local_send({ chatId, clientEventId: deferred.clientEventId });
       return true;
     }
-    if (!(await this.policy.membershipDifference(chatId)).ready) return false;
+    const { ready } = await this.policy.membershipDifference(chatId);
+    if (!ready || (await this.policy.hasOutsiders(chatId))) return false;
     if ((await this.groups.localCheckpoint(chatId)).rotationRequired && !(await this.renewOwnKeys(chatId)))
       return false;
 

@@ -160,6 +160,12 @@ export class SelfGroup implements GroupFollower {
     const missing = active.find((id) => !members.has(id));
 
     if (!extra && !missing) {
+      const present = await this.log.groups.committedMembers(this.chatId);
+      if (present.some(({ deviceId }) => !active.includes(deviceId))) {
+        // Another device has just taken it out, or the service only says so: then nothing more is written here.
+        await this.applyEvents(roster, pause);
+        return false;
+      }
       if (state.rekeyRequired) throw new Error('Self group rekey incomplete');
       if (!bindingsMatch(roster, state)) throw new Error('Self credential reconciliation pending');
       const { rotationRequired } = await this.log.groups.localCheckpoint(this.chatId);

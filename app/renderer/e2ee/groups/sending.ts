@@ -4,6 +4,7 @@ import {
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   groupRekeyWaiting,
+  isGroupChangeRefused,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
@@ -152,10 +153,11 @@ export class Sending {
   async regroupForDeferred(sendingTo: string): Promise<void> {
     const deferred = await this.delivery.deferredSend();
     if (!deferred) return;
-    const { chatId } = deferred;
+    const { chatId, messageId } = deferred;
     try {
       if (await this.membership.reconcileMembership(chatId)) await this.receiving.sync(chatId);
     } catch (error) {
+      if (isGroupChangeRefused(error)) await this.delivery.takeBackDeferred(chatId, messageId);
       // What is wrong there is reported to a user who sends there.
       if (chatId === sendingTo) throw error;
     }
