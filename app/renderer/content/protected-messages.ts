@@ -78,10 +78,29 @@ export class ProtectedMessages {
       linkPreview: row.linkPreview,
       nadriLinkPreview: row.nadriLinkPreview,
       forwardedFrom: readForward(row.forward?.attribution),
-      replyQuote: quoteOf(row, quoted),
+      replyQuote: this.quoteOf(row, quoted),
       reactions: this.reactionsOf(row),
       attachments: (row.attachments ?? []).map((envelope) => readAttachment(chatId, envelope, baseUrl)),
       mentions: readMentions(row.mentions),
+    };
+  }
+
+  /** What the quoted message contains now. Its sender may have written anything into the quote. */
+  private quoteOf({ reply }: ReadableMessage, quoted: ReadableMessage | undefined): ReplyQuote | null {
+    const stored = readReplyQuote(reply?.quote);
+    if (!stored || !quoted) return stored;
+    const { id, senderDisplayName, attachment } = stored;
+    const senderId = quoted.senderUserId;
+    if (quoted.deletedAt) return { id, senderId, text: null, isDeleted: true };
+    const { chatId, baseUrl } = this.context;
+    const envelope = quoted.attachments?.find(({ objectId }) => objectId === attachment?.id);
+    return {
+      id,
+      senderId,
+      senderDisplayName,
+      text: quoted.textSource,
+      isDeleted: false,
+      ...(envelope && { attachment: readAttachment(chatId, envelope, baseUrl) }),
     };
   }
 
@@ -141,14 +160,4 @@ function readAttachment(chatId: string, envelope: AttachmentEnvelope, baseUrl: s
       missingAt: new Date(0).toISOString(),
     };
   }
-}
-
-/** The quoted message's current text, not the one at the time. */
-function quoteOf({ reply }: ReadableMessage, quoted: ReadableMessage | undefined): ReplyQuote | null {
-  const stored = readReplyQuote(reply?.quote);
-  if (!stored || !quoted) return stored;
-  const { id } = stored;
-  const senderId = quoted.senderUserId;
-  if (quoted.deletedAt) return { id, senderId, text: null, isDeleted: true };
-  return { ...stored, senderId, text: quoted.textSource, isDeleted: false };
 }

@@ -204,7 +204,8 @@ test('a chat that was opened before the saved ones are known is read with them',
 
 test('rows of a protected history that did not change stay the same objects, and quotes follow', async () => {
   const service = new PlayedService(listed('chat', 'e2ee_required'));
-  const reply = { messageId: 'm1', quote: { id: 'm1', text: 'stale', senderId: 'forged' } };
+  const attachment = { id: 'none', originalName: 'words that were never said' };
+  const reply = { messageId: 'm1', quote: { id: 'm1', text: 'stale', senderId: 'forged', attachment } };
   const rows = [row(1), row(2), row(3, { reply })];
   service.history = rows;
   const conversation = await service.open('chat');
@@ -215,6 +216,7 @@ test('rows of a protected history that did not change stay the same objects, and
   const after = conversation.state.getState().messages;
   expect(after.map((message, index) => message === before[index])).toEqual([false, true, false, false]);
   expect(after[2]?.replyQuote).toMatchObject({ text: 'edited', senderId: 'other' });
+  expect(after[2]?.replyQuote?.attachment).toBeUndefined();
   service.history = [...service.history];
   await conversation.refresh();
   expect(conversation.state.getState().messages).toBe(after);
