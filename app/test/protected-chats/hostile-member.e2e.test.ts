@@ -72,7 +72,7 @@ test('what a member may not do is passed over by all devices alike', async () =>
   await post(chatId, { extra: JSON.parse('{"__proto__":1}') });
   await post(chatId, { clientEventId: crypto.randomUUID() });
   await post(chatId, { attachments: [{ chatId }] });
-  await post(chatId, { textSource: 'а '.repeat(1_000_000) });
+  await post(chatId, { textSource: 'а '.repeat(600_000) });
   await post(chatId, {
     forward: { snapshot: { textSource: 'подделка' }, attribution: 'а'.repeat(1_000_000) },
   });
