@@ -34,7 +34,7 @@ export function accountRuntime(
 export function accountTransportServices(
   services: TransportServices,
   { fetch, isOnline, refresh }: Pick<AccountConnection, 'fetch' | 'isOnline' | 'refresh'>,
-  endOfflineSession?: TransportServices['endOfflineSession'],
+  { endOfflineSession, partnerOf }: Pick<TransportServices, 'endOfflineSession' | 'partnerOf'> = {},
 ): TransportServices {
   // A prototype, not a copy: "locks" is read when it is needed.
   return Object.create(services, {
@@ -42,5 +42,6 @@ export function accountTransportServices(
     isOnline: { value: isOnline },
     refreshToken: { value: refresh },
     endOfflineSession: { value: endOfflineSession },
+    partnerOf: { value: partnerOf },
   });
 }

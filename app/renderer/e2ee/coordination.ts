@@ -29,6 +29,8 @@ export interface CryptoCoordination {
   membership: Queue;
   /** By account: publications of key packages. */
   keyPackages: Queue;
+  /** By account and chat of two that was begun here: the other person. */
+  partners: Map<string, string>;
   /** Devices that could not be let into a group, and until when nobody waits for them: on the monotonic clock. */
   unreadyDevices: Map<string, number>;
   /** By origin, account, device and welcome: acknowledgements already asked for. */
@@ -58,6 +60,7 @@ export function cryptoCoordination(scope: CoordinationScope): CryptoCoordination
   maps.attachments ??= new Map();
   maps.membership ??= new Map();
   maps.keyPackages ??= new Map();
+  maps.partners ??= new Map();
   maps.unreadyDevices ??= new Map();
   maps.welcomeAcks ??= new Map();
   maps.syncFlights ??= new Map();

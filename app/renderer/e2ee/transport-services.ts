@@ -39,6 +39,8 @@ export interface TransportServices {
   readonly scope: CoordinationScope;
   observeClient(): unknown;
   isOnline(): boolean;
+  /** Whom the user has before them in a chat of two. */
+  partnerOf?(chatId: string): string | null | undefined;
   /** Asks for a new access token; true when there is one. */
   refreshToken?(): Promise<boolean>;
   /** Measures and encrypts a file, for which it needs the page's media elements. */

@@ -70,8 +70,11 @@ export function openAccount(
   const runtime = accountRuntime(platform, services);
   const { offline } = platform;
   const signals: PageSignals = { ...pageSignals, isOnline: services.isOnline };
-  const transportServices = accountTransportServices(pageServices, services, (id) => {
-    if (offline?.offlineAccountUserId() === id) offline.endOfflineSession();
+  const transportServices = accountTransportServices(pageServices, services, {
+    endOfflineSession(id) {
+      if (offline?.offlineAccountUserId() === id) offline.endOfflineSession();
+    },
+    partnerOf: (chatId) => chats.list.find(chatId)?.directUserId,
   });
   const protectedChats = createProtectedChats(
     () => new CryptoTransport(runtime, userId, baseUrl, transportServices),

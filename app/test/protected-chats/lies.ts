@@ -59,6 +59,16 @@ export const lies: [what: string, path: string, lie: Lie<never>, refusal: string
     (rosters: ChatRoster[], { deviceId }) => {
       const stranger = new TestAccount();
       stranger.add(undefined, deviceId);
+      return [...rosters, { ...stranger.roster, canRead: false }];
+    },
+    'SECURITY_CHAT_ROSTER',
+  ],
+  [
+    'somebody who reads along in a chat of two',
+    'rosters',
+    (rosters: ChatRoster[]) => {
+      const stranger = new TestAccount();
+      stranger.add();
       return [...rosters, { ...stranger.roster, canRead: true }];
     },
     'SECURITY_CHAT_ROSTER',

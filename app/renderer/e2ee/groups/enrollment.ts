@@ -43,6 +43,7 @@ export class Enrollment {
     const enrollment = await this.link.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
     const { chatId, cryptoMode } = enrollment;
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
+    this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, participantUserId);
     await this.link.store.save_initial_send({
       chatId,
       textSource,

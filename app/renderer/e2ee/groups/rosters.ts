@@ -158,8 +158,16 @@ export class Rosters {
     return this.link.store.contact_view({ targetUserId });
   }
 
-  chatRosters(chatId: string): Promise<ChatRoster[]> {
-    return this.link.request('GET', `${chatPath(chatId)}/rosters`);
+  async chatRosters(chatId: string): Promise<ChatRoster[]> {
+    const rosters = await this.link.request<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
+    const { userId: ownId, coordination, services } = this.link;
+    const partnerId = coordination.partners.get(`${ownId}:${chatId}`) ?? services.partnerOf?.(chatId);
+    const known = [ownId, partnerId];
+    // Its devices would be let in, and nothing on the screen would show that somebody reads along.
+    if (partnerId && rosters.some(({ userId, canRead }) => canRead && !known.includes(userId))) {
+      throw new Error('SECURITY_CHAT_ROSTER');
+    }
+    return rosters;
   }
 
   /**
