@@ -17,10 +17,16 @@ export function StartScreen() {
         <Video size={26} aria-hidden="true" />
       </span>
       <h2>Собраться в Nadri</h2>
-      <p className={styles.hint}>Создайте встречу и пригласите людей по ссылке. Гостям не нужен аккаунт.</p>
-      <Button look="primary" busy={busy} className={styles.main} onClick={room.createMeeting}>
-        Создать встречу
-      </Button>
+      {room.client.getToken() && (
+        <>
+          <p className={styles.hint}>
+            Создайте встречу и пригласите людей по ссылке. Гостям не нужен аккаунт.
+          </p>
+          <Button look="primary" busy={busy} className={styles.main} onClick={room.createMeeting}>
+            Создать встречу
+          </Button>
+        </>
+      )}
       <form
         className={styles.form}
         onSubmit={(event) => {
