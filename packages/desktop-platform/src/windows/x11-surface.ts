@@ -246,13 +246,21 @@ export class X11Surface implements WindowSurface {
     state.maximized = states.includes(maximized);
     state.bounds = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height };
     this.parts.onChange();
-    if (isBack && state.fullScreen) await this.#tellEngineShown(states);
+    if (isBack && state.fullScreen) await this.#tellEngineShown();
   }
 
   /** In a full screen the engine would go on taking the page for hidden, and never draw it again. */
-  async #tellEngineShown(states: number[]): Promise<void> {
+  async #tellEngineShown(): Promise<void> {
+    // The window manager may still be about to take this one off the list.
+    await this.#waitUntilListed('_NET_WM_STATE_HIDDEN', false);
+    const states = await this.manager.getNumbers(this.window, '_NET_WM_STATE');
+    if (this.#hidden) return;
     await this.#setStates([]);
-    await this.manager.setNumbers(this.window, '_NET_WM_STATE', 'ATOM', states);
+    const isDrawn = async () => ((await this.#isPageVisible()) ? true : null);
+    await waitFor(isDrawn, SETTLE_MS).catch(() => {});
+    // Unless the window manager has written a newer list.
+    const isOurs = (await this.manager.getNumbers(this.window, '_NET_WM_STATE')).length === 0;
+    if (isOurs && !this.#hidden) await this.manager.setNumbers(this.window, '_NET_WM_STATE', 'ATOM', states);
   }
 }
 
