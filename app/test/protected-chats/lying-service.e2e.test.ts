@@ -68,6 +68,33 @@ test("a service that gives its own keys for a member's device is not let into th
   anna.falsify = falsify;
 });
 
+test("no welcome of a chat leads into the place of the own devices' group", async () => {
+  await anna.selfGroup.syncSelf();
+  const own = { chatId: `self:${anna.userId}` };
+  const before = await anna.run('get_checkpoint', own);
+  const trap = { chatId: crypto.randomUUID() };
+  const [{ id: identity }, { id: targetDeviceId }] = [
+    await boris.transport.identity(),
+    await anna.transport.identity(),
+  ];
+  const { groupId } = await boris.run('create_group', { ...trap, identity });
+  const { keyPackage } = await anna.run('key_package', { identity: targetDeviceId, ttlSeconds: 3600 });
+  const { welcome: bytes } = await boris.run('add_member', { ...trap, keyPackage, targetDeviceId });
+
+  const { falsify, services } = anna;
+  const { fetch } = services;
+  services.fetch = (url, init) => fetch(url.replace(`chats/${own.chatId}`, `chats/${chatId}`), init);
+  anna.falsify = (path, answer) => {
+    if (path === '/crypto/self/state') return { ...(answer as object), groupId };
+    const welcome = { id: crypto.randomUUID(), ...own, sequence: before['sequence'] + 9, epoch: 1, bytes };
+    return path === '/crypto/welcomes' ? [welcome] : answer;
+  };
+  await trustOf(anna).joinAvailableWelcomes();
+  expect(await anna.run('get_checkpoint', own)).toEqual(before);
+  Object.assign(anna, { falsify });
+  services.fetch = fetch;
+});
+
 test('a verified contact is not replaced, though somebody else in the chat is said to have reset the account', async () => {
   await anna.read(chatId);
   const [{ payload, revision }] = (await anna.transport.contactStates(chatId)) as [ContactState];

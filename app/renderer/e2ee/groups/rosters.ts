@@ -159,6 +159,8 @@ export class Rosters {
   }
 
   async chatRosters(chatId: string): Promise<ChatRoster[]> {
+    // The service names the chats of welcomes and backups: others must not get into the group of the own devices that way.
+    if (chatId === this.groups.selfChatId) throw new Error('SECURITY_CHAT_ROSTER');
     const rosters = await this.link.request<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
     const { userId: ownId, coordination, services } = this.link;
     const partnerId = coordination.partners.get(`${ownId}:${chatId}`) ?? services.partnerOf?.(chatId);
