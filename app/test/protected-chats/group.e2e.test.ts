@@ -1,7 +1,7 @@
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
-import { compose } from './retry-until-ready';
+import { compose, retryUntilReady } from './retry-until-ready';
 import { World } from './world';
 
 let world: World;
@@ -66,7 +66,7 @@ test('eight devices of five accounts keep one history while members come and go'
     (async () => {
       await invite(dima);
       await invite(eva);
-      await anna[0]!.transport.resumeEnrollment(chatId);
+      await retryUntilReady(() => anna[0]!.transport.resumeEnrollment(chatId));
       await say(dima, 'Дима здесь');
       await boris[0]!.client.post(`/chats/${chatId}/leave`);
       await say(eva, 'Ева тоже');

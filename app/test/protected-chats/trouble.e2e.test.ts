@@ -56,7 +56,7 @@ test('three people write while applications die and answers get lost: all have t
   );
   clearInterval(trouble);
   world.service.faults!.clear();
-  for (const device of devices) device.watch = () => 'go on';
+  for (const device of devices) device.calm();
 
   const [history, ...others] = await Promise.all(devices.map((device) => device.read(chatId)));
   expect([...history!].sort()).toEqual(said.flat().sort());
