@@ -100,6 +100,21 @@ test('what comes into the chat on screen is read at once and not announced', asy
   expect(shown).toHaveLength(1);
 });
 
+test('a list that the service wrote before the receipt brings no badge back', async () => {
+  const { service, list, visible, conversations } = await play(listed('a', 'e2ee_required'));
+  service.history = [row(1)];
+  await conversations.get('a').load();
+  service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 1 }];
+  const arrive = service.hold();
+  const reading = list.refresh();
+  visible.set('a');
+  await vi.waitFor(() => expect(service.chatsApi.markChatAsRead).toHaveBeenCalledWith('a', 'm1'));
+  service.chats = [listed('a', 'e2ee_required')];
+  arrive();
+  await reading;
+  expect(list.find('a')?.unreadCount).toBe(0);
+});
+
 test.each([
   ['a muted chat', { muted: true }, {}, 0],
   [

@@ -53,7 +53,8 @@ export class ReadReceipts implements AccountPart {
     const current = list.find(chatId)?.unreadCount ?? 0;
     // Something new came while the receipt was on its way: only the service knows how much.
     if (current > unread) void list.refresh();
-    else if (current > 0) list.setRead(chatId);
+    // Also without a badge: a list that was asked for before the receipt may still bring one.
+    else list.setRead(chatId);
   }
 
   private async pause(time: number): Promise<void> {
