@@ -115,6 +115,51 @@ test('a list that the service wrote before the receipt brings no badge back', as
   expect(list.find('a')?.unreadCount).toBe(0);
 });
 
+test('events that come after a list which counts them already change nothing', async () => {
+  const counted = { unreadCount: 3, lastMessageAt: timeOf(3), lastMessagePreview: 'text 3' };
+  const { message, list } = await play({ ...listed('a', 'legacy_plain'), ...counted });
+  for (const minute of [2, 3]) message('a', minute);
+  expect(list.find('a')).toMatchObject(counted);
+});
+
+type Played = Awaited<ReturnType<typeof play>>;
+
+test.each([
+  [
+    'an older message was read elsewhere',
+    'legacy_plain',
+    async ({ tell }: Played) => tell('chat:read', { chatId: 'a', userId, lastReadAt: timeOf(1) }),
+  ],
+  [
+    'its message was loaded before the event came',
+    'legacy_plain',
+    async ({ service, conversations, tell }: Played) => {
+      const { id: messageId, ...rest } = record(1);
+      service.records = [{ id: messageId, ...rest }];
+      await conversations.get('a').load();
+      tell('message:new', { ...rest, messageId, chatId: 'a' });
+    },
+  ],
+  [
+    'its chat was left before the message was on screen',
+    'e2ee_required',
+    async ({ service, conversations, visible, tell }: Played) => {
+      conversations.get('a').show();
+      visible.set('a');
+      await vi.waitFor(() => expect(conversations.get('a').state.getState().loaded).toBe(true));
+      const arrive = service.hold();
+      tell('mls:event', { chatId: 'a', sequence: 1 });
+      visible.set(null);
+      arrive();
+    },
+  ],
+] as const)('a chat has a badge although %s', async (_, mode, act) => {
+  const played = await play({ ...listed('a', mode), unreadCount: mode === 'legacy_plain' ? 3 : 0 });
+  played.service.chats = [{ ...listed('a', mode), unreadCount: 1 }];
+  await act(played);
+  await vi.waitFor(() => expect(played.list.find('a')?.unreadCount).toBe(1));
+});
+
 test.each([
   ['a muted chat', { muted: true }, {}, 0],
   [

@@ -192,8 +192,11 @@ export class ChatEvents implements AccountPart {
     if (!message || !this.seenMessages.add(messageId)) return;
     const wasShown = !!conversation?.find(messageId);
     conversation?.plain?.receive(message);
-    // A page that was read since has it, and so has the list's count.
-    if (wasShown && message.senderId !== userId) return;
+    // A page that was read since has it. Whether the list counts it already isn't known.
+    if (wasShown && message.senderId !== userId) {
+      void list.refresh();
+      return;
+    }
 
     const isUnread = message.senderId !== userId && !isVisible(chatId);
     const preview = messagePreviewText(message.text, message.attachments);
@@ -267,9 +270,16 @@ export class ChatEvents implements AccountPart {
     if (!Number.isSafeInteger(sequence) || sequence < 1) return;
     const { list, conversations, notifier, isVisible } = this.services;
     const conversation = conversations.peek(chatId);
-    if (conversation?.isShown) void conversation.refresh();
-    else void this.previews.of(chatId, () => this.readPreview(chatId)).run();
-    if (isVisible(chatId)) return;
+    const reading = conversation?.isShown
+      ? conversation.refresh()
+      : this.previews.of(chatId, () => this.readPreview(chatId)).run();
+    if (isVisible(chatId)) {
+      // Its user may leave before the message is on screen.
+      void reading.then(() => {
+        if (!isVisible(chatId)) void list.refresh();
+      });
+      return;
+    }
     // How many are unread is known to the service alone.
     void list.refresh();
     if (this.seenProtected.add(`${chatId}:${sequence}`)) notifier.protectedEvent({ chatId, sequence });

@@ -254,13 +254,16 @@ export class AccountChatList implements ChatList {
     if (!chat) return false;
     this.changedWhileLoading.add(chatId);
     this.raisedWhileLoading.add(chatId);
-    // The list may have been read after the message came, and then counts it already.
-    const isCounted = chat.lastMessageAt !== null && chat.lastMessageAt >= latest.at;
+    // The list may have been read after the message came, and then counts it already, perhaps with later ones.
+    const { lastMessageAt, unreadCount } = chat;
+    const isCounted = lastMessageAt !== null && lastMessageAt >= latest.at;
     const changed = {
       ...chat,
-      lastMessagePreview: latest.preview,
-      lastMessageAt: latest.at,
-      unreadCount: chat.unreadCount + (latest.isUnread && !isCounted ? 1 : 0),
+      ...((!isCounted || lastMessageAt === latest.at) && {
+        lastMessagePreview: latest.preview,
+        lastMessageAt: latest.at,
+      }),
+      unreadCount: unreadCount + (latest.isUnread && !isCounted ? 1 : 0),
     };
     this.state.setState({ chats: [changed, ...chats.filter((other) => other !== chat)] });
     return true;
@@ -287,8 +290,11 @@ export class AccountChatList implements ChatList {
   }
 
   setRead(chatId: string): void {
+    const hadBadge = !!this.find(chatId)?.unreadCount;
     this.changedWhileLoading.add(chatId);
     this.change((chat) => (chat.id === chatId ? { ...chat, unreadCount: 0 } : chat));
+    // Some of it may be newer than what was read: only the service knows.
+    if (hadBadge) void this.refresh();
   }
 
   remove(chatId: string): void {
