@@ -27,6 +27,8 @@ export class X11Surface implements WindowSurface {
   #reading = false;
   #readAgain = false;
   #late: NodeJS.Timeout | undefined;
+  /** Settles when the engine knows that a full screen is back from the task list. */
+  #back: Promise<void> = Promise.resolve();
 
   private constructor(
     private readonly manager: WindowManagerLink,
@@ -98,6 +100,7 @@ export class X11Surface implements WindowSurface {
 
   /** Not through the engine, which would show its hint about leaving with Escape. */
   async setFullScreen(on: boolean): Promise<void> {
+    await this.#back;
     this.parts.state.fullScreen = on;
     if (this.#hidden) return;
     await this.#ask(on, '_NET_WM_STATE_FULLSCREEN');
@@ -246,7 +249,9 @@ export class X11Surface implements WindowSurface {
     state.maximized = states.includes(maximized);
     state.bounds = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height };
     this.parts.onChange();
-    if (isBack && state.fullScreen) await this.#tellEngineShown();
+    if (!isBack || !state.fullScreen) return;
+    this.#back = this.#tellEngineShown().catch(() => {});
+    await this.#back;
   }
 
   /** In a full screen the engine would go on taking the page for hidden, and never draw it again. */
