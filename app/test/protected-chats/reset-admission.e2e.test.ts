@@ -1,5 +1,6 @@
-import { PASSWORD } from '@nadri/local-service/testing/client';
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
 import type { Installation } from './installation';
 import { signIn, trustOf } from './trusted-devices';
 import { World } from './world';
@@ -54,4 +55,28 @@ test('a group takes a participant back after an account reset once a member has 
   expect(await renewed.read(groupId)).toEqual(['с возвращением']);
   await renewed.transport.send(groupId, 'спасибо');
   expect(await boris.read(groupId)).toEqual(['это я', 'Клара, это ты?', 'с возвращением', 'спасибо']);
+});
+
+test('nobody writes copies for the new devices of a participant whom no member has approved', async () => {
+  const vera = await world.register('Вера');
+  // Without keys he can't be added yet: authors write copies for him.
+  const gleb = world.install(await TestClient.register(world.service.origin, 'Глеб'));
+  await gleb.transport.registerFirstDevice();
+  const chatId = await world.createGroup([anna, vera, gleb]);
+  const renewed = await signIn(world, vera);
+  await trustOf(renewed).prepareAccountReset(PASSWORD);
+  await trustOf(renewed).completeAccountReset();
+  await trustOf(renewed).initialize();
+  await anna.transport.send(chatId, 'Вера, это ты?');
+
+  const { id } = await renewed.transport.identity();
+  const { falsify } = anna;
+  anna.falsify = (path, answer) => {
+    if (path !== `/crypto/chats/${chatId}/state`) return answer;
+    const state = answer as ChatCryptoState;
+    return { ...state, deferredHistoryDeviceIds: [...state.deferredHistoryDeviceIds!, id] };
+  };
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_DEFERRED_RECIPIENTS');
+  anna.falsify = falsify;
+  expect(await anna.read(chatId)).toEqual(['Вера, это ты?', 'тайна']);
 });

@@ -325,12 +325,14 @@ export class Delivery {
   ): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
     const rosters = await this.rosters.checkedRosters(chatId);
+    // Without those that a reset has brought which no member has approved: anybody could have made it.
+    const allowed = await this.rosters.checkChatRosters(chatId, rosters);
     const me = await this.link.identity();
     const deviceIds = state.deferredHistoryDeviceIds;
     const recipients = rosters
       .filter(({ canRead }) => canRead)
       .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))
-      .filter(({ deviceId }) => deviceIds?.includes(deviceId));
+      .filter(({ deviceId }) => deviceIds?.includes(deviceId) && Object.hasOwn(allowed, deviceId));
     if (!Array.isArray(deviceIds) || recipients.length !== deviceIds.length) {
       throw new Error('SECURITY_DEFERRED_RECIPIENTS');
     }
