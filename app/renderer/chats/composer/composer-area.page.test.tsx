@@ -252,11 +252,15 @@ test('a voice note that has not gone out waits for the user, and can not be canc
   ]);
 });
 
-test('a file that was refused says why also without the dialog', async () => {
-  const { composer } = await openGroup({ state: { attachmentError: 'Файл больше 25 МБ' } });
-  expect(screen.getByRole('alert').textContent).toBe('Не удалось добавить файлФайл больше 25 МБ');
+test.each([
+  ['attachmentError', 'Не удалось добавить файл', 'clearAttachmentError'],
+  ['sendFailure', 'Сообщение не отправлено', 'clearErrors'],
+  ['composerError', '', 'clearErrors'],
+])('the error in %s says what has failed until the user closes it', async (name, title, method) => {
+  const { composer } = await openGroup({ state: { [name]: 'Нет места' } });
+  expect(screen.getByRole('alert').textContent).toContain(`${title}Нет места`);
   fireEvent.click(screen.getByRole('button', { name: 'Закрыть ошибку' }));
-  expect(composer.asked).toEqual([['clearAttachmentError']]);
+  expect(composer.asked).toEqual([[method]]);
 });
 
 test('files are taken by dropping them on the chat, except during an edit', async () => {

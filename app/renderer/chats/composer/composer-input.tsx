@@ -22,6 +22,7 @@ import { MENTION_LISTBOX_ID, MentionListbox, mentionOptionId } from '../../messa
 import { Button } from '../../ui/button';
 import { FileChooser } from '../../ui/file-chooser';
 import { useLayer } from '../../ui/layers';
+import { Notice } from '../../ui/notice';
 import { Spinner } from '../../ui/spinner';
 import { ATTACHMENT_PICKER_ACCEPT } from './attachments/mixed-attachment-dialog';
 import { filesFromClipboard } from './attachments/sortable-files';
@@ -201,9 +202,9 @@ export function ComposerInput({
         </Button>
       </div>
       {composerError && (
-        <p role="alert" className={styles.error}>
-          {composerError}
-        </p>
+        <div className={styles.error}>
+          <Notice tone="error" title={composerError} onClose={() => composer.clearErrors()} />
+        </div>
       )}
       {question}
     </>

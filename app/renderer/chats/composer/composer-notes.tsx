@@ -39,7 +39,7 @@ export function ComposerNotes({ composer, recorder, isPlain, partnerName }: Comp
       {!hasFiles && <AttachmentError composer={composer} />}
       <VoiceFailure composer={composer} recorder={recorder} />
       {sendFailure && (
-        <Notice tone="error" title="Сообщение не отправлено">
+        <Notice tone="error" title="Сообщение не отправлено" onClose={() => composer.clearErrors()}>
           {sendFailure} {isDurable && 'Текст сохранён на устройстве. '}
           <Button look="link" busy={sending} onClick={() => void composer.submit()}>
             Повторить отправку

@@ -113,6 +113,8 @@ export interface Composer {
   cancelEdit(): void;
   /** Sends what is written, or saves the edit. */
   submit(): Promise<void>;
+  /** Of `composerError` and `sendFailure`. */
+  clearErrors(): void;
 
   /** Returns whether any file was taken: none are during an edit, or for a person without a chat. `attachmentError` says why. */
   addFiles(files: readonly File[]): boolean;

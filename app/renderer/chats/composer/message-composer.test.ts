@@ -315,13 +315,15 @@ test('a refused first message can be deleted before there is a chat, and its tex
   expect([outbox.state.getState().items, composer.state.getState().text]).toEqual([[], 'привет']);
 });
 
-test('a text too long for a message stays where it is written, with the reason', async () => {
+test('a text too long for a message stays where it is written, with the reason until the chat is left', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);
   const error = expect.stringMatching(/помещается 100.000/);
   const tooLong = 'ж'.repeat(100_001);
   await window.say(PLAIN, tooLong);
   expect(composer.state.getState()).toMatchObject({ text: tooLong, composerError: error });
+  composer.show()();
+  expect(composer.state.getState()).toMatchObject({ text: tooLong, composerError: null });
   window.write(PLAIN, '');
   composer.startEdit(own);
   await window.say(PLAIN, tooLong);

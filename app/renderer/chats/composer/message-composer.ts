@@ -143,6 +143,7 @@ export class MessageComposer implements Composer, DraftFollower {
       this.leftAt = caretOf();
       stopShowing();
       this.services.typing.stop();
+      this.clearErrors();
       if (this.state.getState().composerFiles.length === 0) this.clearAttachmentError();
     };
   }
@@ -290,6 +291,10 @@ export class MessageComposer implements Composer, DraftFollower {
     } else {
       await this.sendText(written, composed, store);
     }
+  }
+
+  clearErrors(): void {
+    this.state.setState({ composerError: null, sendFailure: null });
   }
 
   private async openStore(): Promise<DraftStore | null> {

@@ -26,6 +26,7 @@ export function fakeComposer(
     startEdit: ({ id, text }) => store.setState({ editingMessageId: id, text: text ?? '' }),
     cancelEdit: () => store.setState({ editingMessageId: null, text: '' }),
     submit: noteLater('submit'),
+    clearErrors: note('clearErrors'),
     addFiles(files) {
       note('addFiles')(...files);
       return true;

@@ -50,7 +50,7 @@ export function MeetingRecordingPanel(props: MeetingRecordingPanelProps) {
       {current?.failure && <p className={styles.failure}>{current.failure}</p>}
       {props.isHost && isInside && <Controls recording={recording} />}
       {recordings.length > 0 && <OwnRecordings recording={recording} />}
-      {error && <Notice tone="error" title={error} />}
+      {error && <Notice tone="error" title={error} onClose={() => recording.closeError()} />}
       {isInside && <ConsentDialog recording={recording} />}
     </div>
   );

@@ -170,6 +170,10 @@ export class MeetingRecordings {
     return this.run(() => downloadRecording(recording, this.services.client.getToken()));
   }
 
+  closeError(): void {
+    this.set({ error: null });
+  }
+
   private organize<Answer>(path: string, method: string, body?: Record<string, unknown>): Promise<Answer> {
     const token = this.services.client.getToken();
     return meetingRequest(path, { method, token, signal: limitedSignal(), ...(body && { body }) });

@@ -174,6 +174,10 @@ export class Stage implements AccountPart {
     this.viewers.keep(streams);
   }
 
+  closeError(): void {
+    this.set({ error: null });
+  }
+
   togglePreview(): void {
     this.set({ isPreviewShown: !this.state.getState().isPreviewShown });
   }

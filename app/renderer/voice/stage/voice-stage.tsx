@@ -87,7 +87,7 @@ export function VoiceStage({ channel, participants, members }: VoiceStageProps) 
         )}
         <StageControls channel={channel} isIn={isIn} />
       </div>
-      {error && !isChoosing && <Notice tone="error" title={error} />}
+      {error && !isChoosing && <Notice tone="error" title={error} onClose={() => stage.closeError()} />}
       {cameraError && (
         <DeviceErrorAlert error={{ message: cameraError }} onCheckDevices={() => openSettings('sound')} />
       )}
