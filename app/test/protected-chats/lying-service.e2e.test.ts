@@ -95,6 +95,25 @@ test("no welcome of a chat leads into the place of the own devices' group", asyn
   services.fetch = fetch;
 });
 
+test('a first message goes to nobody else, whichever chat the service gives for it', async () => {
+  const clara = await world.register('Клара');
+  const { falsify } = anna;
+  anna.falsify = (path, answer) =>
+    path === '/chats/direct/enroll' ? { ...(answer as object), chatId } : answer;
+  const begun = anna.transport.beginDirect(
+    clara.userId,
+    'Клара, это тайна',
+    'plain',
+    {},
+    crypto.randomUUID(),
+  );
+  await expect(begun).rejects.toThrow('SECURITY_CHAT_ROSTER');
+  anna.falsify = falsify;
+  anna.restart();
+  await anna.transport.resumeEnrollment(chatId);
+  expect(await boris.read(chatId)).not.toContain('Клара, это тайна');
+});
+
 test('a verified contact is not replaced, though somebody else in the chat is said to have reset the account', async () => {
   await anna.read(chatId);
   const [{ payload, revision }] = (await anna.transport.contactStates(chatId)) as [ContactState];

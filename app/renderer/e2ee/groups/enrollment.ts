@@ -44,6 +44,8 @@ export class Enrollment {
     const { chatId, cryptoMode } = enrollment;
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
     this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, participantUserId);
+    // Refuses the chat of anybody else, before the message is stored as one for that chat.
+    await this.log.rosters.chatRosters(chatId);
     await this.link.store.save_initial_send({
       chatId,
       textSource,
