@@ -1,5 +1,6 @@
 import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { TestClient } from '@nadri/local-service/testing/client';
+import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { acceptDevice } from './device';
 import type { Installation } from './installation';
@@ -166,4 +167,19 @@ test.each([
   await boris.transport.send(chatId, 'два');
   expect(await anna.read(chatId)).toEqual(['один', 'два']);
   expect(await eva.read(chatId)).toEqual(['один', 'два']);
+});
+
+test('nobody is kept from writing by a participant for whom no copies can be sealed', async () => {
+  const mallory = world.install(await TestClient.register(world.service.origin, 'Мэллори'));
+  const { id } = await mallory.transport.registerFirstDevice();
+  const publicKey = Buffer.alloc(32).toString('base64');
+  const signature = await mallory.transport.sign(
+    recoveryDeviceCertificateText(mallory.userId, id, publicKey),
+  );
+  const certificate = { publicKey, signature };
+  await mallory.transport.request('PUT', '/crypto/recovery/device-key', certificate, true);
+  const chatId = await world.createGroup([anna, boris, mallory]);
+  await anna.transport.send(chatId, 'один');
+  await boris.transport.send(chatId, 'два');
+  expect(await anna.read(chatId)).toEqual(['один', 'два']);
 });

@@ -206,7 +206,13 @@ async function createEnvelope(
       nonce: b64(nonce),
     };
     const headerBytes = utf8(deferredEnvelopeHeader(context, header));
-    const { key, parameters } = await envelopeCipher(pair.privateKey, recipientPublicKey, headerBytes, nonce);
+    const cipherFor = (publicKey: string) => envelopeCipher(pair.privateKey, publicKey, headerBytes, nonce);
+    // Anybody can publish a key for which nothing can be sealed. Others write all the same: nobody can open that copy.
+    const { key, parameters } = await cipherFor(recipientPublicKey).catch(async () => {
+      const { privateKey, publicKey } = await generateX25519();
+      privateKey.fill(0);
+      return cipherFor(b64(publicKey));
+    });
     const encrypted = await crypto.subtle.encrypt(parameters, key, plaintext);
     const envelope = { ...header, ciphertext: b64(new Uint8Array(encrypted)) };
     return { ...envelope, signature: await sign(utf8(deferredEnvelopeText(context, envelope))) };
