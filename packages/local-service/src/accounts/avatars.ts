@@ -30,8 +30,8 @@ export class Avatars {
     readonly objects: ObjectStore,
   ) {}
 
-  /** Stores the picture of a form's single field "file" and returns its name. */
-  async receive(request: FastifyRequest): Promise<string> {
+  /** Stores the picture of a form's single field "file". It is removed again if `use` refuses it. */
+  async receive<T>(request: FastifyRequest, use: (name: string) => T): Promise<T> {
     let file: MultipartFile | undefined;
     try {
       file = await request.file({ limits: { fileSize: AVATAR_LIMIT } });
@@ -41,7 +41,13 @@ export class Avatars {
     if (!file) throw badRequest('Avatar file is required');
     const bytes = await file.toBuffer();
     if (bytes.length === 0 || file.file.truncated) throw badRequest('Avatar file is empty or exceeds 15 MB');
-    return this.store(bytes);
+    const name = await this.store(bytes);
+    try {
+      return use(name);
+    } catch (error) {
+      this.discard(name);
+      throw error;
+    }
   }
 
   async store(bytes: Uint8Array): Promise<string> {

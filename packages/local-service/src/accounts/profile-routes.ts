@@ -66,7 +66,7 @@ export function registerProfileRoutes(service: Service): void {
 
   http.post('/users/me/avatar', async (request) => {
     const { userId } = callerOf(request);
-    return setAvatar(userId, await avatars.receive(request));
+    return avatars.receive(request, (name) => setAvatar(userId, name));
   });
   http.delete('/users/me/avatar', async (request) => setAvatar(callerOf(request).userId, null));
 

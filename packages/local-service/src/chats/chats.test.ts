@@ -266,6 +266,34 @@ describe('rights', () => {
     const { chat } = (await anna.get(`/chats/${chatId}`)).body;
     expect(chat).toMatchObject({ title: 'Наша дача', ownerId: boris.id, currentUserRole: 'admin' });
   });
+
+  it('end for a picture that is still arriving', async () => {
+    const chatId = await createGroup();
+    const member = `/chats/${chatId}/participants/${boris.id}`;
+    await anna.patch(member, { role: 'admin' });
+    const form = new FormData();
+    form.append('file', new Blob([Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex')]), 'a.png');
+    const { headers, body } = new Request(service.origin, { method: 'POST', body: form });
+    const picture = new Uint8Array(await new Response(body).arrayBuffer());
+    const arriving = new ReadableStream({
+      async start(stream) {
+        stream.enqueue(picture.subarray(0, -10));
+        await new Promise((resolve) => service.service.http.server.once('request', resolve));
+        await anna.delete(member);
+        stream.enqueue(picture.subarray(-10));
+        stream.close();
+      },
+    });
+    const answer = await fetch(`${service.origin}/chats/${chatId}/avatar`, {
+      method: 'POST',
+      headers: { ...Object.fromEntries(headers), Authorization: `Bearer ${boris.accessToken}` },
+      body: arriving,
+      duplex: 'half',
+    } as RequestInit);
+    expect(answer.status).toBe(404);
+    expect((await anna.get(`/chats/${chatId}`)).body.chat.avatarUrl).toBeNull();
+    expect(service.service.database.all('SELECT * FROM avatars')).toEqual([]);
+  });
 });
 
 it('takes a repeat for done when the answer to leaving, handing over or deleting was lost', async () => {

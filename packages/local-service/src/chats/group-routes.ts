@@ -69,18 +69,20 @@ export function registerGroupRoutes(service: Service, isRetired: () => boolean):
     return {};
   });
 
-  const setAvatar = (chatId: string, name: string | null) =>
+  const setAvatar = (request: FastifyRequest, name: string | null) =>
     database.write(() => {
-      avatars.discard(chats.find(chatId)?.avatarName ?? null);
-      database.run('UPDATE chats SET avatarName = ? WHERE id = ?', name, chatId);
-      announceChange(chatId);
+      // The right may have been lost during the upload.
+      const { chat } = managed(request);
+      avatars.discard(chat.avatarName);
+      database.run('UPDATE chats SET avatarName = ? WHERE id = ?', name, chat.id);
+      announceChange(chat.id);
       return {};
     });
   http.post('/chats/:chatId/avatar', async (request) => {
-    const { chat } = managed(request);
-    return setAvatar(chat.id, await avatars.receive(request));
+    managed(request);
+    return avatars.receive(request, (name) => setAvatar(request, name));
   });
-  http.delete('/chats/:chatId/avatar', async (request) => setAvatar(managed(request).chat.id, null));
+  http.delete('/chats/:chatId/avatar', async (request) => setAvatar(request, null));
 
   http.post('/chats/:chatId/participants', async (request) => {
     const { userId, chat, role: callerRole } = managed(request);

@@ -89,7 +89,7 @@ export function registerCommunityRoutes(
   http.post('/communities/:communityId/avatar', async (request) => {
     const { userId, rights } = directory.requireMember(request);
     rights.require(userId, 'MANAGE_COMMUNITY');
-    return setAvatar(request, await avatars.receive(request));
+    return avatars.receive(request, (name) => setAvatar(request, name));
   });
   http.delete('/communities/:communityId/avatar', async (request) => setAvatar(request, null));
 
@@ -147,7 +147,7 @@ export function registerCommunityRoutes(
     });
   http.post('/communities/:communityId/members/me/avatar', async (request) => {
     directory.requireMember(request);
-    return setMemberAvatar(request, await avatars.receive(request));
+    return avatars.receive(request, (name) => setMemberAvatar(request, name));
   });
   http.delete('/communities/:communityId/members/me/avatar', async (request) =>
     setMemberAvatar(request, null),

@@ -133,6 +133,8 @@ export class QrLogins {
       if (login.sessionId) {
         return { ...this.sessions.reissue({ userId, sessionId: login.sessionId }), userId };
       }
+      // Otherwise signing out everywhere would leave a way back in.
+      if (!this.sessions.isOpen(login.decidedBySessionId ?? '')) throw conflict('QR login is not approved');
       const pair = this.sessions.open(userId);
       const { sessionId } = this.sessions.verify(pair.accessToken);
       this.database.run(

@@ -188,6 +188,14 @@ describe('signing in with a code', () => {
     expect((await post('cancel', { id })).status).toBe(409);
   });
 
+  it('lets nobody in on the word of a session that has ended', async () => {
+    const phone = await CryptoDevice.first(await TestClient.register(service.origin));
+    const { id } = (await post('create', { publicKey: opaque(65) })).body;
+    await phone.post('/crypto/qr-login/decision', { id, accept: true, ciphertext: opaque(100) });
+    await phone.client.post('/auth/logout-all');
+    expect((await post('consume', { id })).status).toBe(409);
+  });
+
   it('gives a browser its session in a cookie', async () => {
     const browser = new TestClient(service.origin);
     const created = await browser.post('/crypto/qr-login/create', { publicKey: opaque(65) });
