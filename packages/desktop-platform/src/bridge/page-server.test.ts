@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -104,6 +105,14 @@ test('so does the bridge’s connection', async () => {
   expect(await connect(line.token, PAGE_ORIGIN)).toBe('open');
   expect(await connect(line.token, 'http://evil.example')).toContain('403');
   expect(await connect('constructor', PAGE_ORIGIN)).toContain('403');
+});
+
+test('a refused caller that breaks the connection hurts nobody', async () => {
+  const socket = connect({ port, host: '127.0.0.1', allowHalfOpen: true });
+  socket.write(`GET / HTTP/1.1\r\nHost: ${PAGE_HOST}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`);
+  await once(socket, 'data');
+  socket.resetAndDestroy();
+  expect((await ask('/index.html')).status).toBe(200);
 });
 
 test.each([

@@ -169,6 +169,8 @@ export class PageServer {
       const path = request.url ?? '';
       const line = path.startsWith(BRIDGE_PATH) && this.#lines.get(path.slice(BRIDGE_PATH.length));
       if (!line || request.headers.origin !== PAGE_ORIGIN) {
+        // Without a listener, a caller that breaks the connection would end this process.
+        socket.on('error', () => {});
         socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
         return;
       }
