@@ -39,6 +39,8 @@ export class AttachmentFiles implements AttachmentService {
         method: 'PUT',
         body: body as Uint8Array<ArrayBuffer>,
         signal: cancellation.signal,
+        // Only this address was checked.
+        redirect: 'manual',
       });
       await response.body?.cancel();
       if (!response.ok) throw new Error(`S3 part upload failed with status ${response.status}`);

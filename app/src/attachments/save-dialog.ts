@@ -25,12 +25,13 @@ export function askWhereToSave(
 
 /**
  * A name for the save dialog from one that another user gave: its last path component, without what no file name may
- * hold or what would show its letters in another order, and short enough for every disk.
+ * hold or what would show its letters in another order, and short enough for every disk. Never a hidden file: in the
+ * home folder, some of them are run at the next sign-in.
  */
 export function proposedFileName(suggested: string, otherwise: string): string {
   const parts = suggested.replace(/[\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069]/g, '').split(/[/\\]/);
   const name = parts.findLast((part) => part.trim())?.trim() ?? '';
-  return /^\.*$/.test(name) ? otherwise : shorten(name);
+  return shorten(name.replace(/^[.\s]+/, '')) || otherwise;
 }
 
 function shorten(name: string): string {

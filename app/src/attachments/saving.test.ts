@@ -13,7 +13,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { HostContext } from '../host-services';
 import { MemoryPlatform } from '../testing/memory-platform';
 import { AttachmentFiles, isAllowedPresignedUploadUrl } from './attachment-files';
@@ -68,6 +68,7 @@ describe('the proposed name', () => {
     ['C:\\Users\\anna\\a.txt', 'a.txt'],
     ['a/', 'a'],
     ['..', 'file'],
+    ['.bash_profile', 'bash_profile'],
     ['', 'file'],
     ['a\u0000b\n.txt', 'ab.txt'],
     [`${'я'.repeat(500)}.jpeg`, `${'я'.repeat(125)}.jpeg`],
@@ -107,6 +108,7 @@ describe('an attachment of the service', () => {
     dialog.mockClear();
     server = createServer((request, response) => {
       if (request.url === '/attachments/missing') response.statusCode = 404;
+      if (request.url === '/attachments/moved') response.writeHead(303, { Location: '/attachments/1' });
       if (request.url === '/attachments/cut') {
         response.setHeader('Content-Length', 1000);
         response.write('half');
@@ -162,6 +164,17 @@ describe('an attachment of the service', () => {
       expect(dialog).not.toHaveBeenCalled();
     },
   );
+
+  it('is sent to no other address than the one that was checked', async () => {
+    const { fetch } = globalThis;
+    vi.stubGlobal('fetch', (url: URL, options: RequestInit) =>
+      fetch(url.href.replace('https:', 'http:'), options),
+    );
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const url = `${apiOrigin.replace('http:', 'https:')}/attachments/moved`;
+    const part = { requestId: '1', url, body: new Uint8Array(1) };
+    await expect(files().uploadPart(part)).rejects.toThrow('S3 part upload failed with status 303');
+  });
 });
 
 it.each([
