@@ -107,6 +107,7 @@ test('the sweep keeps what any identity of the account still needs', async () =>
   await put(`archive-${userId}-${id(26)}-0.cipher`, 8);
   await put(`archive-${userId}-${id(26)}-1.cipher.tmp`, 8);
   await put(`upload-${userId}-${id(32)}.cipher`, 0);
+  await put(`crypto-${userId}.bin.${id(33)}.tmp`, 0);
   const record = {
     transferOutgoing: { [id(20)]: {} },
     attachmentUpload: uploadOf([30, Buffer.from('x')]),

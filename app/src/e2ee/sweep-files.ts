@@ -8,7 +8,7 @@ import { uploadFileName } from './pending-upload-files';
 const UNREFERENCED_ARCHIVE_LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;
 const ID_LENGTH = 36;
 
-/** Deletes the account's chunk and upload files that its record no longer needs. */
+/** Deletes the account's files that its record no longer needs. Must not run while the record is being written. */
 export async function sweepFiles(
   root: string,
   userId: string,
@@ -17,6 +17,8 @@ export async function sweepFiles(
 ): Promise<void> {
   const archivePrefix = `archive-${userId}-`;
   const uploadPrefix = `upload-${userId}-`;
+  /** Left by a process that was killed while it wrote the record. */
+  const unfinishedRecordPrefix = `crypto-${userId}.bin.`;
   const archives = referencedArchives(record);
   const uploads = referencedUploads(userId, record);
   for (const name of await readdir(root)) {
@@ -27,6 +29,8 @@ export async function sweepFiles(
       const { mtimeMs } = await stat(path);
       if (mtimeMs < now - UNREFERENCED_ARCHIVE_LIFETIME_MS) await rm(path);
     } else if (name.startsWith(uploadPrefix) && name.endsWith('.cipher') && !uploads.has(name)) {
+      await rm(path);
+    } else if (name.startsWith(unfinishedRecordPrefix)) {
       await rm(path);
     }
   }
