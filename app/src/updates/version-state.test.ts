@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -28,6 +28,13 @@ test('a summary comes back until it was seen, and grows with the next update', (
   expect(state.beginVersion('1.3.12')).toBeNull();
   expect(state.beginVersion('1.3.11')).toBeNull();
   expect(file()).toBe('{"lastVersion":"1.3.11"}');
+});
+
+test('the old file stays whole until the new one has been written', () => {
+  state.beginVersion('1.3.11');
+  linkSync(join(folder, 'version-state.json'), join(root, 'old'));
+  state.beginVersion('1.3.12');
+  expect(readFileSync(join(root, 'old'), 'utf8')).toBe('{"lastVersion":"1.3.11"}');
 });
 
 test('a damaged file is replaced', () => {

@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { PostUpdateSummary } from '../bridge/types';
-import { readJsonFile } from '../json-file';
+import { readJsonFile, writeJsonFile } from '../json-file';
 import { createPostUpdateSummary } from './release-notes';
 
 export interface DesktopVersionState {
@@ -30,8 +30,7 @@ export class VersionStateFile {
 
   writeVersionState({ lastVersion, pendingSummaryFromVersion }: DesktopVersionState): void {
     try {
-      mkdirSync(this.userDataPath, { recursive: true });
-      writeFileSync(this.path, JSON.stringify({ lastVersion, pendingSummaryFromVersion }));
+      writeJsonFile(this.path, { lastVersion, pendingSummaryFromVersion });
     } catch (error) {
       console.warn('[Updater] Failed to persist desktop version state', error);
     }
