@@ -357,3 +357,28 @@ test('a deleted message leaves the selection, and its quotes show nothing of it'
   expect(conversation.state.getState().selectedMessageIds).toEqual([]);
   expect(conversation.find('m2')?.replyQuote).toMatchObject({ text: null, isDeleted: true });
 });
+
+test('of two jumps the last one counts, however late the page of the first comes', async () => {
+  const { service, conversation } = await openPlain(400);
+  await conversation.load();
+  const release = service.hold();
+  const first = conversation.jumpTo('m100');
+  await vi.waitFor(() => expect(service.messagesApi.getMessages).toHaveBeenCalledTimes(2));
+  await conversation.jumpTo('m390');
+  release();
+  expect(await first).toBe(false);
+  expect(conversation.state.getState().jumpTargetMessageId).toBe('m390');
+});
+
+test('a message that is unpinned while the pins are read stays unpinned', async () => {
+  const { service, conversation } = await openPlain(3);
+  await conversation.load();
+  const answers = [[{ messageId: 'm1' }], []];
+  service.chatsApi.getPinnedMessages.mockImplementation(async () => {
+    const pinnedMessages = answers.shift() as never[];
+    if (pinnedMessages.length > 0) conversation.plain!.unpinned('m1');
+    return { pinnedMessages };
+  });
+  await conversation.readPins();
+  expect(conversation.state.getState().pinnedMessages).toEqual([]);
+});

@@ -85,7 +85,7 @@ export interface Conversation {
   loadOlder(): Promise<void>;
   /** Loads a page of the missing messages, beginning at the gap's start or at its end. */
   fillGap(gap: HistoryGap, fromStart: boolean): Promise<void>;
-  /** Loads the message when needed and sets it as jump target; false when it is not there any more. */
+  /** Loads the message when needed and sets it as jump target; false when it is gone, or another jump has begun. */
   jumpTo(messageId: string): Promise<boolean>;
   jumpToQuote(quote: ReplyQuote): Promise<void>;
   /** The list has reached the jump target, or could not find it. */

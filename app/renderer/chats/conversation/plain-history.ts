@@ -61,7 +61,10 @@ export class PlainHistory extends History {
 
   /** Rejects when the service does. */
   async readPins(): Promise<void> {
+    const { pinnedMessages: before } = this.state;
     const { pinnedMessages } = await this.services.chatsApi.getPinnedMessages(this.chatId);
+    // Changed meanwhile, so the response may be older.
+    if (before !== this.state.pinnedMessages) return this.readPins();
     this.update({ pinnedMessages });
   }
 
@@ -139,9 +142,8 @@ export class PlainHistory extends History {
   }
 
   unpinned(messageId: string): void {
-    const { pinnedMessages } = this.state;
-    const left = pinnedMessages.filter((pin) => pin.messageId !== messageId);
-    if (left.length < pinnedMessages.length) this.update({ pinnedMessages: left });
+    // Always a new list, since one that is being read may still contain the message.
+    this.update({ pinnedMessages: this.state.pinnedMessages.filter((pin) => pin.messageId !== messageId) });
   }
 
   // Farther back

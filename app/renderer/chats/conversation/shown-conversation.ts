@@ -33,6 +33,7 @@ export abstract class ShownConversation {
   private historyState: History['state'] | null = null;
   private readonly reading = new SingleRun(() => this.read());
   private views = 0;
+  private jumps = 0;
   /** The user waits for the current reading. */
   private isRequested = false;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
@@ -268,13 +269,15 @@ export abstract class ShownConversation {
   }
 
   async jumpTo(messageId: string): Promise<boolean> {
+    const jump = ++this.jumps;
     this.clearActionError();
     try {
       if (!this.find(messageId)) await this.loadAround(messageId);
     } catch (error) {
-      this.showActionError(JUMP_FAILED_TEXT, error);
+      if (jump === this.jumps) this.showActionError(JUMP_FAILED_TEXT, error);
       return false;
     }
+    if (jump !== this.jumps) return false;
     const message = this.find(messageId);
     if (!message)
       this.state.setState({ actionError: { title: JUMP_FAILED_TEXT, reason: TOO_FAR_BACK_TEXT } });
