@@ -33,6 +33,7 @@ class FakeService {
   requests: string[] = [];
   readonly held = new Map<string, Promise<void>>();
   failing: string | null = null;
+  pin = (_channelId: string): unknown => ({});
   private readonly listeners = new Map<string, (payload: never) => void>();
 
   readonly realtime = {
@@ -57,9 +58,9 @@ class FakeService {
   }
 
   readonly api = new Proxy({} as CommunitiesClient, {
-    get: (_, name: string) => async (id: string) => {
+    get: (_, name: string) => async (id: string, detail: string) => {
       this.requests.push(name);
-      const answer = structuredClone(this.answer(name, id));
+      const answer = structuredClone(name === 'pinChannel' ? this.pin(detail) : this.answer(name, id));
       const wait = this.held.get(name);
       this.held.delete(name);
       await wait;
@@ -275,6 +276,18 @@ it('reads the mutes again that another device may have changed during an outage'
   service.emit('realtime:ready', {});
   await settle();
   expect(service.requests.filter((name) => name === 'getChannelNotificationSettings')).toHaveLength(2);
+});
+
+it('pins channels one after the other, so that no late response hides a pin', async () => {
+  const [general, photos] = state().records['club']?.channels ?? [];
+  const pinned = new Set<string>();
+  service.pin = (channelId) => ({ channelIds: [...pinned.add(channelId)] });
+  const answer = service.hold('pinChannel');
+  const changes = [communities.togglePin(general!), communities.togglePin(photos!)];
+  await settle();
+  answer();
+  await Promise.all(changes);
+  expect(state().pinnedChannelIds['club']).toEqual(['general', 'photos']);
 });
 
 it('says so when a community could not be muted', async () => {

@@ -122,6 +122,7 @@ export class Communities implements AccountPart {
   private readonly changes = new Map<string, number>();
   private readonly pendingCreations: PendingChannelCreations;
   private readonly leaving = new Set<string>();
+  private lastPinChange: Promise<void> = Promise.resolve();
   /** Thousands of members are read again at each change of their community: changes in a row share one reading. */
   private readonly nextMembersReadAt = new Map<string, number>();
   private pause: ReturnType<typeof setTimeout> | null = null;
@@ -440,10 +441,10 @@ export class Communities implements AccountPart {
   }
 
   async togglePin({ communityId, id }: CommunityChannel): Promise<void> {
-    const isPinned = this.state.getState().pinnedChannelIds[communityId]?.includes(id);
-    await this.changePins(communityId, () =>
-      isPinned ? this.api.unpinChannel(communityId, id) : this.api.pinChannel(communityId, id),
-    );
+    await this.changePins(communityId, () => {
+      const isPinned = this.state.getState().pinnedChannelIds[communityId]?.includes(id);
+      return isPinned ? this.api.unpinChannel(communityId, id) : this.api.pinChannel(communityId, id);
+    });
   }
 
   /** Puts a pinned channel in another one's place. */
@@ -459,17 +460,18 @@ export class Communities implements AccountPart {
     });
   }
 
-  private async changePins(
-    communityId: string,
-    request: () => Promise<{ channelIds: string[] }>,
-  ): Promise<void> {
+  /** One after the other, since each response replaces all pins. */
+  private changePins(communityId: string, request: () => Promise<{ channelIds: string[] }>): Promise<void> {
     this.state.setState({ actionError: null });
-    try {
-      this.setPins(communityId, (await request()).channelIds);
-    } catch (error) {
-      this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
-      await this.loadPins(communityId);
-    }
+    this.lastPinChange = this.lastPinChange.then(async () => {
+      try {
+        this.setPins(communityId, (await request()).channelIds);
+      } catch (error) {
+        this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
+        await this.loadPins(communityId);
+      }
+    });
+    return this.lastPinChange;
   }
 
   private loadPins(communityId: string): Promise<void> {
