@@ -32,6 +32,11 @@ export class RelationshipCache {
     });
   }
 
+  /** What a refresh that is running brings is out of date: the next one asks again. */
+  outdate(userId: string): void {
+    this.refreshes.delete(userId);
+  }
+
   /** Callers that ask while one runs share it. A failure shows in `errors`, and only if nothing is known. */
   refresh(userId: string, load: () => Promise<Relationship>): Promise<void> {
     const running = this.refreshes.get(userId);

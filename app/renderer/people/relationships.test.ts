@@ -104,6 +104,21 @@ test('only requests that changed cause a reload', async () => {
   expect(refreshChats).toHaveBeenCalledOnce();
 });
 
+test('what a changed request means is read again, also while an older response is on its way', async () => {
+  const relationships = open();
+  const stop = relationships.start();
+  relationships.show('ilya');
+  await settled();
+  const answerLate = answer;
+  listed.requests = [ACCEPTED];
+  await vi.advanceTimersByTimeAsync(10_000);
+  answerLate(relationship(REQUEST));
+  answer({ ...relationship(ACCEPTED), canMessage: true });
+  await settled();
+  expect(relationships.cache.get('ilya')).toMatchObject({ canMessage: true, requests: [ACCEPTED] });
+  stop();
+});
+
 test('a response without requests changes nothing', async () => {
   listed.requests = undefined as never;
   const stop = open().start();

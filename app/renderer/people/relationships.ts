@@ -114,6 +114,7 @@ export class Relationships implements AccountPart {
     this.knownRequests = requests;
     const { errors } = this.cache.state.getState();
     for (const userId of this.shown.keys()) {
+      if (isChanged) this.cache.outdate(userId);
       if (isChanged || errors[userId]) void this.refresh(userId);
     }
     if (isChanged) void this.services.refreshChats();
