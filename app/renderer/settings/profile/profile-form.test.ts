@@ -71,6 +71,16 @@ it('sends no username that the service would refuse, whichever half is shown', a
   expect(usersApi.updateProfile).toHaveBeenCalledWith(expect.objectContaining({ username: null }));
 });
 
+it('shows a stored name although the privacy settings could not be stored', async () => {
+  await load();
+  form.edit({ username: 'anna.k' });
+  usersApi.updatePrivacySettings.mockRejectedValueOnce(new Error('offline'));
+  await form.save();
+  expect(state()).toMatchObject({ saved: false, error: expect.any(String) });
+  expect(updateUser).toHaveBeenCalledWith(expect.objectContaining({ username: 'anna.k' }));
+  expect(state().profile?.savedUsername).toBe('anna.k');
+});
+
 it('says that a username is taken, and never shows a failure beside a success', async () => {
   await load();
   usersApi.updateProfile.mockRejectedValueOnce(new ApiError('Conflict', 409));

@@ -110,10 +110,12 @@ export class ProfileForm {
     this.state.setState({ saving: true, error: null, saved: false });
     try {
       const user = await usersApi.updateProfile(sent);
-      await usersApi.updatePrivacySettings(privacy);
+      // Stored, whatever becomes of the other half.
       updateUser(user);
+      this.change({ savedUsername: user.username });
+      await usersApi.updatePrivacySettings(privacy);
       const now = this.profile;
-      this.change({ savedUsername: user.username, fields: merge(now.fields, sent, fieldsOf(user)) });
+      this.change({ fields: merge(now.fields, sent, fieldsOf(user)) });
       // The avatar may have failed meanwhile.
       const { error } = this.state.getState();
       const saved = !error && now.fields === sent && now.privacy === privacy;
