@@ -69,6 +69,8 @@ export class InstalledVersions {
   }
 
   async install(version: string, archive: string): Promise<void> {
+    // Another user data folder's application was faster, and may already run from there.
+    if (basename(readlinkSync(join(this.root, 'current'))) === version) return;
     const unpacked = this.folderOf(`${version}.tmp`);
     const folder = this.folderOf(version);
     try {

@@ -10,6 +10,7 @@ import {
   readFileSync,
   readlinkSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -175,6 +176,9 @@ test('an install that is killed at any moment leaves a whole version that starts
   }
   await install();
   expect(start()).toBe(whole('1.1.0'));
+  const installed = statSync(join(root, 'versions/1.1.0'));
+  await install();
+  expect(statSync(join(root, 'versions/1.1.0')).ino).toBe(installed.ino);
 
   // What the killed installs left is removed at the next start, which keeps the version before.
   mkdirSync(join(root, 'versions/1.2.0.tmp'));
