@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -20,5 +20,9 @@ test.each([
     credentials_enable_service: false,
     profile: { ...kept, password_manager_enabled: false },
   });
+  // From then on the engine alone writes the file: a start on a full disk can't empty it.
+  utimesSync(file, 1, 1);
+  setApplicationPreferences(folder);
+  expect(statSync(file).mtimeMs).toBe(1000);
   rmSync(folder, { recursive: true });
 });

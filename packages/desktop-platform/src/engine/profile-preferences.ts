@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 
 type Preferences = { [name: string]: Preferences | unknown };
 
@@ -21,8 +22,10 @@ export function setApplicationPreferences(profileFolder: string): void {
   } catch {
     // A new profile, or one that the engine would start again as well.
   }
+  const wanted = merge(present, APPLICATION_PREFERENCES);
+  if (isDeepStrictEqual(present, wanted)) return;
   mkdirSync(join(profileFolder, 'Default'), { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify(merge(present, APPLICATION_PREFERENCES)), { mode: 0o600 });
+  writeFileSync(file, JSON.stringify(wanted), { mode: 0o600 });
 }
 
 function merge(present: Preferences, wanted: Preferences): Preferences {
