@@ -354,13 +354,19 @@ it('asks before a conversation with somebody who hears contacts only', async () 
   );
 });
 
+const find = async (q: string) =>
+  (await anna.get(`/users/search?q=${encodeURIComponent(q)}`)).body.users.map(({ id }: { id: string }) => id);
+
+it('finds first whoever has exactly the name', async () => {
+  const name = `Ева${randomUUID().slice(0, 4)}`;
+  const longer = await TestClient.register(service.origin, `${name}-Мария`);
+  const exact = await TestClient.register(service.origin, name);
+  expect(await find(name)).toEqual([exact.id, longer.id]);
+});
+
 it('shows people no more than their privacy allows', async () => {
   const name = `Елена${randomUUID().slice(0, 4)}`;
   const hidden = await TestClient.register(service.origin, name);
-  const find = async (q: string) =>
-    (await anna.get(`/users/search?q=${encodeURIComponent(q)}`)).body.users.map(
-      ({ id }: { id: string }) => id,
-    );
   expect(await find(name.toUpperCase())).toEqual([hidden.id]);
   expect(await find(hidden.email)).toEqual([]);
   await hidden.post(`/contacts/${anna.id}`);

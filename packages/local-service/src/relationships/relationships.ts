@@ -31,8 +31,13 @@ export const relationships: Family = {
         `SELECT ${USER_COLUMNS} FROM users WHERE id <> ? ORDER BY createdAt`,
         userId,
       );
-      const found = others.filter(matches).slice(0, MOST_RESULTS);
-      return { users: found.map((user) => people.publicProfile(userId, user)) };
+      const found = others.filter(matches);
+      // Behind many longer names, the very person who was asked for would be cut off.
+      const exact = found.filter((user) =>
+        [user.username ?? '', people.nameFor(userId, user)].some((name) => foldCase(name) === query),
+      );
+      const shown = [...new Set([...exact, ...found])].slice(0, MOST_RESULTS);
+      return { users: shown.map((user) => people.publicProfile(userId, user)) };
     });
 
     http.get('/users/:userId/profile', async (request) => {
