@@ -1,10 +1,11 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { packFrame, unpackFrame } from './frames';
 import { PAGE_HOST, PAGE_ORIGIN, PageLine, PageServer } from './page-server';
@@ -72,6 +73,16 @@ test.each([
 ])('answers %s with %i', async (path, status, text) => {
   const answer = await ask(path);
   expect([answer.status, answer.body.toString()]).toEqual([status, text]);
+});
+
+test('closes a file whose reader goes away in the middle', async () => {
+  writeFileSync(join(folder, 'pages/long.js'), Buffer.alloc(20_000_000));
+  const asked = request({ port, path: '/long.js', headers: { host: PAGE_HOST } }).end();
+  const [response] = await once(asked, 'response');
+  const openFiles = () => spawnSync('ls', ['-l', `/proc/${process.pid}/fd`]).stdout.toString();
+  expect(openFiles()).toContain('long.js');
+  response.destroy();
+  await vi.waitFor(() => expect(openFiles()).not.toContain('long.js'));
 });
 
 test('answers nobody who was led here by another name', async () => {

@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, resolve, sep } from 'node:path';
+import { pipeline } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { packFrame, unpackFrame } from './frames';
 
@@ -264,9 +265,8 @@ export class PageServer {
     if (request.headers['if-none-match'] === found.etag) return void response.writeHead(304, headers).end();
     response.writeHead(200, headers);
     if (request.method === 'HEAD') return void response.end();
-    createReadStream(found.file)
-      .on('error', () => response.destroy())
-      .pipe(response);
+    // On an error, or when the page goes away in the middle, this closes both.
+    pipeline(createReadStream(found.file), response, () => {});
   }
 
   async #findFile(path: string): Promise<{ file: string; size: number; etag: string } | null> {
