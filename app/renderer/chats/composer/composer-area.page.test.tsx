@@ -243,7 +243,7 @@ test('a voice note that has not gone out waits for the user, and can not be canc
   const cancel = screen.getByRole('button', { name: 'Отменить запись' });
   expect(cancel).toHaveProperty('disabled', true);
   act(() => composer.state.setState({ voiceNotes: [{ ...unsent, sending: false, error: 'Нет связи' }] }));
-  expect(screen.getByRole('alert').textContent).toBe('Нет связи');
+  expect(screen.getByRole('alert').textContent).toBe('Не удалось отправитьНет связи');
   fireEvent.click(screen.getByRole('button', { name: 'Отправить голосовое сообщение' }));
   fireEvent.click(cancel);
   expect(composer.asked).toEqual([

@@ -149,7 +149,10 @@ test('an edit keeps the unsent text, is saved once, and its failure loses nothin
   calls[0]!.reject(new ApiError('x', 500));
   await pause();
   expect(state()).toMatchObject({ text: 'опечатка', editingMessageId: 'm1' });
-  expect([state().composerError, shown]).toEqual([expect.stringContaining('недоступен'), []]);
+  expect([state().composerError, shown]).toEqual([
+    expect.stringMatching(/^Не удалось сохранить изменения\. .*недоступен/),
+    [],
+  ]);
 
   void composer.submit();
   await pause();

@@ -422,7 +422,8 @@ export class MessageComposer implements Composer, DraftFollower {
       // What was typed meanwhile is not saved yet.
       if (this.edit === edit && this.written.text === written.text) this.cancelEdit();
     } catch (error) {
-      if (this.edit === edit) this.state.setState({ composerError: userErrorMessage(error) });
+      const composerError = `Не удалось сохранить изменения. ${userErrorMessage(error)}`;
+      if (this.edit === edit) this.state.setState({ composerError });
     } finally {
       edit.isSaving = false;
       this.state.setState({ sending: false });
@@ -573,7 +574,7 @@ export class MessageComposer implements Composer, DraftFollower {
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();
     } catch (error) {
-      this.state.setState({ composerError: userErrorMessage(error) });
+      this.state.setState({ composerError: `Не удалось отменить отправку. ${userErrorMessage(error)}` });
     }
     this.services.refreshChat(chatId);
   }

@@ -43,8 +43,13 @@ export function VoiceFailure({ composer, recorder }: VoiceProps) {
   const error = useStore(recorder.state, (state) => state.error);
   const isBusy = useStore(recorder.state, ({ phase }) => phase !== 'idle');
   const unsentError = useStore(composer.state, ({ voiceNotes }) => voiceNotes[0]?.error);
-  const text = error ?? (isBusy ? null : unsentError);
-  return text && <Notice tone="error" title={text} onClose={error ? recorder.dismissError : undefined} />;
+  if (error) return <Notice tone="error" title={error} onClose={recorder.dismissError} />;
+  if (isBusy || !unsentError) return null;
+  return (
+    <Notice tone="error" title="Не удалось отправить">
+      {unsentError}
+    </Notice>
+  );
 }
 
 interface VoiceRecorderProps extends VoiceProps {
