@@ -109,8 +109,13 @@ it('joins a file out of parts that arrive in any order and more than once', asyn
     anna.post(`/attachments/${attachmentId}/multipart/complete`, { parts: list });
   expect((await complete([parts[0] as object])).status).toBe(400);
   expect((await complete([parts[0] as object, wrong])).status).toBe(400);
-  const { attachment } = (await complete(parts)).body;
-  expect((await complete(parts)).body).toEqual({ attachment });
+  const joining = vi.spyOn(service.service.objects, 'join');
+  const [{ attachment }, ...repeated] = (
+    await Promise.all([complete(parts), complete(parts), complete(parts)])
+  ).map(({ body }) => body);
+  expect([...repeated, (await complete(parts)).body]).toEqual(Array(3).fill({ attachment }));
+  // The first one removes the parts, so another could not read them any more.
+  expect(joining).toHaveBeenCalledOnce();
 
   const sha = (content: Buffer) => createHash('sha256').update(content).digest('hex');
   expect(sha((await anna.get(attachment.playbackUrl)).body)).toBe(sha(bytes));

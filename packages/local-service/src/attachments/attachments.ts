@@ -137,6 +137,22 @@ export const attachments: Family = {
       return {};
     });
 
+    /** A client that has waited too long repeats its request while the parts are still being joined. */
+    const joining = new Map<string, Promise<void>>();
+    const joinParts = async (id: string, parts: readonly PartRow[]) => {
+      const whole = await objects.join(parts.map(({ objectName }) => objectName));
+      const unneeded = database.write(() => {
+        const isStored =
+          database.run('UPDATE attachments SET objectName = ? WHERE id = ?', whole.name, id) > 0;
+        // The upload may have been cancelled meanwhile.
+        if (!isStored) return [{ objectName: whole.name }];
+        return database.all<Pick<PartRow, 'objectName'>>(
+          'DELETE FROM attachmentParts WHERE attachmentId = ? RETURNING objectName',
+          id,
+        );
+      });
+      for (const { objectName } of unneeded) await objects.remove(objectName);
+    };
     http.post('/attachments/:id/multipart/complete', async (request) => {
       const attachment = requireOwnUpload(request);
       if (attachment.objectName) return { attachment: store.present(attachment) };
@@ -151,19 +167,10 @@ export const attachments: Family = {
         });
       if (!isComplete) throw badRequest('Some parts are missing or differ');
 
-      const whole = await objects.join(parts.map(({ objectName }) => objectName));
-      const isFirst = database.write(() => {
-        const finished = database.run(
-          'UPDATE attachments SET objectName = ? WHERE id = ? AND objectName IS NULL',
-          whole.name,
-          attachment.id,
-        );
-        if (finished > 0) database.run('DELETE FROM attachmentParts WHERE attachmentId = ?', attachment.id);
-        return finished > 0;
-      });
-      for (const name of isFirst ? parts.map(({ objectName }) => objectName) : [whole.name]) {
-        await objects.remove(name);
-      }
+      const { id } = attachment;
+      const joined = joining.get(id) ?? joinParts(id, parts).finally(() => joining.delete(id));
+      joining.set(id, joined);
+      await joined;
       return { attachment: store.present(requireOwnUpload(request)) };
     });
 

@@ -69,6 +69,7 @@ describe('sending', () => {
       mentions: [
         { type: 'user', userId: boris.id, start: 0, length: 6 },
         { type: 'user', userId: boris.id, start: 3, length: 6 },
+        { type: 'user', userId: boris.id, start: { toString: null }, length: 6 },
         { type: 'user', userId: randomUUID(), start: 8, length: 3 },
         { type: 'all', start: 12, length: 99 },
       ],

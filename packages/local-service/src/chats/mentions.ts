@@ -13,9 +13,7 @@ export function readMentions(
   chats: ChatDirectory,
 ): Mention[] {
   if (!Array.isArray(value)) return [];
-  const byPosition = value
-    .filter(isPlainRecord)
-    .sort((first, second) => Number(first['start']) - Number(second['start']));
+  const byPosition = value.filter(isPlaced).sort((first, second) => first.start - second.start);
   const readers = new Set(chats.readers(chat.id));
   const readTarget = (
     mention: Record<string, unknown>,
@@ -37,23 +35,24 @@ export function readMentions(
   let end = 0;
   for (const mention of byPosition) {
     const { start, length, sourceText } = mention;
-    if (!Number.isSafeInteger(start) || !Number.isSafeInteger(length)) continue;
-    const [from, size] = [start as number, length as number];
-    if (from < end || size <= 0 || from + size > text.length) continue;
+    if (start < end || length <= 0 || start + length > text.length) continue;
 
     const target = readTarget(mention);
     if (!target) continue;
-    end = from + size;
+    end = start + length;
     mentions.push({
       ...target,
-      start: from,
-      length: size,
-      displayText: text.slice(from, end),
+      start,
+      length,
+      displayText: text.slice(start, end),
       ...(typeof sourceText === 'string' ? { sourceText } : {}),
     });
   }
   return mentions;
 }
+
+const isPlaced = (mention: unknown): mention is Record<string, unknown> & { start: number; length: number } =>
+  isPlainRecord(mention) && Number.isSafeInteger(mention['start']) && Number.isSafeInteger(mention['length']);
 
 /** Whom a message concerns. */
 export interface Audience {
@@ -70,7 +69,10 @@ export function audienceOf(message: MessageRow, chat: ChatRow, chats: ChatDirect
     if (type === 'role') return roleId ? channels.roleHolders(chat.id, roleId) : [];
     return type === 'channel' ? [] : readers;
   };
-  const calls = (JSON.parse(message.mentions) as Mention[]).map((mention) => ({
+  const mentions = JSON.parse(message.mentions) as Mention[];
+  // A text can call the same people thousands of times.
+  const different = new Map(mentions.map((one) => [`${one.type}:${one.userId ?? one.roleId}`, one]));
+  const calls = [...different.values()].map((mention) => ({
     type: mention.type,
     userIds: new Set(called(mention)),
   }));
