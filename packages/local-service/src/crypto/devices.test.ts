@@ -102,6 +102,27 @@ describe('rosters', () => {
     expect((await old.get('/crypto/recovery/device-keys')).status).toBe(401);
   });
 
+  it('takes a request that arrives twice at the same moment for one', async () => {
+    const fresh = new CryptoDevice(await TestClient.register(service.origin));
+    const sibling = await device.admitSibling();
+    const { text: _, ...revocation } = await device.sign('revoke', sibling.id, sibling.key.publicKey);
+    const rotated = await CryptoDevice.first(await TestClient.register(service.origin));
+    const { body: rotation } = await rotated.rotation();
+    const requests = {
+      register: () => fresh.client.post('/crypto/devices', fresh.genesis()),
+      revoke: () => device.post(`/crypto/devices/${sibling.id}/revoke`, revocation),
+      rotate: () => rotated.client.post(`/crypto/devices/${rotated.id}/rotate`, rotation),
+    };
+    for (const [name, send] of Object.entries(requests)) {
+      const answers = await Promise.all([send(), send(), send()]);
+      expect(
+        answers.map(({ status }) => status),
+        name,
+      ).toEqual([200, 200, 200]);
+    }
+    for (const one of [fresh, device, rotated]) await verifyRoster(await one.roster());
+  });
+
   it('lets the old key go after ten minutes at the latest', async () => {
     const { body } = await device.rotation();
     await client.post(`/crypto/devices/${device.id}/rotate`, body);

@@ -160,11 +160,18 @@ export class Rosters {
     return { roster, added };
   }
 
-  /** Refuses when the roster has changed since the events were verified. */
+  /**
+   * Refuses when the roster has changed since the events were verified, unless the same request arrived twice and these
+   * events have been added already.
+   */
   append({ roster, added }: RosterExtension): void {
     const { userId } = roster;
     this.database.write(() => {
-      if (this.version(userId) !== roster.version - added.length) throw rosterChanged();
+      if (this.version(userId) !== roster.version - added.length) {
+        const last = this.events(userId)[roster.version - 1];
+        if (last?.eventHash === added.at(-1)?.eventHash) return;
+        throw rosterChanged();
+      }
       for (const event of added) {
         this.database.run(
           'INSERT INTO rosterEvents (userId, version, event) VALUES (?, ?, ?)',

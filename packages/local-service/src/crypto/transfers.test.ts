@@ -45,9 +45,10 @@ describe('device transfer', () => {
     const { version: rosterVersion, signature } = await trusted.sign('add', fresh.id, fresh.key.publicKey);
     const decision = { decision: 'accepted', version: 1, rosterVersion, signature };
     expect((await trusted.post(`${path}/decision`, { ...decision, signature: opaque(64) })).status).toBe(400);
-    const accepted = await trusted.post(`${path}/decision`, decision);
+    const decide = () => trusted.post(`${path}/decision`, decision);
+    const [accepted, atOnce] = await Promise.all([decide(), decide()]);
     expect(accepted.body).toMatchObject({ status: 'accepted', version: 2, authorizerDeviceId: trusted.id });
-    expect((await trusted.post(`${path}/decision`, decision)).body).toEqual(accepted.body);
+    for (const repeated of [atOnce, await decide()]) expect(repeated.body).toEqual(accepted.body);
     await fresh.settle(1);
 
     const binding = transferText(computer.id, wanted);

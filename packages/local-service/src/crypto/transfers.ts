@@ -221,12 +221,12 @@ export function registerTransferRoutes(
     const { userId } = authorizer;
     const body = new Fields(request.body);
     const decision = body.choice('decision', ['accepted', 'declined']);
+    const isRepeat = ({ authorizerDeviceId, status }: TransferRow) =>
+      authorizerDeviceId === authorizer.id &&
+      (decision === 'declined') === (status === 'declined') &&
+      status !== 'pending';
     const row = find(request, userId);
-    const isRepeat =
-      row.authorizerDeviceId === authorizer.id &&
-      (decision === 'declined') === (row.status === 'declined') &&
-      row.status !== 'pending';
-    if (isRepeat) return transfers.present(row);
+    if (isRepeat(row)) return transfers.present(row);
     if (row.version !== body.integer('version') || row.status !== 'pending')
       throw conflict('Transfer changed');
 
@@ -255,6 +255,9 @@ export function registerTransferRoutes(
         ])
       : undefined;
     return database.write(() => {
+      // The same request may have arrived twice.
+      const current = find(request, userId);
+      if (isRepeat(current)) return transfers.present(current);
       transfers.decide(row, decision, authorizer);
       if (extension) rosters.append(extension);
       return transfers.present(transfers.find(userId, row.id));
