@@ -25,15 +25,20 @@ function newLock(path = folder): SocketInstanceLock {
   return lock;
 }
 
-/** A real second process that tells whether it got the lock and then keeps running. */
+/**
+ * A real second process that tells whether it got the lock and then keeps running. It can't write a byte into any file,
+ * as on a full disk.
+ */
 async function startProcess(): Promise<{ child: ChildProcess; isFirst: boolean }> {
   const module = join(import.meta.dirname, 'single-instance.ts');
   const script = `
     import { SocketInstanceLock } from ${JSON.stringify(module)};
     console.log(await new SocketInstanceLock(() => ${JSON.stringify(folder)}).request(['app'], '/'));
     setInterval(() => {}, 1000);`;
-  const args = ['--import', 'tsx', '--input-type=module', '-e', script];
-  const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+  const command = [process.execPath, '--import', 'tsx', '--input-type=module', '-e', script];
+  const child = spawn('sh', ['-c', 'ulimit -f 0; exec "$0" "$@"', ...command], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   children.push(child);
   const [line] = await once(createInterface(child.stdout), 'line');
   return { child, isFirst: line === 'true' };

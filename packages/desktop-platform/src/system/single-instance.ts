@@ -1,14 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import {
-  chmodSync,
-  closeSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, closeSync, fstatSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -149,11 +139,11 @@ function parseStart(text: string): { argv: string[]; workingDirectory: string } 
   }
 }
 
-/** null while another process takes over. */
+/** null while another process takes over. The file stays empty, so that the application starts on a full disk. */
 function lockTakeover(path: string): (() => void) | null {
-  const owner = randomUUID();
+  let file: number;
   try {
-    writeFileSync(path, owner, { flag: 'wx', mode: 0o600 });
+    file = openSync(path, 'wx', 0o600);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     const age = Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
@@ -161,10 +151,8 @@ function lockTakeover(path: string): (() => void) | null {
     return null;
   }
   return () => {
-    try {
-      if (readFileSync(path, 'utf8') === owner) rmSync(path, { force: true });
-    } catch {
-      // On a busy machine another process took it for a leftover.
-    }
+    // On a busy machine another process may have taken it for a leftover, and made its own.
+    if (statSync(path, { throwIfNoEntry: false })?.ino === fstatSync(file).ino) rmSync(path, { force: true });
+    closeSync(file);
   };
 }
