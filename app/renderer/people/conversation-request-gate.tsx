@@ -1,6 +1,7 @@
 import { MessageSquareLock } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useAction } from '../core/forms/use-action';
+import { useIsLeft } from '../core/forms/use-is-left';
 import { usePageActions } from '../core/page-actions';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
@@ -99,16 +100,4 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
       </DialogContent>
     </Dialog>
   );
-}
-
-/** Returns a function that says, after a wait, whether the element has been unmounted meanwhile. */
-function useIsLeft(): () => boolean {
-  const left = useRef(false);
-  useEffect(() => {
-    left.current = false;
-    return () => {
-      left.current = true;
-    };
-  }, []);
-  return () => left.current;
 }

@@ -4,6 +4,7 @@ import { useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
 import { useAction } from '../../core/forms/use-action';
+import { useIsLeft } from '../../core/forms/use-is-left';
 import { absoluteApiUrl } from '../../core/service-url';
 import { GroupRoleBadge } from '../../messages/group-role-badge';
 import { usePeople } from '../../people/people-context';
@@ -64,6 +65,7 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
   const { busy: isBusy, error, run, clearError } = useAction();
   const [failureTitle, setFailureTitle] = useState('');
   const [isOwnerLeaving, setOwnerLeaving] = useState(false);
+  const isLeft = useIsLeft();
 
   const show = async () => {
     void list.refresh();
@@ -85,7 +87,8 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
     const isOwner = group?.currentUserRole === 'owner';
     setOwnerLeaving(isOwner);
     if (isOwner || !(await run(() => services.chatsApi.leaveGroup(chatId)))) return;
-    onClose();
+    // Another group's information may be shown by now.
+    if (!isLeft()) onClose();
     void list.refresh();
   };
 
