@@ -2,6 +2,7 @@ import type { Community, CommunityChannel } from '@nadri/api-client';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
+import { useIsLeft } from '../../core/forms/use-is-left';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -115,13 +116,13 @@ export function NewChannelDialog({ community, dialog, onClose }: CommunityDialog
   const communities = useCommunities();
   const { openChannel } = usePageActions();
   const [fields, setFields] = useState({ name: '', type: dialog.type, categoryId: dialog.categoryId });
+  const isLeft = useIsLeft();
   const create = async () => {
     const shownChannel = () => openChannelOf(communities.state.getState())?.id;
     const before = shownChannel();
     const channelId = await communities.createChannel(community.id, fields);
     // A user who has gone elsewhere in the meantime stays there.
-    const isThere = communities.state.getState().selectedCommunityId === community.id;
-    if (isThere && shownChannel() === before) openChannel(community.id, channelId);
+    if (!isLeft() && shownChannel() === before) openChannel(community.id, channelId);
   };
   return (
     <ChannelForm

@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { useAction } from '../../core/forms/use-action';
+import { useIsLeft } from '../../core/forms/use-is-left';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -14,6 +15,7 @@ export function CreateCommunityDialog({ onClose }: { onClose: () => void }) {
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
   const { busy, error, run } = useAction();
+  const isLeft = useIsLeft();
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
@@ -22,9 +24,9 @@ export function CreateCommunityDialog({ onClose }: { onClose: () => void }) {
     const isDone = await run(async () => {
       created = await communities.createCommunity(name, description);
     });
-    if (!isDone) return;
+    // A user who has gone elsewhere in the meantime stays there.
+    if (!isDone || isLeft()) return;
     onClose();
-    // A user who has opened another community in the meantime stays there.
     if (communities.state.getState().selectedCommunityId === before || !before) openChannel(created);
   };
   return (

@@ -207,7 +207,7 @@ function RuleForm({ target, stored, details, members, type, onSave }: RuleFormPr
   const storedRules = Object.fromEntries(
     COMMUNITY_PERMISSIONS.map((permission) => [permission, overrideStateFor(stored, permission)]),
   ) as Record<CommunityPermission, Rule>;
-  const { fields: rules, edit, reset } = useDraft(storedRules);
+  const { fields: rules, edit, saved } = useDraft(storedRules);
   const { busy, error, run } = useAction();
   const isOwn =
     target.type === 'member'
@@ -261,7 +261,7 @@ function RuleForm({ target, stored, details, members, type, onSave }: RuleFormPr
               allow: withRule('allow'),
               deny: withRule('deny'),
             }),
-          ).then((isSaved) => isSaved && reset())
+          ).then((isSaved) => isSaved && saved(rules))
         }
       >
         Сохранить права

@@ -70,7 +70,7 @@ function Overview({ community, onClose }: { community: Community; onClose: () =>
   const communities = useCommunities();
   const { api } = communities;
   const { id: communityId, avatar } = community;
-  const { fields, edit, reset } = useDraft({
+  const { fields, edit, saved } = useDraft({
     name: community.name,
     description: community.description ?? '',
   });
@@ -91,7 +91,8 @@ function Overview({ community, onClose }: { community: Community; onClose: () =>
     const name = fields.name.trim();
     if (!name) return;
     const description = fields.description.trim() || null;
-    if (await saving.run(change(() => api.updateCommunity(communityId, { name, description })))) reset();
+    if (await saving.run(change(() => api.updateCommunity(communityId, { name, description }))))
+      saved(fields);
   };
   return (
     <>

@@ -16,12 +16,18 @@ const community = (id: string) =>
     updatedAt: 'then',
     categories: [],
     channels: [],
-    currentMember: { effectivePermissions: ['MANAGE_CHANNELS'] },
+    currentMember: { effectivePermissions: ['MANAGE_CHANNELS', 'MANAGE_COMMUNITY'] },
   }) as unknown as Community;
 
 let finishSaving = () => {};
+const saving = <Answer,>(answer: Answer) =>
+  new Promise<Answer>((resolve) => {
+    finishSaving = () => resolve(answer);
+  });
+const openChannel = vi.fn();
 
 beforeEach(async () => {
+  Element.prototype.scrollIntoView = () => {};
   vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 });
 afterEach(() => {
@@ -40,10 +46,10 @@ async function openSidebar(): Promise<Communities> {
     getPinnedChannels: () => ({ channelIds: [] }),
     getRoles: () => ({ roles: [] }),
     getNotificationSettings: () => ({ settings: { muted: false } }),
-    createCategory: () =>
-      new Promise<void>((resolve) => {
-        finishSaving = resolve;
-      }),
+    createCategory: () => saving({}),
+    createChannel: () => saving({ channel: { id: 'new' } }),
+    updateCommunity: () => saving({}),
+    createCommunity: () => saving({ community: { id: 'new' } }),
   };
   const communities = new Communities({
     userId: 'anna',
@@ -60,7 +66,7 @@ async function openSidebar(): Promise<Communities> {
   communities.start();
   render(
     <SignedInContext value={{ user: { id: 'anna' } } as never}>
-      <PageActionsContext value={{} as PageActions}>
+      <PageActionsContext value={{ openChannel: openChannel as PageActions['openChannel'] } as PageActions}>
         <CommunitiesContext value={communities}>
           <VoiceControlsContext value={voiceControls}>
             <CommunitySidebar query="" />
@@ -91,10 +97,44 @@ it('keeps a newer dialog open when the request of an earlier one ends', async ()
   expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('Отдых');
 });
 
+it('keeps what is typed while the settings of a community are being saved', async () => {
+  await openSidebar();
+  fireEvent.click(screen.getByRole('button', { name: 'Открыть настройки сообщества' }));
+  const name = await screen.findByRole<HTMLInputElement>('textbox', { name: 'Название' });
+  fireEvent.change(name, { target: { value: 'Поход' } });
+  fireEvent.submit(name.closest('form') as HTMLFormElement);
+  fireEvent.change(name, { target: { value: 'Поход в горы' } });
+  await act(async () => finishSaving());
+  await act(async () => new Promise((resolve) => setTimeout(resolve)));
+  expect(name.value).toBe('Поход в горы');
+});
+
 it('does not reopen a dialog with the community that it belonged to', async () => {
   const communities = await openSidebar();
   await openCategoryDialog();
   await act(async () => communities.open('city'));
   await act(async () => communities.open('club'));
   expect(screen.queryByRole('textbox')).toBeNull();
+});
+
+it.each([
+  ['Создать канал', null],
+  ['Создать сообщество или встречу', 'Создать своё сообщество'],
+])('%s: opens what was made, unless the user has closed the dialog', async (button, item) => {
+  await openSidebar();
+  for (const isClosed of [true, false]) {
+    openChannel.mockClear();
+    fireEvent.click(screen.getByRole('button', { name: button }));
+    if (item) fireEvent.click(await screen.findByRole('menuitem', { name: item }));
+    const [field] = await screen.findAllByRole('textbox');
+    fireEvent.change(field!, { target: { value: 'Поход' } });
+    fireEvent.submit(field!.closest('form') as HTMLFormElement);
+    if (isClosed) {
+      fireEvent.click(screen.getByRole('button', { name: 'Закрыть' }));
+      await vi.waitFor(() => expect(screen.queryByRole('textbox')).toBeNull());
+    }
+    await act(async () => finishSaving());
+    await act(async () => new Promise((resolve) => setTimeout(resolve)));
+    expect(openChannel).toHaveBeenCalledTimes(isClosed ? 0 : 1);
+  }
 });

@@ -6,7 +6,13 @@ export function useDraft<Fields extends object>(stored: Fields) {
   return {
     fields: { ...stored, ...touched },
     edit: (changes: Partial<Fields>) => setTouched((before) => ({ ...before, ...changes })),
-    /** After what was written has been stored. */
     reset: () => setTouched({}),
+    /** After these values have been stored: what was changed since then stays. */
+    saved: (values: Fields) =>
+      setTouched((current) => {
+        const names = Object.keys(current) as (keyof Fields)[];
+        const newer = names.filter((name) => current[name] !== values[name]);
+        return Object.fromEntries(newer.map((name) => [name, current[name]])) as Partial<Fields>;
+      }),
   };
 }
