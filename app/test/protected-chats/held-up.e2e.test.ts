@@ -1,8 +1,10 @@
+import { PASSWORD } from '@nadri/local-service/testing/client';
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { Installation } from './installation';
 import { interrupt, stopAt } from './interrupt';
+import { signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 const EVENT_POST = /^before POST .*\/events$/;
@@ -227,3 +229,33 @@ test('a first message that was cancelled is not sent when its chat is opened aga
   expect(await dima.read(chatId)).toEqual([]);
   expect(await anna.run('get_initial_send', { chatId })).toEqual({ initial: null });
 });
+
+test.each(['core.prepare_send', 'core.prepare_commit', 'the post'])(
+  'somebody who resets the account after %s keeps no other chat waiting',
+  async (step) => {
+    const dora = await world.register('Дора');
+    const greeting = ['привет', 'plain', {}, crypto.randomUUID()] as const;
+    const { chatId } = await anna.transport.beginDirect(dora.userId, ...greeting);
+    await world.addDevice(dora);
+    let isPrepared = false;
+    anna.watch = (name) => {
+      isPrepared ||= name === 'core.prepare_send';
+      const isPost = step === 'the post' && isPrepared && /^POST .*\/events$/.test(name);
+      return name === step || isPost ? 'die after' : 'go on';
+    };
+    void note(chatId, 'это ты?').say();
+    await anna.death;
+    const renewed = await signIn(world, dora);
+    await trustOf(renewed).prepareAccountReset(PASSWORD);
+    await trustOf(renewed).completeAccountReset();
+    anna.restart();
+    await anna.transport.send(otherId, `после ${step}`);
+    expect((await clara.read(otherId)).at(-1)).toBe(`после ${step}`);
+    await expectNothingHeld();
+
+    const [state] = await anna.transport.contactStates(chatId);
+    await anna.transport.continueUnverified(chatId, dora.userId, state!.payload!);
+    const texts = (await anna.transport.history(chatId)).map(({ textSource }) => textSource);
+    expect(texts).toEqual(step === 'the post' ? ['привет', 'это ты?'] : ['привет']);
+  },
+);

@@ -14,11 +14,11 @@ import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/sha
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
-import { pauseAfterConflict } from '../groups/conflicts';
+import { isIdentityChanged, pauseAfterConflict } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { DraftRow, SelfGroup } from '../groups/self-group';
 import type { GroupWaitingNotice } from '../groups/welcomes';
-import { apiFailureStatus, errorText } from '../transport-errors';
+import { apiFailureStatus } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
 import { recoveryFlights } from './recovery-flights';
@@ -80,9 +80,6 @@ const isSameChunk = (one: ChunkReceipt | undefined, other: ChunkReceipt): boolea
   one?.index === other.index && one.digest === other.digest && one.ciphertextSize === other.ciphertextSize;
 
 export const newDownloadNonce = (): string => crypto.randomUUID().replaceAll('-', '');
-
-const isIdentityChanged = (error: unknown): boolean =>
-  errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
 
 /** A group that can't go on now though nothing is wrong with it: others must not wait for it. */
 export const isGroupWaiting = (error: unknown): boolean =>

@@ -3,7 +3,7 @@ import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import type { ChatCryptoState } from './chat-records';
-import { assertEventNotRefused, GroupMovedError, isConflict } from './conflicts';
+import { assertEventNotRefused, GroupMovedError, isConflict, isStuck } from './conflicts';
 import type { AcceptedEvent, Groups } from './groups';
 import type { Rosters } from './rosters';
 
@@ -69,7 +69,7 @@ export class Commits {
     if (!pending) return;
     const { chatId, clientEventId } = pending;
     try {
-      if (chatId !== this.groups.selfChatId) await this.rosters.checkChatRosters(chatId);
+      if (chatId !== this.groups.selfChatId) await this.checkParticipants(chatId);
       const accepted = await this.postCommit(pending);
       if (pending.welcome) {
         const { sequence, epoch } = accepted;
@@ -85,6 +85,18 @@ export class Commits {
     } catch (error) {
       if (!(await this.groups.isChatLost(chatId, error))) throw error;
       await this.link.store.abort_commit({ chatId, clientEventId });
+    }
+  }
+
+  /**
+   * Whose keys a commit contains was verified as it was prepared. When a participant has changed identity since, the
+   * service refuses it for its outdated rosters: it must not stay and hold up all chats.
+   */
+  private async checkParticipants(chatId: string): Promise<void> {
+    try {
+      await this.rosters.checkChatRosters(chatId);
+    } catch (error) {
+      if (!isStuck(error)) throw error;
     }
   }
 

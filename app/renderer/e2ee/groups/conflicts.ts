@@ -1,4 +1,4 @@
-import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { groupRekeyWaiting, isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { pause } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 
@@ -31,3 +31,9 @@ export function assertEventNotRefused(error: unknown): void {
   if (text.includes('SEND_CANCELLED')) throw new Error(cancelledText);
   if (text.includes('Event ID reused with different bytes')) throw new Error('SECURITY_MLS_EVENT_ID_REUSED');
 }
+
+export const isIdentityChanged = (error: unknown): boolean =>
+  errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
+
+/** Only its user or another member can help such a chat. No other one may wait for that. */
+export const isStuck = (error: unknown): boolean => isGroupChangeRefused(error) || isIdentityChanged(error);

@@ -17,6 +17,7 @@ import {
   assertEventNotRefused,
   cancelledText,
   isConflict,
+  isIdentityChanged,
   MAX_CONFLICTS,
   pauseAfterConflict,
 } from './conflicts';
@@ -150,9 +151,9 @@ export class Delivery {
       return 'cancelled';
     }
     let failure = reason;
-    if (isRefused(reason)) {
+    if (isRefused(reason) || isIdentityChanged(reason)) {
       try {
-        return await this.withdraw(pending);
+        return await this.withdraw((await this.deferredSend()) ?? pending);
       } catch (error) {
         failure = error;
       }

@@ -1,5 +1,4 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
-import { isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
 import { joinFlight, runInOrder } from '../coordination';
@@ -7,7 +6,7 @@ import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { type ChatRoster, type CryptoEvent, readableVersions } from './chat-records';
 import type { Commits } from './commits';
-import { isConflict, thisDeviceWaiting } from './conflicts';
+import { isConflict, isStuck, thisDeviceWaiting } from './conflicts';
 import type { Delivery } from './delivery';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
@@ -230,7 +229,7 @@ export class Receiving {
     try {
       await this.syncUnlocked(chatId, rebasing);
     } catch (error) {
-      if (!isGroupChangeRefused(error) && !(await this.groups.isChatLost(chatId, error))) throw error;
+      if (!isStuck(error) && !(await this.groups.isChatLost(chatId, error))) throw error;
       await this.link.store.cancel_local_send({ chatId, clientEventId });
     }
   }

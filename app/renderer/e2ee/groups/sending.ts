@@ -4,7 +4,6 @@ import {
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   groupRekeyWaiting,
-  isGroupChangeRefused,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
@@ -14,7 +13,7 @@ import { firstPreviewUrl } from '../../content/first-preview-url';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { chatPath, memberDevices } from './chat-records';
-import { cancelledText } from './conflicts';
+import { cancelledText, isStuck } from './conflicts';
 import type { Delivery } from './delivery';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
@@ -157,7 +156,7 @@ export class Sending {
     try {
       if (await this.membership.reconcileMembership(chatId)) await this.receiving.sync(chatId);
     } catch (error) {
-      if (isGroupChangeRefused(error)) await this.delivery.takeBackDeferred(chatId, messageId);
+      if (isStuck(error)) await this.delivery.takeBackDeferred(chatId, messageId);
       // What is wrong there is reported to a user who sends there.
       if (chatId === sendingTo) throw error;
     }
