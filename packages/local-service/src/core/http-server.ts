@@ -23,6 +23,8 @@ const MIB = 1024 * 1024;
 /** Routes with larger bodies set their own `bodyLimit`. */
 const JSON_BODY_LIMIT = MIB;
 const LONGEST_PATH_PART = 512;
+/** A field can be a megabyte long, and all of a form are in memory at the same time. */
+const MOST_FORM_FIELDS = 20;
 
 /** Compressing shorter responses would save almost nothing. */
 const COMPRESSED_FROM = 8 * 1024;
@@ -37,7 +39,7 @@ export async function createHttpServer(corsRules: CorsRules, sessions: Sessions)
     routerOptions: { maxParamLength: LONGEST_PATH_PART },
   });
   await http.register(cors, corsRules);
-  await http.register(multipart, { throwFileSizeLimit: false });
+  await http.register(multipart, { throwFileSizeLimit: false, limits: { fields: MOST_FORM_FIELDS } });
 
   http.decorateRequest('caller', null);
   http.decorateRequest('rawBody', null);

@@ -82,6 +82,9 @@ it('lets guests meet, write and raise their hands', async () => {
   expect([image.headers.get('content-type'), image.body.length]).toEqual(['image/png', PICTURE.size]);
   const page = new Blob(['<script>'], { type: 'image/png' });
   expect((await guest.post(`${path}/chat`, message('', page))).status).toBe(400);
+  const endless = message('Привет');
+  for (let field = 0; field < 20; field++) endless.append(`more${field}`, '');
+  expect((await guest.post(`${path}/chat`, endless)).status).toBe(413);
 
   for (let attempt = 0; attempt < 2; attempt++) {
     expect(await guest.post(`${path}/leave`)).toMatchObject({ status: 200, body: {} });
