@@ -300,6 +300,7 @@ export class SessionController {
     this.set({
       sessionMessage: null,
       connectionNotice: null,
+      legalRetryPending: false,
       verificationEmailSending: false,
       verificationEmailNotice:
         verificationEmailSent === undefined

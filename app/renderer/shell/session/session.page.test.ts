@@ -158,6 +158,20 @@ it('holds the workspace back until the documents are accepted', async () => {
   expect(realtime.connect).toHaveBeenCalledWith('access');
 });
 
+it('lets an account that signs in while the documents of another are checked check its own', async () => {
+  const { session, authApi } = controller(stored);
+  authApi.getLegalStatus.mockRejectedValue(new Error('down'));
+  await session.handleAuthSuccess(tokenOf('anna'));
+  let answer = (_status: object) => {};
+  authApi.getLegalStatus.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const checking = session.retryLegalStatus();
+  session.handleRefreshedToken(tokenOf('boris'));
+  await vi.advanceTimersByTimeAsync(0);
+  answer(allowed);
+  await checking;
+  expect(session.getSnapshot()).toMatchObject({ legalStatusUnavailable: true, legalRetryPending: false });
+});
+
 it.each([
   { name: 'no answer', error: new Error('Failed to fetch'), left: false },
   { name: 'a session the service has forgotten', error: new ApiError('Unauthorized', 401), left: true },
