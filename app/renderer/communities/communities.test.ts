@@ -74,7 +74,7 @@ class FakeService {
       getCommunities: { communities: this.stored },
       getCommunity: { community: this.stored?.find((one) => one.id === id) },
       getPinnedChannels: { channelIds: [] },
-      getChannelMembers: { members: [] },
+      getChannelMembers: { members: [{ userId: 'boris', online: false }] },
       getRoles: { roles: [] },
       getNotificationSettings: { settings: { muted: false } },
       getChannelNotificationSettings: { override: { muted: false } },
@@ -276,6 +276,16 @@ it('reads the mutes again that another device may have changed during an outage'
   service.emit('realtime:ready', {});
   await settle();
   expect(service.requests.filter((name) => name === 'getChannelNotificationSettings')).toHaveLength(2);
+});
+
+it('shows who came while the members were being read', async () => {
+  const answer = service.hold('getChannelMembers');
+  const refreshed = communities.refresh('club');
+  await settle();
+  service.emit('presence:user_online', { userId: 'boris' });
+  answer();
+  await refreshed;
+  expect(state().channelMembers['general']).toMatchObject([{ userId: 'boris', online: true }]);
 });
 
 it('pins channels one after the other, so that no late response hides a pin', async () => {

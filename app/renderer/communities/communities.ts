@@ -125,6 +125,8 @@ export class Communities implements AccountPart {
   private lastPinChange: Promise<void> = Promise.resolve();
   /** Thousands of members are read again at each change of their community: changes in a row share one reading. */
   private readonly nextMembersReadAt = new Map<string, number>();
+  /** For each reading of members under way, who came or went since it began: newer than its response. */
+  private readonly presenceChanges = new Set<Map<string, boolean>>();
   private pause: ReturnType<typeof setTimeout> | null = null;
   private isListDue = false;
   private readonly dueRecords = new Set<string>();
@@ -263,15 +265,22 @@ export class Communities implements AccountPart {
     const rest = (nextMembersReadAt.get(channelId) ?? 0) - performance.now();
     if (rest > 0) await new Promise((resolve) => setTimeout(resolve, rest));
     const startedAt = performance.now();
+    const changed = new Map<string, boolean>();
+    this.presenceChanges.add(changed);
     const response = await this.api.getChannelMembers(communityId, channelId).catch(() => null);
+    this.presenceChanges.delete(changed);
     const duration = performance.now() - startedAt;
     if (duration > LONG_READ_MS)
       nextMembersReadAt.set(channelId, startedAt + duration * REST_AFTER_LONG_READ);
     if (!response) return;
+    const members = response.members.map((member) => {
+      const online = changed.get(member.userId);
+      return online === undefined ? member : { ...member, online };
+    });
     // Only the open channel's members are kept: there may be thousands.
     this.state.setState((state) =>
       state.selectedChannelIds[communityId] === channelId && state.selectedCommunityId === communityId
-        ? { channelMembers: { [channelId]: response.members } }
+        ? { channelMembers: { [channelId]: members } }
         : {},
     );
   }
@@ -301,6 +310,7 @@ export class Communities implements AccountPart {
   }
 
   private setOnline(userId: string, online: boolean): void {
+    for (const changed of this.presenceChanges) changed.set(userId, online);
     const { channelMembers } = this.state.getState();
     const changed = Object.entries(channelMembers).map(([channelId, members]) => {
       const isOther = members.some((member) => member.userId === userId && member.online !== online);
