@@ -43,7 +43,8 @@ export class VoiceMedia {
       participantToken: media.token({
         room: channel.id,
         identity: `${userId}.${voiceSessionId}`,
-        name: people.nameFor(userId, people.require(userId)),
+        // Everybody in the room gets the same name, so it is the one for strangers.
+        name: people.nameFor('', people.require(userId)),
         metadata: JSON.stringify({ userId }),
         sources,
       }),

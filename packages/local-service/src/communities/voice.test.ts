@@ -297,6 +297,15 @@ it('lets only those who sit in a channel into its room, and forwards only what t
   expect(media.participants(lobby)).toEqual([]);
 });
 
+it('tells a room no name that its owner shows to contacts only', async () => {
+  const nameInRoom = async () =>
+    media.grantOf((await access(vera, lobby, randomUUID())).participantToken).name;
+  await vera.patch('/users/me/privacy', { nameVisibility: 'contacts' });
+  expect(await nameInRoom()).toBe('Пользователь');
+  await vera.patch('/users/me/privacy', { nameVisibility: 'everyone' });
+  expect(await nameInRoom()).toBe('Вера');
+});
+
 it('shows a shared screen for as long as its track is there', async () => {
   const voiceSessionId = randomUUID();
   await enter(vera, lobby, { voiceSessionId });
