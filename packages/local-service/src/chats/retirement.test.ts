@@ -5,6 +5,7 @@ it('ends plain chats for everybody and keeps the rest', async () => {
   const running = await startTestService();
   const anna = await TestClient.register(running.origin, 'Анна');
   const boris = await TestClient.register(running.origin, 'Борис');
+  const vera = await TestClient.register(running.origin, 'Вера');
   const opening = { participantUserId: boris.id, text: 'Привет', clientMessageId: 'a' };
   const { chatId } = (await anna.post('/chats/direct/messages', opening)).body;
   await anna.put(`/chats/${chatId}/draft`, {
@@ -27,7 +28,10 @@ it('ends plain chats for everybody and keeps the rest', async () => {
   }
   expect((await anna.get(`/chats/${chatId}/draft`)).body).toMatchObject({ revision: 2, value: null });
   expect((await anna.get(`/chats/${chatId}/calls?`)).status).toBe(200);
-  expect((await anna.post('/chats/direct/messages', { ...opening, clientMessageId: 'b' })).status).toBe(410);
+  for (const path of ['/chats/direct/messages', '/chats/direct/%6Dessages']) {
+    const again = { ...opening, clientMessageId: 'b', participantUserId: vera.id };
+    expect((await anna.post(path, again)).status).toBe(410);
+  }
   expect((await anna.post('/chats/group', { title: 'Новый', cryptoMode: 'legacy_plain' })).status).toBe(409);
   await running.close();
 });

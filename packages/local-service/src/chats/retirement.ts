@@ -6,9 +6,9 @@ import type { Realtime } from '../core/realtime';
 
 export const retirementSchema = ['CREATE TABLE retirement (retiredAt INTEGER NOT NULL)'];
 
-/** Paths of plain history; drafts stay, since protected chats keep theirs in the same place. */
+/** Routes of plain history; drafts stay, since protected chats keep theirs in the same place. */
 const PLAIN_HISTORY =
-  /^(?:\/chats\/[^/?]+\/(?:messages|pinned-messages|shared-content)|\/attachments|\/chats\/link-preview)(?:[/?]|$)/;
+  /^(?:\/chats\/[^/]+\/(?:messages|pinned-messages|shared-content)|\/attachments|\/chats\/link-preview)(?:\/|$)/;
 
 const OF_PLAIN_CHATS = `chatId IN (SELECT id FROM chats WHERE cryptoMode = 'legacy_plain')`;
 
@@ -61,7 +61,8 @@ export class Retirement {
 
   install(http: FastifyInstance): void {
     http.addHook('preHandler', async (request) => {
-      if (this.#isRetired && PLAIN_HISTORY.test(request.url)) {
+      // A client can write the same address in several ways.
+      if (this.#isRetired && PLAIN_HISTORY.test(request.routeOptions.url ?? '')) {
         throw new HttpError(410, 'Старая переписка удалена. Подготавливаем защищённый чат.');
       }
     });
