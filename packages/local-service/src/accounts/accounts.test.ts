@@ -138,9 +138,15 @@ it('resets a password with a mailed token that works once and ends all sessions'
   expect(await (await fetch(address)).text()).toContain('action="/auth/reset-password"');
 
   const reset = () => client.post('/auth/reset-password', { token, newPassword: 'brand new password' });
-  expect((await reset()).status).toBe(200);
+  const login = () => client.post('/auth/login', { email: client.email, password: PASSWORD });
+  const [done, ...logins] = await Promise.all([reset(), ...Array.from({ length: 6 }, login)]);
+  expect(done.status).toBe(200);
   expect((await reset()).status).toBe(400);
-  expect((await client.get('/auth/me')).status).toBe(401);
+  const tokens = [client.accessToken, ...logins.map(({ body }) => body.accessToken)];
+  for (const token of tokens) {
+    const answer = await client.get('/auth/me', { Authorization: `Bearer ${token}` });
+    expect(answer.status).toBe(401);
+  }
 });
 
 it('asks a socket with a bad token to renew it, and ends the sockets of a closed session', async () => {

@@ -21,6 +21,15 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
   const { http, sessions, people, database, settings } = service;
   const attempts = new Attempts(service.clock);
 
+  const requireAccount = async (email: string, password: string): Promise<string> => {
+    const account = accounts.findCredentials(email);
+    const isRight = await verifyPassword(password, account?.passwordHash);
+    // The check takes a while. A password that was reset meanwhile must not open a session any more.
+    const isCurrent = accounts.findCredentials(email)?.passwordHash === account?.passwordHash;
+    if (!account || !isRight || !isCurrent) throw badRequest(WRONG_CREDENTIALS);
+    return account.id;
+  };
+
   http.post('/auth/register', { config: { public: true } }, async (request, reply) => {
     const body = new Fields(request.body);
     const email = body.text('email');
@@ -41,8 +50,8 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
     // The first response may have been lost: the same request then opens the same account.
     const known = accounts.findCredentials(email);
     if (known && requestId && known.registrationRequestId === requestId) {
-      if (!(await verifyPassword(password, known.passwordHash))) throw badRequest(WRONG_CREDENTIALS);
-      return { ...signIn(request, reply, sessions.open(known.id)), verificationEmailSent: true };
+      const pair = sessions.open(await requireAccount(email, password));
+      return { ...signIn(request, reply, pair), verificationEmailSent: true };
     }
     const answer = database.write(() => {
       const userId = accounts.create({ email, passwordHash, name, legalCodes, requestId });
@@ -61,12 +70,9 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
     const password = body.text('password');
     const keys = [`account:${email.trim().toLowerCase()}`, `address:${request.ip}`] as const;
     attempts.begin(...keys);
-    const account = accounts.findCredentials(email);
-    if (!(await verifyPassword(password, account?.passwordHash)) || !account) {
-      throw badRequest(WRONG_CREDENTIALS);
-    }
+    const userId = await requireAccount(email, password);
     attempts.succeed(...keys);
-    return signIn(request, reply, sessions.open(account.id));
+    return signIn(request, reply, sessions.open(userId));
   });
 
   http.post('/auth/refresh', { config: { public: true } }, async (request, reply) => {
