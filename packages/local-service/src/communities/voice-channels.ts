@@ -8,14 +8,13 @@ import type { Service } from '../service';
 import type { CommunityDirectory, LocatedChannel } from './community-directory';
 import type { CommunityViews } from './community-views';
 import { maskOf } from './permissions';
-import { userOf, VoiceMedia } from './voice-media';
+import { JOINING, userOf, VoiceMedia } from './voice-media';
 import type { VoiceSeat } from './voice-seats';
 
 /** Clients try to reconnect for 20 seconds. */
 const ABSENCE_TIME = 30 * SECOND;
 /** If the media connection has ended too, the user has most likely closed the application. */
 const SILENT_ABSENCE_TIME = 5 * SECOND;
-const JOINING = maskOf('VIEW_CHANNEL', 'CONNECT_VOICE');
 
 export interface VoiceEntry {
   channelId: string;

@@ -4,6 +4,7 @@ import type { CommunityDirectory, LocatedChannel } from './community-directory';
 import { maskOf, type PermissionMask } from './permissions';
 import type { VoiceSeat } from './voice-seats';
 
+export const JOINING = maskOf('VIEW_CHANNEL', 'CONNECT_VOICE');
 const RIGHTS: Record<MediaSource, PermissionMask> = {
   microphone: maskOf('SPEAK'),
   camera: maskOf('STREAM_VIDEO'),
@@ -33,7 +34,15 @@ export class VoiceMedia {
       if (this.#seatOf(participant)) this.#showScreenShare(participant);
     });
     voice.onLeft((seat) => this.remove(seat));
-    directory.onChanged(() => this.review());
+    // Others learn who is in a room as soon as their client has a socket there, long before they have joined.
+    const removeUnentitled = media.restrict((person) => {
+      const found = this.directory.locate('id', person.room);
+      return !found || (found.rights.inPlace(userOf(person), found.channel) & JOINING) === JOINING;
+    });
+    directory.onChanged(() => {
+      removeUnentitled();
+      this.review();
+    });
   }
 
   access({ channel, rights }: LocatedChannel, userId: string, voiceSessionId: string) {
@@ -109,7 +118,7 @@ function allowedSources(permissions: PermissionMask): MediaSource[] {
   return SOURCES.filter((source) => (permissions & RIGHTS[source]) === RIGHTS[source]);
 }
 
-export function userOf({ identity }: MediaParticipant): string {
+export function userOf({ identity }: Pick<MediaParticipant, 'identity'>): string {
   return identity.split('.', 1)[0] ?? '';
 }
 

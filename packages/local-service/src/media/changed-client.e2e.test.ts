@@ -11,7 +11,7 @@ import {
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { WebSocket } from 'ws';
 import type { LocalService } from '../index';
-import { startTestService } from '../testing/client';
+import { startTestService, TestClient } from '../testing/client';
 
 let running: LocalService;
 beforeAll(async () => {
@@ -80,4 +80,24 @@ it('accepts no sound from somebody who may only show a camera', async () => {
   publish('camera', TrackSource.CAMERA, TrackType.VIDEO);
   expect(await published).toBe('camera');
   socket.terminate();
+});
+
+it('tells nobody about a voice channel who may no longer enter it', async () => {
+  const anna = await TestClient.register(running.origin, 'Анна');
+  const boris = await TestClient.register(running.origin, 'Борис');
+  const { community } = (await anna.post('/communities', { name: 'Клуб' })).body;
+  const { invite } = (await anna.post(`/communities/${community.id}/invites`, {})).body;
+  await boris.post(`/invites/${invite.token}/accept`);
+  const voice = community.channels.find(({ type }: { type: string }) => type === 'voice');
+  const { participantToken } = (await boris.post(`/community-voice/channels/${voice.id}/voice/access`)).body;
+  const open = () =>
+    new WebSocket(`${running.origin.replace('http', 'ws')}/rtc?access_token=${participantToken}`);
+
+  const waiting = open();
+  await once(waiting, 'message');
+  const isClosed = once(waiting, 'close');
+  await anna.put(`/communities/${community.id}/bans/${boris.id}`, { reason: null, expiresAt: null });
+  await isClosed;
+  const [refusal] = await once(open(), 'error');
+  expect(String(refusal)).toContain('401');
 });

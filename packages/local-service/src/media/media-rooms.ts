@@ -46,6 +46,8 @@ export interface MediaRooms {
   /** Lets a participant publish these sources too from now on, also after they have reconnected. */
   allow(room: string, identity: string, sources: readonly MediaSource[]): void;
   remove(room: string, identity: string): void;
+  /** Lets only those into their rooms whom the check accepts. Returns a function that checks the present ones again. */
+  restrict(mayStay: (person: Pick<MediaParticipant, 'room' | 'identity'>) => boolean): () => void;
   /** Removes everybody. */
   close(room: string): void;
   /** Adds a participant without a client who shares a screen: the VP8 video of an IVF file in a loop, until removed. */

@@ -26,6 +26,7 @@ export class MediaServer implements MediaRooms {
   readonly #listeners: Listeners = { joined: new Set(), left: new Set(), tracks: new Set() };
   /** Why participants were removed, for clients that were disconnected at that time. */
   readonly #reasons = new Map<string, DisconnectReason>();
+  readonly #restrictions: Parameters<MediaRooms['restrict']>[0][] = [];
   #library: Promise<void> | null = null;
   #isClosed = false;
 
@@ -73,6 +74,15 @@ export class MediaServer implements MediaRooms {
     if (member) this.#rooms.get(room)?.remove(member, DisconnectReason.PARTICIPANT_REMOVED);
   }
 
+  restrict(mayStay: Parameters<MediaRooms['restrict']>[0]): () => void {
+    this.#restrictions.push(mayStay);
+    return () => {
+      for (const { admission } of this.#clients()) {
+        if (!mayStay(admission)) this.remove(admission.room, admission.identity);
+      }
+    };
+  }
+
   close(room: string): void {
     this.#tokens.revoke(room);
     const open = this.#rooms.get(room);
@@ -109,7 +119,11 @@ export class MediaServer implements MediaRooms {
   }
 
   #isWelcome(admission: Admission | null): admission is Admission {
-    return admission !== null && !this.#tokens.isRevoked(admission);
+    return (
+      admission !== null &&
+      !this.#tokens.isRevoked(admission) &&
+      this.#restrictions.every((mayStay) => mayStay(admission))
+    );
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {

@@ -70,6 +70,11 @@ export class TestMediaRooms implements MediaRooms {
     this.#emit('left', participant);
   }
 
+  /** Tests decide who connects. */
+  restrict(): () => void {
+    return () => {};
+  }
+
   close(room: string): void {
     for (const { identity } of this.participants(room)) this.remove(room, identity);
   }
