@@ -117,6 +117,27 @@ describe('device transfer', () => {
     expect((await trusted.roster()).version).toBe(before);
   });
 
+  it('brings no history to a device that has been revoked since', async () => {
+    const fresh = new CryptoDevice(computer);
+    const wanted = fresh.transferRequest();
+    await computer.post('/crypto/transfers', wanted);
+    const path = `/crypto/transfers/${wanted.id}`;
+    const { version: rosterVersion, signature } = await trusted.sign('add', fresh.id, fresh.key.publicKey);
+    const decision = { decision: 'accepted', version: 1, rosterVersion, signature };
+    expect((await trusted.post(`${path}/decision`, decision)).status).toBe(200);
+    const ciphertext = encodeJson({ payload: encodeJson({ formatVersion: 2 }) });
+    const envelope = { ciphertext, digest: await sha(unb64(ciphertext)) };
+    expect((await trusted.put(`${path}/envelope`, envelope)).status).toBe(200);
+    const download = () => {
+      const [nonce, timestamp] = [randomBytes(16).toString('hex'), Date.now()];
+      const text = transferDownloadText(computer.id, wanted.id, nonce, timestamp);
+      return computer.post(`${path}/download`, { nonce, timestamp, signature: signText(fresh.key, text) });
+    };
+    expect((await download()).status).toBe(200);
+    expect((await trusted.revoke(fresh)).status).toBe(200);
+    expect((await download()).status).toBe(403);
+  });
+
   it('refuses requests that live too long or belong to others', async () => {
     const fresh = new CryptoDevice(computer);
     const late = fresh.transferRequest(new Date(Date.now() + 11 * 60_000).toISOString());

@@ -7,7 +7,7 @@ import { type TransferRequestFields, transferText } from '@nadri/shared/e2ee/tra
 import type { FastifyRequest } from 'fastify';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
-import { badRequest, conflict, notFound } from '../core/http-error';
+import { badRequest, conflict, forbidden, notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
 import { type Clock, DAY, MINUTE } from '../core/time';
 import type { Service } from '../service';
@@ -293,9 +293,11 @@ export function registerTransferRoutes(
     const timestamp = body.integer('timestamp');
     const signed = text(body.text('nonce', { pattern: /^[0-9a-f]{32}$/ }), timestamp);
     const isFresh = Math.abs(timestamp - clock()) <= CLOCK_TOLERANCE;
-    if (!isFresh || !isSignedWith(requestOf(row).publicKey, readSignature(body, 'signature'), signed)) {
+    const { deviceId, publicKey } = requestOf(row);
+    if (!isFresh || !isSignedWith(publicKey, readSignature(body, 'signature'), signed)) {
       throw badRequest('Invalid download signature');
     }
+    if (rosters.device(deviceId)?.status === 'revoked') throw forbidden('Device is not trusted');
   };
 
   http.post(`${path}/download`, async (request) => {
