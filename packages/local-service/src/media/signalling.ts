@@ -5,7 +5,7 @@ import {
   SignalRequest,
   SignalResponse,
 } from '@livekit/protocol';
-import type { RawData, WebSocket } from 'ws';
+import { type RawData, WebSocket } from 'ws';
 import { SECOND } from '../core/time';
 
 export type Message = SignalResponse['message'];
@@ -51,7 +51,8 @@ export class Signalling {
   }
 
   send(message: Message): void {
-    if (this.#socket) sendTo(this.#socket, message);
+    // A lost socket stays here until it reports its end, and delivers nothing more.
+    if (this.#socket?.readyState === WebSocket.OPEN) sendTo(this.#socket, message);
     // Reconnected clients receive a new offer anyway.
     else if (message.case !== 'offer') this.#missed.push(message);
   }
