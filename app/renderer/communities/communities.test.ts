@@ -33,6 +33,7 @@ class FakeService {
   requests: string[] = [];
   readonly held = new Map<string, Promise<void>>();
   failing: string | null = null;
+  areChannelsMuted = false;
   pin = (_channelId: string): unknown => ({});
   private readonly listeners = new Map<string, (payload: never) => void>();
 
@@ -77,7 +78,7 @@ class FakeService {
       getChannelMembers: { members: [{ userId: 'boris', online: false }] },
       getRoles: { roles: [] },
       getNotificationSettings: { settings: { muted: false } },
-      getChannelNotificationSettings: { override: { muted: false } },
+      getChannelNotificationSettings: { override: { muted: this.areChannelsMuted } },
       reorderStructure: { communityUpdatedAt: 'now' },
     };
     return answers[name] ?? {};
@@ -298,6 +299,18 @@ it('pins channels one after the other, so that no late response hides a pin', as
   answer();
   await Promise.all(changes);
   expect(state().pinnedChannelIds['club']).toEqual(['general', 'photos']);
+});
+
+it('shows a channel as muted that was muted elsewhere while the mutes were being read', async () => {
+  service.emit('disconnect', { reason: 'transport close' });
+  const answer = service.hold('getChannelNotificationSettings');
+  service.emit('realtime:ready', {});
+  await settle();
+  service.areChannelsMuted = true;
+  service.emit('community:notification-settings:updated', { communityId: 'club', channelId: 'general' });
+  answer();
+  await settle();
+  expect(communities.mutes.state.getState()['club']?.channelIds).toContain('general');
 });
 
 it('says so when a community could not be muted', async () => {

@@ -39,7 +39,12 @@ export class CommunityMutes implements AccountPart {
     return subscribeRealtime(this.services.realtime, {
       'community:notification-settings:updated': ({ communityId, channelId }) => {
         if (!this.channelIdsOf(communityId)) return;
-        if (channelId) this.channels.get(communityId)?.delete(channelId);
+        if (channelId) {
+          // A copy, since a reading under way may still put the old setting into its own.
+          const others = new Map(this.channels.get(communityId));
+          others.delete(channelId);
+          this.channels.set(communityId, others);
+        }
         void this.load(communityId);
       },
       // Another device may change them before this one is back.
