@@ -91,7 +91,7 @@ test("no welcome of a chat leads into the place of the own devices' group", asyn
   };
   await trustOf(anna).joinAvailableWelcomes();
   expect(await anna.run('get_checkpoint', own)).toEqual(before);
-  Object.assign(anna, { falsify });
+  anna.falsify = falsify;
   services.fetch = fetch;
 });
 

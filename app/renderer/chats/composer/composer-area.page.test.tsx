@@ -10,9 +10,8 @@ import type { AccountServices } from '../../core/account-services';
 import { OfflineContext, type OfflineMode } from '../../core/offline-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { PeopleContext } from '../../people/people-context';
-import { RelationshipCache } from '../../people/relationship-cache';
-import type { Relationships } from '../../people/relationships';
 import { RelationshipsContext } from '../../people/relationships-context';
+import { fakePeople, fakeRelationships } from '../../people/testing/fake-people';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import { ChatPane } from '../pane/chat-pane';
@@ -81,21 +80,19 @@ async function openGroup({
   const media = {
     uploads: { state: createStore(() => ({ jobs: [] })) },
   } as unknown as Parameters<typeof AccountMedia>[0]['services'];
-  const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
-  const relationships = { cache: new RelationshipCache(), show: () => () => {} } as unknown as Relationships;
   const user = { id: 'anna', displayName: 'Анна' } as User;
   const platform = { capabilities: { kind: 'web' } };
   render(
     <AccountMedia services={media}>
       <SignedInContext value={{ user, services, platform } as never}>
         <PageActionsContext value={{} as PageActions}>
-          <PeopleContext value={people}>
+          <PeopleContext value={fakePeople()}>
             <ChatsContext value={chats}>
               {community ? (
                 <ComposerArea target={{ chatId: 'group' }} participants={GROUP} community={community} />
               ) : (
                 <OfflineContext value={offline}>
-                  <RelationshipsContext value={relationships}>
+                  <RelationshipsContext value={fakeRelationships()}>
                     <ChatPane target={{ chatId: 'group' }} />
                   </RelationshipsContext>
                 </OfflineContext>

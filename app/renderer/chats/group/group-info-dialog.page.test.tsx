@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createStore } from 'zustand/vanilla';
 import { SignedInContext } from '../../core/account-context';
 import { PeopleContext } from '../../people/people-context';
+import { fakePeople } from '../../people/testing/fake-people';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import { fakeChatList } from '../testing/fake-chat-list';
@@ -25,7 +25,7 @@ test('leaving a group closes its dialog, but not that of a group opened meanwhil
         finishLeaving = resolve;
       }),
   };
-  const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
+  const people = fakePeople();
   const onClose = vi.fn();
   const dialogOf = (chatId: string) => (
     <SignedInContext value={{ services: { chatsApi } } as never}>

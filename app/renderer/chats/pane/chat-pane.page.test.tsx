@@ -7,9 +7,8 @@ import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
-import { RelationshipCache } from '../../people/relationship-cache';
-import type { Relationships } from '../../people/relationships';
 import { RelationshipsContext } from '../../people/relationships-context';
+import { fakePeople, fakeRelationships } from '../../people/testing/fake-people';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
@@ -42,15 +41,13 @@ function openGroup(getChat: () => Promise<Answer>) {
   } as unknown as Chats;
   const services = { chatsApi: { getChat }, usersApi: {} };
   const media = { uploads: { state: createStore(() => ({ jobs: [] })) } } as never;
-  const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
-  const relationships = { cache: new RelationshipCache(), show: () => () => {} } as unknown as Relationships;
   const user = { id: 'me', displayName: 'Анна' } as User;
   render(
     <AccountMedia services={media}>
       <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
         <PageActionsContext value={{} as PageActions}>
-          <PeopleContext value={people}>
-            <RelationshipsContext value={relationships}>
+          <PeopleContext value={fakePeople()}>
+            <RelationshipsContext value={fakeRelationships()}>
               <ChatsContext value={chats}>
                 <ChatPane target={{ chatId: 'group' }} />
               </ChatsContext>

@@ -7,6 +7,7 @@ import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
+import { fakePeople } from '../../people/testing/fake-people';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import type { ConversationState } from '../conversation/conversation';
@@ -33,13 +34,12 @@ function open(state: Partial<ConversationState>, isSearchOpen = false) {
   const media = { uploads: { state: createStore(() => ({ jobs: [] })) } } as unknown as Parameters<
     typeof AccountMedia
   >[0]['services'];
-  const people = { state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: {} })) };
   render(
     <AccountMedia services={media}>
       <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
         <PageActionsContext value={{} as PageActions}>
           <ChatsContext value={chats}>
-            <PeopleContext value={people}>
+            <PeopleContext value={fakePeople()}>
               <ConversationView
                 chatId="chat"
                 partnerName="Борис"

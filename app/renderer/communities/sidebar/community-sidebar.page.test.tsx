@@ -79,6 +79,12 @@ async function openSidebar(): Promise<Communities> {
   return communities;
 }
 
+/** Ends the request and waits until the page has dealt with that. */
+const endSaving = async () => {
+  await act(async () => finishSaving());
+  await act(async () => new Promise((resolve) => setTimeout(resolve)));
+};
+
 const openCategoryDialog = async () => {
   fireEvent.click(screen.getByRole('button', { name: 'Создать категорию' }));
   return screen.findByRole('textbox');
@@ -92,8 +98,7 @@ it('keeps a newer dialog open when the request of an earlier one ends', async ()
   await vi.waitFor(() => expect(screen.queryByRole('textbox')).toBeNull());
 
   fireEvent.change(await openCategoryDialog(), { target: { value: 'Отдых' } });
-  await act(async () => finishSaving());
-  await act(async () => new Promise((resolve) => setTimeout(resolve)));
+  await endSaving();
   expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('Отдых');
 });
 
@@ -104,8 +109,7 @@ it('keeps what is typed while the settings of a community are being saved', asyn
   fireEvent.change(name, { target: { value: 'Поход' } });
   fireEvent.submit(name.closest('form') as HTMLFormElement);
   fireEvent.change(name, { target: { value: 'Поход в горы' } });
-  await act(async () => finishSaving());
-  await act(async () => new Promise((resolve) => setTimeout(resolve)));
+  await endSaving();
   expect(name.value).toBe('Поход в горы');
 });
 
@@ -133,8 +137,7 @@ it.each([
       fireEvent.click(screen.getByRole('button', { name: 'Закрыть' }));
       await vi.waitFor(() => expect(screen.queryByRole('textbox')).toBeNull());
     }
-    await act(async () => finishSaving());
-    await act(async () => new Promise((resolve) => setTimeout(resolve)));
+    await endSaving();
     expect(openChannel).toHaveBeenCalledTimes(isClosed ? 0 : 1);
   }
 });

@@ -1,0 +1,13 @@
+import { createStore } from 'zustand/vanilla';
+import type { People, PeopleState } from '../people';
+import { RelationshipCache } from '../relationship-cache';
+import type { Relationships } from '../relationships';
+
+/** Nobody is online or typing. */
+export const fakePeople = (): Pick<People, 'state'> => ({
+  state: createStore<PeopleState>(() => ({ onlineUserIds: new Set(), typingUsers: {} })),
+});
+
+/** Relationships that are never loaded. */
+export const fakeRelationships = () =>
+  ({ cache: new RelationshipCache(), show: () => () => {} }) as unknown as Relationships;
