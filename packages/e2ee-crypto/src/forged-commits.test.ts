@@ -132,12 +132,17 @@ it.each(Object.entries(forgeries))('refuses %s', async (_name, make) => {
 });
 
 it('gives out no message that the host could not take', async () => {
-  const text = `[${'1e20,'.repeat(800_000)}1]`;
-  const { privateMessage } = await createApplicationMessage(stolenState(), utf8(text), suite);
-  const bytes = toText({ version: 'mls10', wireformat: 'mls_private_message', privateMessage });
-  const before = bystander.state;
-  expect((await bystander.run('receive', { chatId, bytes, sequence: 3 })).payload).toBeNull();
-  bystander.state = before;
+  const receive = async (numbers: number) => {
+    const text = `[${'1e20,'.repeat(numbers)}1]`;
+    const { privateMessage } = await createApplicationMessage(stolenState(), utf8(text), suite);
+    const bytes = toText({ version: 'mls10', wireformat: 'mls_private_message', privateMessage });
+    const before = bystander.state;
+    const { payload } = await bystander.run('receive', { chatId, bytes, sequence: 3 });
+    bystander.state = before;
+    return payload;
+  };
+  expect(await receive(1)).toEqual([1e20, 1]);
+  expect(await receive(800_000)).toBeNull();
 });
 
 it('does not join a group in which one device has two leaves', async () => {

@@ -42,8 +42,7 @@ describe('device transfer', () => {
     expect((await trusted.get('/crypto/transfers')).body).toEqual([asked.body]);
 
     const path = `/crypto/transfers/${wanted.id}`;
-    const { version: rosterVersion, signature } = await trusted.sign('add', fresh.id, fresh.key.publicKey);
-    const decision = { decision: 'accepted', version: 1, rosterVersion, signature };
+    const decision = await trusted.acceptance(fresh);
     expect((await trusted.post(`${path}/decision`, { ...decision, signature: opaque(64) })).status).toBe(400);
     const decide = () => trusted.post(`${path}/decision`, decision);
     const [accepted, atOnce] = await Promise.all([decide(), decide()]);
@@ -122,8 +121,7 @@ describe('device transfer', () => {
     const wanted = fresh.transferRequest();
     await computer.post('/crypto/transfers', wanted);
     const path = `/crypto/transfers/${wanted.id}`;
-    const { version: rosterVersion, signature } = await trusted.sign('add', fresh.id, fresh.key.publicKey);
-    const decision = { decision: 'accepted', version: 1, rosterVersion, signature };
+    const decision = await trusted.acceptance(fresh);
     expect((await trusted.post(`${path}/decision`, decision)).status).toBe(200);
     const ciphertext = encodeJson({ payload: encodeJson({ formatVersion: 2 }) });
     const envelope = { ciphertext, digest: await sha(unb64(ciphertext)) };
@@ -201,8 +199,7 @@ describe('signing in with a code', () => {
     const wanted = { ...fresh.transferRequest(), qrLoginRequestId: id };
     expect((await client.post('/crypto/transfers', wanted, thief)).status).toBe(404);
     expect((await client.post('/crypto/transfers', wanted, headers)).body.qrLoginRequestId).toBe(id);
-    const { version: rosterVersion, signature } = await trusted.sign('add', fresh.id, fresh.key.publicKey);
-    const decision = { decision: 'accepted', version: 1, rosterVersion, signature };
+    const decision = await trusted.acceptance(fresh);
     await trusted.post(`/crypto/transfers/${wanted.id}/decision`, decision);
     const ready = fresh.proof('POST', `${phone}/ready`, { id });
     expect((await client.post(`${phone}/ready`, { id }, { ...ready, ...headers })).status).toBe(200);
@@ -213,7 +210,8 @@ describe('signing in with a code', () => {
   it('lets nobody in on the word of a session that has ended', async () => {
     const phone = await CryptoDevice.first(await TestClient.register(service.origin));
     const { id } = (await post('create', { publicKey: opaque(65) })).body;
-    await phone.post('/crypto/qr-login/decision', { id, accept: true, ciphertext: opaque(100) });
+    const accept = { id, accept: true, ciphertext: opaque(100) };
+    expect((await phone.post('/crypto/qr-login/decision', accept)).status).toBe(200);
     await phone.client.post('/auth/logout-all');
     expect((await post('consume', { id })).status).toBe(409);
   });

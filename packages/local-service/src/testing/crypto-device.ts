@@ -131,18 +131,18 @@ export class CryptoDevice {
     return { ...request, selfSignature: signText(this.key, binding) };
   }
 
+  /** What this device decides to let a new one of the same account in. */
+  async acceptance(device: CryptoDevice) {
+    const { version: rosterVersion, signature } = await this.sign('add', device.id, device.key.publicKey);
+    return { decision: 'accepted', version: 1, rosterVersion, signature };
+  }
+
   /** Another device of the same account, admitted by this one. */
   async admitSibling(client = this.client, packages = 3): Promise<CryptoDevice> {
     const sibling = new CryptoDevice(client);
     const wanted = sibling.transferRequest();
     await client.post('/crypto/transfers', wanted);
-    const signed = await this.sign('add', sibling.id, sibling.key.publicKey);
-    const answer = await this.post(`/crypto/transfers/${wanted.id}/decision`, {
-      decision: 'accepted',
-      version: 1,
-      rosterVersion: signed.version,
-      signature: signed.signature,
-    });
+    const answer = await this.post(`/crypto/transfers/${wanted.id}/decision`, await this.acceptance(sibling));
     if (answer.status !== 200) throw new Error(JSON.stringify(answer.body));
     await sibling.settle(packages);
     return sibling;
