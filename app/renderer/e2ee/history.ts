@@ -15,6 +15,7 @@ import { registerEncryptedAttachment } from '../content/register-encrypted-attac
 import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
 import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './groups/chat-records';
+import { isGroupWaiting } from './groups/conflicts';
 import type { GroupLog } from './groups/group-log';
 import { errorText, isCryptoNetworkError } from './transport-errors';
 
@@ -122,9 +123,7 @@ export class History {
       await this.log.receiving.sync(chatId);
       return await this.localHistory(chatId, known);
     } catch (error) {
-      const isWaiting =
-        isGroupMaterialPending(error) || errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
-      if (isWaiting) return this.history(chatId, always, known);
+      if (isGroupWaiting(error)) return this.history(chatId, always, known);
       if (await this.isDeliveryInterrupted(error)) return this.localPending(chatId, known);
       throw error;
     }

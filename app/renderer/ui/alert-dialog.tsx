@@ -3,6 +3,7 @@ import './modal.module.css';
 
 import { AlertDialog as AlertParts } from '@base-ui/react/alert-dialog';
 import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import { useIsLeft } from '../core/forms/use-is-left';
 import { userErrorMessage } from '../core/user-error-message';
 import styles from './alert-dialog.module.css';
 import { Button } from './button';
@@ -86,14 +87,13 @@ interface QuestionProps extends Omit<ConfirmDialogProps, 'open'> {
 function Question({ busyRef, confirmButton, ...props }: QuestionProps) {
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
-  const gone = useRef(false);
-  useEffect(() => {
-    gone.current = false;
-    return () => {
-      gone.current = true;
+  const isLeft = useIsLeft();
+  useEffect(
+    () => () => {
       busyRef.current = false;
-    };
-  }, [busyRef]);
+    },
+    [busyRef],
+  );
 
   async function confirm() {
     busyRef.current = true;
@@ -101,11 +101,11 @@ function Question({ busyRef, confirmButton, ...props }: QuestionProps) {
     setFailure(null);
     try {
       await props.onConfirm();
-      if (!gone.current) props.onClose();
+      if (!isLeft()) props.onClose();
     } catch (error) {
       setFailure(userErrorMessage(error));
     }
-    if (gone.current) return;
+    if (isLeft()) return;
     busyRef.current = false;
     setBusy(false);
   }

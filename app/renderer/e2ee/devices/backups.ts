@@ -14,7 +14,7 @@ import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/sha
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
-import { isIdentityChanged, pauseAfterConflict } from '../groups/conflicts';
+import { isGroupWaiting, isIdentityChanged, pauseAfterConflict } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { DraftRow, SelfGroup } from '../groups/self-group';
 import type { GroupWaitingNotice } from '../groups/welcomes';
@@ -80,10 +80,6 @@ const isSameChunk = (one: ChunkReceipt | undefined, other: ChunkReceipt): boolea
   one?.index === other.index && one.digest === other.digest && one.ciphertextSize === other.ciphertextSize;
 
 export const newDownloadNonce = (): string => crypto.randomUUID().replaceAll('-', '');
-
-/** A group that can't go on now though nothing is wrong with it: others must not wait for it. */
-export const isGroupWaiting = (error: unknown): boolean =>
-  isGroupMaterialPending(error) || isIdentityChanged(error);
 
 /** Keeps the account's encrypted backup current. */
 export class Backups {

@@ -1,4 +1,8 @@
-import { groupRekeyWaiting, isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  groupRekeyWaiting,
+  isGroupChangeRefused,
+  isGroupMaterialPending,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { pause } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 
@@ -34,6 +38,10 @@ export function assertEventNotRefused(error: unknown): void {
 
 export const isIdentityChanged = (error: unknown): boolean =>
   errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
+
+/** A group that can't go on now though nothing is wrong with it: others must not wait for it. */
+export const isGroupWaiting = (error: unknown): boolean =>
+  isGroupMaterialPending(error) || isIdentityChanged(error);
 
 /** Only its user or another member can help such a chat. No other one may wait for that. */
 export const isStuck = (error: unknown): boolean => isGroupChangeRefused(error) || isIdentityChanged(error);

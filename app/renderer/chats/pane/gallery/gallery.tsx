@@ -8,9 +8,8 @@ import { type SignedIn, SignedInContext } from '../../../core/account-context';
 import type { AccountServices } from '../../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../../core/page-actions';
 import { PeopleContext } from '../../../people/people-context';
-import { RelationshipCache } from '../../../people/relationship-cache';
-import type { Relationships } from '../../../people/relationships';
 import { RelationshipsContext } from '../../../people/relationships-context';
+import { fakeRelationships } from '../../../people/testing/fake-people';
 import { type Chats, ChatsContext } from '../../chats';
 import type { ComposerState } from '../../composer/composer';
 import { aChat, fakeChatList } from '../../testing/fake-chat-list';
@@ -256,7 +255,7 @@ export function Gallery() {
   );
 }
 
-const relationships = { cache: new RelationshipCache(), show: () => () => {} } as unknown as Relationships;
+const relationships = fakeRelationships();
 
 interface SurroundingsProps {
   chats: Chats;
