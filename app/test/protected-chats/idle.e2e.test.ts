@@ -1,7 +1,11 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { storeClient } from '../../renderer/e2ee/store-client';
+import { TrustPass, TrustRun } from '../../renderer/security/trust-pass';
+import { initialState } from '../../renderer/security/trust-state';
 import type { Installation } from './installation';
-import { begin, maintain, trustOf } from './trusted-devices';
+import { begin, maintain, qrLoginOf, trustOf } from './trusted-devices';
 import { World } from './world';
 
 const CHATS = 12;
@@ -77,4 +81,23 @@ test('a device that was listed before it could be added is let in as soon as it 
   await pass();
   const { id } = await laptop.transport.identity();
   expect(await chatsWith(id)).toBeGreaterThan(0);
+});
+
+test.each([400, 403, 405])('a service that gives no marks (%i) gets everything else done', async (status) => {
+  const { fetch } = anna.services;
+  anna.services.fetch = async (url, init) =>
+    url.endsWith('/mark') ? new Response('', { status }) : fetch(url, init);
+  const text = `без отметок ${status}`;
+  await boris.transport.send(chatIds[0]!, text);
+  const { version } = await anna.run('recovery_status');
+  const services = {
+    store: storeClient((op, input) => anna.run(op, input)),
+    quiet: async () => {},
+    historyChanged: () => {},
+  };
+  const state = createStore(() => initialState);
+  await new TrustPass(services, qrLoginOf(anna), state, new TrustRun(), () => true).perform();
+  expect((await anna.transport.localHistory(chatIds[0]!)).at(-1)?.textSource).toBe(text);
+  expect((await anna.run('recovery_status'))['version']).toBe(version + 1);
+  anna.services.fetch = fetch;
 });

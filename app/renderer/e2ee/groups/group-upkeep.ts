@@ -43,7 +43,7 @@ export class GroupUpkeep {
       const { mark } = await this.link.request('GET', `/crypto/devices/${deviceId}/mark`);
       return JSON.stringify([mark, deferred?.messageId]);
     } catch (error) {
-      if (apiFailureStatus(error) !== 404) throw error;
+      if (!apiFailureStatus(error)) throw error;
       return undefined;
     }
   }
