@@ -11,6 +11,7 @@ import { recordApplications } from '@nadri/shared/e2ee/message-actions';
 import { AccountConversation } from '../renderer/chats/conversation/account-conversation';
 import type { ConversationServices } from '../renderer/chats/conversation/conversation-services';
 import { AccountChatList } from '../renderer/chats/list/account-chat-list';
+import { SeenChats } from '../renderer/chats/list/seen-chats';
 import { CryptoTransport } from '../renderer/e2ee/crypto-transport';
 import { pageServices } from '../renderer/e2ee/transport-services';
 import { DesktopCryptoStore } from '../src/e2ee/desktop-crypto-store';
@@ -112,6 +113,7 @@ async function openChats(folder: string) {
     chatsApi: { getChats: async () => ({ chats, legacyHistoryPurged: false }) } as never,
     protectedChats: { localPreviews: async () => ({}), isProtectedHere: async () => false },
     legacyHistory: { purged: false, purge: async () => {} },
+    seenChats: new SeenChats({ getItem: () => null, setItem: () => {} }, userId),
     now: Date.now,
   });
   await list.refresh();

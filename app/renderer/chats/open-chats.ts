@@ -22,6 +22,7 @@ import type { ConversationServices } from './conversation/conversation-services'
 import { IdleRefresh } from './idle-refresh';
 import { LegacyHistory } from './legacy-history';
 import { AccountChatList } from './list/account-chat-list';
+import { SeenChats } from './list/seen-chats';
 import { ChatMaterials } from './materials/chat-materials';
 import { MessageNotifier } from './message-notifier';
 import { MessageSound } from './message-sound';
@@ -77,11 +78,13 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     report: (chatListMutationError) => list.state.setState({ chatListMutationError }),
   });
   const readingPositions = platform.offline && new ReadingPositions(userId, platform.offline);
+  const seenChats = new SeenChats(guardedLocalStorage, userId);
   const list = new AccountChatList({
     chatsApi,
     readSaved: () => (services.savedOnly ? savedChats?.read() : undefined),
     protectedChats,
     legacyHistory,
+    seenChats,
     now: Date.now,
   });
   const readByOthers = new ReadByOthers(guardedLocalStorage, userId);
@@ -98,7 +101,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     unsent: {
       merge: (chatId, messages) => {
         const isPlain = list.state.getState().chatCryptoModes[chatId] === 'legacy_plain';
-        const partnerId = isPlain ? undefined : list.find(chatId)?.directUserId;
+        const partnerId = isPlain ? undefined : list.partnerOf(chatId);
         return mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId, partnerId), userId);
       },
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
@@ -135,7 +138,8 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     isTyping: () => !!document.activeElement?.matches('input, textarea, [contenteditable]'),
     messages: (chatId) => conversations.get(chatId),
     refreshChat: conversationServices.refreshChat,
-    partnerOf: (chatId) => list.find(chatId)?.directUserId,
+    partnerOf: (chatId) => list.partnerOf(chatId),
+    notePartner: (chatId, partnerId) => seenChats.notePartner(chatId, partnerId),
   });
   writing.outbox.state.subscribe(() => {
     for (const conversation of conversations.values()) conversation.publish();
@@ -247,6 +251,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,
     cryptoReady() {
+      list.checkPlainAgain();
       void list.refresh();
       // A dialog may lie over the open chat, which then doesn't count as visible.
       for (const conversation of conversations.values())

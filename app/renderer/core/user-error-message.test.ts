@@ -42,6 +42,11 @@ test.each<[string, unknown, string]>([
     new Error(` ${groupRekeyWaiting}`),
     `${groupRekeyWaiting} Текст сохранён и отправится автоматически после подключения.`,
   ],
+  [
+    'a protected chat that the service calls plain',
+    new DirectEnrollmentPending('chat', new Error('SECURITY_E2EE_DOWNGRADE')),
+    'Сервер называет этот защищённый чат незащищённым. Отправка остановлена, текст сохранён.',
+  ],
   ['a known message', new ApiError('Chat not found', 404), 'Чат не найден или больше недоступен.'],
   [
     'a missing permission',

@@ -126,6 +126,9 @@ function protectedChatText(message: string, error: unknown): string | undefined 
   if (message.startsWith('SECURITY_CONTACT_IDENTITY_CHANGED')) {
     return 'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом. После подтверждения нажмите «Повторить» у первого неотправленного сообщения.';
   }
+  if (message === 'SECURITY_E2EE_DOWNGRADE') {
+    return 'Сервер называет этот защищённый чат незащищённым. Отправка остановлена, текст сохранён.';
+  }
   if ((error instanceof ApiError && error.status === 426) || /^Crypto API \S+ \S+ 426:/.test(message)) {
     return 'Обновите Nadri, чтобы продолжить защищённое общение.';
   }

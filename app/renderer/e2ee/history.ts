@@ -276,7 +276,9 @@ export class History {
   async isProtectedHere(chatId: string): Promise<boolean> {
     await this.link.identity();
     try {
-      return !!(await this.log.groups.localCheckpoint(chatId)).groupId;
+      if ((await this.log.groups.localCheckpoint(chatId)).groupId) return true;
+      // A backup or a transfer brings the history before the group.
+      return (await this.link.store.get_history({ chatId, last: 1 })).messages.length > 0;
     } catch (error) {
       // A device that is not admitted yet has no groups.
       if (NOT_ADMITTED.has(errorText(error))) return false;

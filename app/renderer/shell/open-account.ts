@@ -74,7 +74,7 @@ export function openAccount(
     endOfflineSession(id) {
       if (offline?.offlineAccountUserId() === id) offline.endOfflineSession();
     },
-    partnerOf: (chatId) => chats.list.find(chatId)?.directUserId,
+    partnerOf: (chatId) => chats.list.partnerOf(chatId),
   });
   const protectedChats = createProtectedChats(
     () => new CryptoTransport(runtime, userId, baseUrl, transportServices),

@@ -2,6 +2,7 @@ import { type ChatsClient, createChatsClient } from '@nadri/api-client';
 import { noMessages } from '../../renderer/chats/composer/testing/played-window';
 import { Writing } from '../../renderer/chats/composer/writing';
 import { AccountChatList } from '../../renderer/chats/list/account-chat-list';
+import { SeenChats } from '../../renderer/chats/list/seen-chats';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { createProtectedChats } from '../../renderer/e2ee/protected-chats';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
@@ -49,6 +50,7 @@ export class Desk {
       chatsApi: this.chatsApi,
       protectedChats,
       legacyHistory: { purged: false, purge: async () => {} },
+      seenChats: new SeenChats(storage, userId),
       now: Date.now,
     });
     this.writing = new Writing({
@@ -73,6 +75,7 @@ export class Desk {
       messages: () => noMessages,
       refreshChat: () => {},
       partnerOf: () => undefined,
+      notePartner: () => {},
       isTyping: () => false,
     });
     this.stop = this.writing.start();

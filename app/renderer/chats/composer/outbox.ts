@@ -36,6 +36,8 @@ export interface OutboxServices {
     'beginDirect' | 'resumeEnrollment' | 'send' | 'unsentMessages' | 'cancelPending' | 'localHistory'
   >;
   readonly modes: ChatModes;
+  /** The user has chosen whom this protected chat is with. */
+  notePartner(chatId: string, userId: string): void;
   /** Deletes the draft that became this message. */
   releaseDraft(item: OutboxItem): Promise<void>;
   /** Puts the text of a cancelled message into its chat's draft. */
@@ -169,6 +171,7 @@ export class Outbox implements AccountPart {
       const chatId = item.chatId ?? (await this.createChat(item, onChatCreated));
       const mode = await this.services.modes.cryptoMode(chatId);
       const isPlain = mode === 'legacy_plain';
+      if (!isPlain && item.targetUserId) this.services.notePartner(chatId, item.targetUserId);
       if (mode === 'e2ee_enrolling') {
         await this.services.protectedChats.resumeEnrollment(chatId, false, 'send');
       }

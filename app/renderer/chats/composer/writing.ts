@@ -11,7 +11,7 @@ import { TypingNotifier } from './typing-notifier';
 export interface WritingServices
   extends Omit<DraftsServices, 'api' | 'realtime'>,
     Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf'>,
-    Pick<OutboxServices, 'locks'> {
+    Pick<OutboxServices, 'locks' | 'notePartner'> {
   readonly chatsApi: ChatsClient;
   readonly protectedChats: ProtectedChats;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;

@@ -1,6 +1,7 @@
-import type { Chat } from '@nadri/api-client';
+import { ApiError, type Chat } from '@nadri/api-client';
 import { expect, test, vi } from 'vitest';
 import { AccountChatList, type ChatListServices } from './account-chat-list';
+import { SeenChats } from './seen-chats';
 
 const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
   id,
@@ -19,7 +20,13 @@ const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
   ...fields,
 });
 
-function openList(chats: Chat[]) {
+/** What a page keeps over its end, for all accounts. */
+class PageStorage extends Map<string, string> {
+  getItem = (key: string) => this.get(key) ?? null;
+  setItem = (key: string, value: string) => void this.set(key, value);
+}
+
+function openList(chats: Chat[], storage = new PageStorage(), userId = 'me') {
   const service = { chats, purged: false, groups: new Set<string>() };
   const chatsApi = {
     getChats: vi.fn(async () => ({ chats: service.chats, legacyHistoryPurged: service.purged })),
@@ -41,6 +48,7 @@ function openList(chats: Chat[]) {
   };
   const services = {
     ...{ chatsApi, protectedChats, legacyHistory },
+    seenChats: new SeenChats(storage, userId),
     now: () => 0,
     readSaved: async (): Promise<Chat[] | undefined> => undefined,
   };
@@ -133,6 +141,84 @@ test('the service can not lower the protection of a chat', async () => {
   expect(await list.cryptoMode('known')).toBe('e2ee_required');
   expect(await list.cryptoMode('grouped')).toBe('e2ee_required');
   expect(await list.cryptoMode('plain')).toBe('legacy_plain');
+});
+
+const channel = { id: 'channel', cryptoMode: 'e2ee_required' };
+const askFor = (list: AccountChatList, ...ids: string[]) => Promise.all(ids.map((id) => list.cryptoMode(id)));
+
+test('after a restart the service can neither call a protected chat plain nor put its words into the list', async () => {
+  const storage = new PageStorage();
+  const before = openList([chat('a', { cryptoMode: 'e2ee_enrolling' }), chat('plain')], storage);
+  before.chatsApi.getChat.mockResolvedValue({ chat: channel as Chat });
+  await before.list.refresh();
+  await before.list.cryptoMode('channel');
+
+  const called = [chat('a'), chat('plain'), chat('channel')];
+  const { list, shown, service } = openList(called, storage);
+  service.chats = called.slice(0, 2);
+  await list.refresh();
+  expect(shown().map(({ lastMessagePreview }) => lastMessagePreview)).toEqual([null, 'server']);
+  service.chats = called;
+  expect(await askFor(list, 'a', 'plain', 'channel')).toEqual([
+    'e2ee_enrolling',
+    'legacy_plain',
+    'e2ee_required',
+  ]);
+  const other = openList(called, storage, 'somebody else').list;
+  expect(await askFor(other, 'a', 'channel')).toEqual(['legacy_plain', 'legacy_plain']);
+});
+
+test('a lost chat is asked for all the same', async () => {
+  const storage = new PageStorage();
+  await openList([chat('a', { cryptoMode: 'e2ee_required' })], storage).list.refresh();
+  const { list, chatsApi } = openList([], storage);
+  chatsApi.getChat.mockRejectedValue(new ApiError('Chat not found', 404));
+  await expect(list.cryptoMode('a')).rejects.toThrow('Chat not found');
+});
+
+test('what one tab has seen holds in the others', async () => {
+  const storage = new PageStorage();
+  const { list } = openList([chat('a')], storage);
+  await list.refresh();
+  expect(await list.cryptoMode('a')).toBe('legacy_plain');
+  await openList([chat('a', { cryptoMode: 'e2ee_required' })], storage).list.refresh();
+  expect(await list.cryptoMode('a')).toBe('e2ee_required');
+});
+
+test('the partner who was named first stays, whomever the service names later', async () => {
+  const storage = new PageStorage();
+  const named = (directUserId?: string) => [chat('a', { directUserId }), chat('group')];
+  await openList(named('boris'), storage).list.refresh();
+  for (const later of [undefined, 'mallory']) {
+    const { list } = openList(named(later), storage);
+    await list.refresh();
+    expect([list.partnerOf('a'), list.partnerOf('group')]).toEqual(['boris', undefined]);
+  }
+});
+
+test('with a full storage the page still knows it until it ends', async () => {
+  const storage = new PageStorage();
+  storage.setItem = () => {
+    throw new DOMException('full', 'QuotaExceededError');
+  };
+  const { list, service } = openList(
+    [chat('a', { cryptoMode: 'e2ee_required', directUserId: 'boris' })],
+    storage,
+  );
+  await list.refresh();
+  service.chats = [chat('a')];
+  await list.refresh();
+  expect([await list.cryptoMode('a'), list.partnerOf('a')]).toEqual(['e2ee_required', 'boris']);
+});
+
+test('a chat whose history comes to this device later is not plain any more', async () => {
+  const { list, service, shown } = openList([chat('a')]);
+  await list.refresh();
+  expect(await list.cryptoMode('a')).toBe('legacy_plain');
+  service.groups.add('a');
+  list.checkPlainAgain();
+  await vi.waitFor(() => expect(shown()[0]?.lastMessagePreview).toBeNull());
+  expect(list.state.getState().chatCryptoModes['a']).toBe('e2ee_required');
 });
 
 test('a chat is not taken for plain while the protected store is locked', async () => {

@@ -5,6 +5,7 @@ import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ChatList, ChatListState, MuteDuration } from './chat-list';
+import type { SeenChats } from './seen-chats';
 
 const HOUR_MS = 3_600_000;
 
@@ -25,6 +26,7 @@ export interface ChatListServices {
   readSaved?(): Promise<Chat[]> | undefined;
   readonly protectedChats: Pick<ProtectedChats, 'localPreviews' | 'isProtectedHere'>;
   readonly legacyHistory: { readonly purged: boolean; purge(): Promise<void> };
+  readonly seenChats: SeenChats;
   now(): number;
 }
 
@@ -88,6 +90,11 @@ export class AccountChatList implements ChatList {
     return this.state.getState().chats.find(({ id }) => id === chatId);
   }
 
+  /** The other person of a chat of two, also when the service names nobody or somebody else any more. */
+  partnerOf(chatId: string): string | undefined {
+    return this.services.seenChats.partner(chatId);
+  }
+
   private async read(): Promise<void> {
     const { chatsApi, legacyHistory, readSaved } = this.services;
     this.changedWhileLoading.clear();
@@ -118,6 +125,9 @@ export class AccountChatList implements ChatList {
     this.addCryptoModes(
       Object.fromEntries(listed.map(({ id, cryptoMode }) => [id, cryptoMode ?? 'legacy_plain'])),
     );
+    for (const { id, directUserId } of listed) {
+      if (directUserId) this.services.seenChats.notePartner(id, directUserId);
+    }
     const current = listed.flatMap((chat) => {
       if (this.removedWhileLoading.has(chat.id)) return [];
       const known = previous.get(chat.id);
@@ -193,10 +203,20 @@ export class AccountChatList implements ChatList {
       const { chat } = await this.services.chatsApi.getChat(chatId);
       this.addCryptoModes({ [chatId]: chat.cryptoMode ?? 'legacy_plain' });
     }
-    if (this.knownMode(chatId) === 'legacy_plain' && (await this.isProtectedHere(chatId))) {
-      this.addCryptoModes({ [chatId]: 'e2ee_required' });
+    if (this.knownMode(chatId) === 'legacy_plain') {
+      const isProtected = await this.isProtectedHere(chatId);
+      this.addCryptoModes({ [chatId]: isProtected ? 'e2ee_required' : 'legacy_plain' });
+      // The list shows a preview that the service has made up.
+      if (this.knownMode(chatId) !== 'legacy_plain') void this.refresh();
     }
     return this.knownMode(chatId) ?? 'legacy_plain';
+  }
+
+  /** The protected store has learned more, perhaps of a chat that the service calls plain. */
+  checkPlainAgain(): void {
+    const checked = [...this.plainChecks.keys()];
+    this.plainChecks.clear();
+    for (const id of checked) this.cryptoMode(id).catch(() => {});
   }
 
   /** Asks the service even when the mode is known: a chat that is being prepared may be ready. */
@@ -219,19 +239,26 @@ export class AccountChatList implements ChatList {
     return check;
   }
 
-  private addCryptoModes(known: Readonly<Record<string, ChatCryptoMode>>): void {
+  private addCryptoModes(told: Readonly<Record<string, ChatCryptoMode>>): void {
     const { chatCryptoModes } = this.state.getState();
     const changed = { ...chatCryptoModes };
-    for (const [id, mode] of Object.entries(known)) {
-      const possible =
-        mode === 'legacy_plain' && this.services.legacyHistory.purged ? 'e2ee_enrolling' : mode;
-      changed[id] = moreProtected(
-        chatCryptoModes[id],
-        PROTECTION.includes(mode) ? possible : 'e2ee_enrolling',
-      );
+    for (const [id, mode] of Object.entries(told)) {
+      const possible = mode === 'legacy_plain' ? this.leastProtection(id) : mode;
+      const known = chatCryptoModes[id];
+      const highest = moreProtected(known, PROTECTION.includes(possible) ? possible : 'e2ee_enrolling');
+      changed[id] = highest;
+      if (highest !== known && highest !== 'legacy_plain') {
+        this.services.seenChats.noteProtection(id, highest);
+      }
     }
-    const isChanged = Object.keys(known).some((id) => changed[id] !== chatCryptoModes[id]);
+    const isChanged = Object.keys(told).some((id) => changed[id] !== chatCryptoModes[id]);
     if (isChanged) this.state.setState({ chatCryptoModes: changed });
+  }
+
+  /** What a chat has that the service calls plain. */
+  private leastProtection(chatId: string): ChatCryptoMode {
+    const { legacyHistory, seenChats } = this.services;
+    return seenChats.protection(chatId) ?? (legacyHistory.purged ? 'e2ee_enrolling' : 'legacy_plain');
   }
 
   /** The plain history is gone: nothing of it stays in the list, and every chat is on its way to protection. */

@@ -5,6 +5,7 @@ import type { ChatHistory } from '../../e2ee/history';
 import { AccountConversation } from '../conversation/account-conversation';
 import type { ConversationServices } from '../conversation/conversation-services';
 import { AccountChatList } from '../list/account-chat-list';
+import { SeenChats } from '../list/seen-chats';
 import { ReadByOthers } from '../read-by-others';
 
 export const userId = 'me';
@@ -116,19 +117,21 @@ export class PlayedService {
     notification: vi.fn(async (): Promise<unknown> => undefined),
   };
 
-  readonly list = new AccountChatList({
-    chatsApi: this.chatsApi as never,
-    protectedChats: this.protectedChats,
-    legacyHistory: { purged: false, purge: async () => {} },
-    now: () => 0,
-  });
-
   readonly stored = new Map<string, string>();
   readonly storage = {
     getItem: (key: string) => this.stored.get(key) ?? null,
     setItem: (key: string, value: string) => void this.stored.set(key, value),
     removeItem: (key: string) => void this.stored.delete(key),
   };
+
+  readonly list = new AccountChatList({
+    chatsApi: this.chatsApi as never,
+    protectedChats: this.protectedChats,
+    legacyHistory: { purged: false, purge: async () => {} },
+    seenChats: new SeenChats(this.storage, userId),
+    now: () => 0,
+  });
+
   readonly readByOthers = new ReadByOthers(this.storage, userId);
 
   readonly services = {

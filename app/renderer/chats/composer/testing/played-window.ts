@@ -123,6 +123,7 @@ export class PlayedWindow {
       uploadPart: async () => '',
       messages: () => options.messages ?? noMessages,
       partnerOf: (chatId) => options.partners?.[chatId],
+      notePartner: () => {},
       isTyping: () => this.isTyping,
       signals: { isOnline: () => true, isHidden: () => false, onReturn: () => () => {} },
     });
