@@ -1,7 +1,12 @@
 import { b64, randomBytes } from '@nadri/shared/e2ee/encoding';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { finishBeforeClosing } from '../core/closing';
-import { type QrLoginRequest, sealLoginEnvelope } from '../e2ee/devices/qr-login';
+import {
+  exportLoginPublicKey,
+  generateLoginKeyPair,
+  type QrLoginRequest,
+  sealLoginEnvelope,
+} from '../e2ee/devices/qr-login';
 import { cryptoNetworkError } from '../e2ee/transport-errors';
 import { QrLogin } from './qr-login';
 
@@ -41,6 +46,13 @@ function service() {
   });
 }
 
+/** A service whose phone hasn't answered yet. */
+const waitingService = () =>
+  vi.fn(
+    async (action: string, body: object): Promise<object> =>
+      action === 'poll' ? { status: 'pending' } : service()(action, body),
+  );
+
 const transport = {
   hasTrustedLocalHistory: vi.fn(async () => false),
   createTransfer: vi.fn(async () => ({ id: 'transfer' })),
@@ -75,11 +87,32 @@ it.each([
   expect(post.mock.calls.map(([action]) => action)).not.toContain('cancel');
 });
 
+it('shows no code for a key that the service has put in the place of its own', async () => {
+  vi.setSystemTime(SERVICE_TIME);
+  const attempt = async (post: ReturnType<typeof waitingService>) => {
+    const login = new QrLogin({ post, platform: { getToken: () => null } } as never, undefined, vi.fn());
+    const stop = login.start();
+    await vi.waitFor(() => expect(login.state.getState().panelStatus).not.toBe('Готовим QR…'));
+    stop();
+    return login.state.getState();
+  };
+  const otherKey = await exportLoginPublicKey(await generateLoginKeyPair());
+  const honest = waitingService();
+  const lying = vi.fn(async (action: string, body: object) => ({
+    ...(await honest(action, body)),
+    publicKey: otherKey,
+  }));
+  expect(await attempt(lying)).toMatchObject({
+    qrText: '',
+    verificationCode: '',
+    panelError: expect.stringContaining('подменил ключ этого компьютера'),
+  });
+  expect(lying).toHaveBeenCalledWith('cancel', expect.anything());
+  expect(await attempt(honest)).toMatchObject({ qrText: expect.stringContaining('"id"'), panelError: '' });
+});
+
 it('takes its request back when the application closes', async () => {
-  const post = vi.fn(
-    async (action: string, body: object): Promise<object> =>
-      action === 'poll' ? { status: 'pending' } : service()(action, body),
-  );
+  const post = waitingService();
   const platform = { getToken: () => null, saveSession };
   const login = new QrLogin(
     { post, platform, createTransport: () => transport } as never,

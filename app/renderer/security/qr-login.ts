@@ -5,7 +5,9 @@ import { beforeClosing } from '../core/closing';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
+  LOGIN_KEY_CHANGED,
   loginEnvelopeCode,
+  loginKeyDigest,
   loginQrText,
   openLoginEnvelope,
   type postQrLogin,
@@ -25,6 +27,8 @@ const CONFIRMED =
 const NO_HISTORY_QR =
   'Не удалось подготовить QR для истории. Проверьте соединение или подключитесь по проверочным кодам.';
 const NO_LOGIN_QR = 'Вход по QR сейчас недоступен. Вернитесь к обычному входу и попробуйте позже.';
+const KEY_CHANGED =
+  'Сервер подменил ключ этого компьютера. QR не показан, чтобы доступ к вашей переписке не получил кто-то другой.';
 const SESSION_ENDED = 'Сессия завершена или изменена. Начните подключение заново в текущем аккаунте.';
 const MISMATCH = 'Аккаунты не совпадают. На телефоне и в этом приложении должен быть открыт один аккаунт.';
 const EXPIRED = 'Срок QR истёк. Вернитесь и создайте новый.';
@@ -182,8 +186,10 @@ export class QrLogin {
   private async run(): Promise<void> {
     try {
       await this.showCode();
-    } catch {
-      this.change({ panelStatus: '', panelError: this.userId ? NO_HISTORY_QR : NO_LOGIN_QR });
+    } catch (error) {
+      const failure = this.userId ? NO_HISTORY_QR : NO_LOGIN_QR;
+      const panelError = errorText(error) === LOGIN_KEY_CHANGED ? KEY_CHANGED : failure;
+      this.change({ panelStatus: '', panelError });
       void this.cancel();
       return;
     }
@@ -227,12 +233,14 @@ export class QrLogin {
       return;
     }
     if ((request.targetUserId ?? undefined) !== this.userId) throw new Error('QR_ACCOUNT_MISMATCH');
+    if (request.publicKey !== publicKey) throw new Error(LOGIN_KEY_CHANGED);
     const lifetime = Date.parse(request.expiresAt) - Date.now();
     if (lifetime <= 0 || lifetime > LIFETIME_MS) this.clockLead = LIFETIME_MS - lifetime;
     const verificationCode = await loginEnvelopeCode(request);
     this.countDown();
     const { deviceLabel, id } = request;
-    this.change({ verificationCode, deviceLabel, qrText: loginQrText(id), panelStatus: SCAN });
+    const qrText = loginQrText(id, await loginKeyDigest(publicKey));
+    this.change({ verificationCode, deviceLabel, qrText, panelStatus: SCAN });
   }
 
   /** Returns the session that the phone has approved, as soon as there is one. */

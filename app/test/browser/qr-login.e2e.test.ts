@@ -5,6 +5,7 @@ import type { LocalService } from '@nadri/local-service';
 import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { exportLoginPublicKey, generateLoginKeyPair } from '../../renderer/e2ee/devices/qr-login';
 import { Installation } from '../support/application';
 import { BrowserProfile } from './browser';
 import { registerReachable, signIn, writeFirst } from './signed-in';
@@ -28,9 +29,29 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
+const codeOf = (page: Page) => page.getByRole('img', { name: 'QR для входа на этом компьютере' });
+
+/** The phone reads a picture of what the computer shows while the service names its own key for the computer's. */
+async function expectRefusal(page: Page, computerPage: Page): Promise<void> {
+  const inspection = '**/crypto/qr-login/inspect';
+  const publicKey = await exportLoginPublicKey(await generateLoginKeyPair());
+  await page.route(inspection, async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, json: { ...(await response.json()), publicKey } });
+  });
+  const picture = {
+    name: 'code.png',
+    mimeType: 'image/png',
+    buffer: await codeOf(computerPage).screenshot(),
+  };
+  await page.getByLabel('Изображение QR для входа').setInputFiles(picture);
+  await page.getByRole('alert').getByText('Сервер прислал не тот ключ').waitFor();
+  await page.unroute(inspection);
+}
+
 /** Lets the phone's camera see what the computer shows. */
 async function holdCameraTo(page: Page): Promise<void> {
-  const code = page.getByRole('img', { name: 'QR для входа на этом компьютере' });
+  const code = codeOf(page);
   const [size] = (await code.getAttribute('viewBox'))!.split(' ').slice(-1).map(Number);
   const path = (await code.locator('path').getAttribute('d'))!;
   const dark = new Set(Array.from(path.matchAll(/M(\d+ \d+)/g), ([, cell]) => cell));
@@ -46,7 +67,7 @@ async function holdCameraTo(page: Page): Promise<void> {
   writeFileSync(join(folder, 'camera.y4m'), Buffer.concat([Buffer.from(head), pixels, colours]));
 }
 
-it('lets a computer in by the code on its screen, together with the history', async () => {
+it('lets the computer in whose code it reads, and nobody in its place, together with the history', async () => {
   await registerReachable(service.origin, 'Борис');
   const page = await signIn(phone, await TestClient.register(service.origin, 'Анна'));
   await writeFirst(page, 'Борис', 'Ключ под ковриком');
@@ -59,6 +80,7 @@ it('lets a computer in by the code on its screen, together with the history', as
   // The code lasts three minutes: it is shown last.
   const application = await computer.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   await application.page.getByRole('button', { name: /QR/ }).click();
+  await expectRefusal(page, application.page);
   await holdCameraTo(application.page);
   await page.getByRole('button', { name: 'Включить камеру' }).click();
   const code = await page

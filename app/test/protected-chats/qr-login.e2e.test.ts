@@ -3,7 +3,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
+  LOGIN_KEY_CHANGED,
   loginEnvelopeCode,
+  loginKeyDigest,
   loginQrText,
   openLoginEnvelope,
   postQrLogin,
@@ -28,8 +30,8 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-test('a computer signs in by the code on its screen and has the history', async () => {
-  // Nobody is signed in there yet: only the service's address is known.
+/** Nobody is signed in there yet: only the service's address is known. */
+async function showCode() {
   const stranger = new TestClient(world.service.origin);
   const services = {
     ...phone.services,
@@ -40,7 +42,11 @@ test('a computer signs in by the code on its screen and has the history', async 
   const keys = await generateLoginKeyPair();
   const publicKey = await exportLoginPublicKey(keys);
   const shown = await postQrLogin<QrLoginRequest>('create', { publicKey }, null, page);
+  return { stranger, page, keys, shown };
+}
 
+test('a computer signs in by the code on its screen and has the history', async () => {
+  const { stranger, page, keys, shown } = await showCode();
   const scanned = await qrLoginOf(phone).inspectLogin(loginQrText(shown.id));
   expect(await loginEnvelopeCode(scanned)).toBe(await loginEnvelopeCode(shown));
   const approval = await surviveDeaths(phone, /qr_invitation_create$|decision$/, () =>
@@ -81,6 +87,17 @@ test('a computer signs in by the code on its screen and has the history', async 
   expect(await qrLoginOf(phone).advanceLogin()).toBe(true);
   expect(await computer.read(chatId)).toEqual(['привет']);
   expect(await qrLoginOf(computer).hasTrustedLocalHistory()).toBe(true);
+});
+
+test('a phone refuses a key that the service has put in the place of the one in the code', async () => {
+  const { shown } = await showCode();
+  const qrText = loginQrText(shown.id, await loginKeyDigest(shown.publicKey));
+  const publicKey = await exportLoginPublicKey(await generateLoginKeyPair());
+  phone.falsify = (path, answer) =>
+    path === '/crypto/qr-login/inspect' ? { ...(answer as QrLoginRequest), publicKey } : answer;
+  await expect(qrLoginOf(phone).inspectLogin(qrText)).rejects.toThrow(LOGIN_KEY_CHANGED);
+  phone.falsify = (_, answer) => answer;
+  expect(await qrLoginOf(phone).inspectLogin(qrText)).toMatchObject({ publicKey: shown.publicKey });
 });
 
 test('a scanned code whose request never reached the service stands in the way of no other road', async () => {

@@ -9,6 +9,7 @@ import {
   exportLoginPublicKey,
   generateLoginKeyPair,
   loginEnvelopeCode,
+  loginKeyDigest,
   loginQrText,
   openLoginEnvelope,
   parseLoginQr,
@@ -82,6 +83,13 @@ test('a code of a login is refused by its length before it is read', () => {
   const id = crypto.randomUUID();
   expect(parseLoginQr(loginQrText(id).padEnd(200))).toBe(id);
   expect(() => parseLoginQr(loginQrText(id).padEnd(201))).toThrow('INVALID_LOGIN_QR');
+});
+
+test('an older phone reads the code of a login that names the key of the computer', async () => {
+  const id = crypto.randomUUID();
+  const text = loginQrText(id, await loginKeyDigest(b64(randomBytes(65))));
+  expect(JSON.parse(text)).toEqual({ format: 'nadri-login-v1', id });
+  expect(parseLoginQr(text)).toBe(id);
 });
 
 test('only the computer that asked opens the response of the phone', async () => {

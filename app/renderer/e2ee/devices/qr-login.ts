@@ -1,5 +1,15 @@
 import { API_ORIGIN } from '@nadri/shared/configuration';
-import { b64, b64url, encodeJson, hex, randomBytes, unb64, utf8 } from '@nadri/shared/e2ee/encoding';
+import {
+  b64,
+  b64url,
+  encodeJson,
+  hex,
+  randomBytes,
+  sha,
+  unb64,
+  unhex,
+  utf8,
+} from '@nadri/shared/e2ee/encoding';
 import { matches } from '@nadri/shared/e2ee/identifiers';
 import { parseRecoveryInvitation, type QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { pageServices } from '../transport-services';
@@ -30,6 +40,9 @@ interface LoginEnvelope {
 
 export type QrLoginAction = 'create' | 'create-history' | 'poll' | 'poll-history' | 'consume' | 'cancel';
 
+/** The service has put another key in the place of the computer's. */
+export const LOGIN_KEY_CHANGED = 'SECURITY_LOGIN_KEY_CHANGED';
+
 const FORMAT = 'nadri-login-v1';
 const RANDOM_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 const MAX_QR_CHARS = 200;
@@ -44,9 +57,21 @@ const REQUEST_TIMEOUT_MS = 15_000;
 
 // The code on the computer's screen
 
-export function loginQrText(id: string): string {
+export function loginQrText(id: string, keyDigest?: string): string {
   if (!matches(RANDOM_UUID, id)) throw new Error('INVALID_LOGIN_QR');
-  return JSON.stringify({ format: FORMAT, id });
+  const text = JSON.stringify({ format: FORMAT, id });
+  // An older phone refuses a third member, but reads only the last of two that have the same name.
+  return keyDigest ? `{"id":"${keyDigest}",${text.slice(1)}` : text;
+}
+
+/** Names the computer's key to the phone where the service can't change it. */
+export const loginKeyDigest = async (publicKey: string): Promise<string> =>
+  b64url(unhex(await sha(publicKey)));
+
+/** The code of an older computer names no key: there the user's comparison has to do. */
+export async function assertScannedKey(qrText: string, publicKey: string): Promise<void> {
+  const keyDigest = /^\{"id":"([\w-]{43})",/.exec(qrText)?.[1];
+  if (keyDigest && keyDigest !== (await loginKeyDigest(publicKey))) throw new Error(LOGIN_KEY_CHANGED);
 }
 
 export function parseLoginQr(text: string): string {

@@ -3,7 +3,7 @@ import type { GroupLog } from '../groups/group-log';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import { parseLoginQr, type QrLoginRequest, sealLoginEnvelope } from './qr-login';
+import { assertScannedKey, parseLoginQr, type QrLoginRequest, sealLoginEnvelope } from './qr-login';
 import type { Transfers } from './transfers';
 
 const QR_LOGIN = '/crypto/qr-login';
@@ -27,7 +27,9 @@ export class QrLogins {
   }
 
   async inspectLogin(qrText: string): Promise<QrLoginRequest> {
-    return this.inspect(parseLoginQr(qrText));
+    const request = await this.inspect(parseLoginQr(qrText));
+    await assertScannedKey(qrText, request.publicKey);
+    return request;
   }
 
   /** The user has compared the codes. */

@@ -1,5 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { stopTracks } from '../../core/stop-tracks';
+import { LOGIN_KEY_CHANGED } from '../../e2ee/devices/qr-login';
+import { errorText } from '../../e2ee/transport-errors';
 import { QrReader } from './qr-reader';
 
 const FRAME_MS = 300;
@@ -10,6 +12,8 @@ const NO_CAMERA = 'Камера недоступна. Разрешите дос�
 const NOT_FOUND = 'QR не найден. Выберите чёткое изображение целиком.';
 const REFUSED =
   'QR недоступен или относится к другому аккаунту. Создайте новый QR в приложении, которое подключаете; на телефоне должен быть открыт тот же аккаунт.';
+const KEY_CHANGED =
+  'Сервер прислал не тот ключ, который указан в QR: вместо вашего компьютера доступ мог получить кто-то другой. Вход остановлен, переписка не передана.';
 
 interface QrScanState {
   /** Of the running camera. */
@@ -105,7 +109,7 @@ export class QrScan {
     this.stopCamera();
     const error = await this.onScan(text).then(
       () => '',
-      () => REFUSED,
+      (failure) => (errorText(failure) === LOGIN_KEY_CHANGED ? KEY_CHANGED : REFUSED),
     );
     this.state.setState({ error });
     this.isHandling = false;
