@@ -74,7 +74,7 @@ test('an account reset waits as a candidate until a pin accepts it', async () =>
     previousFingerprint: before.identityFingerprint,
   });
 
-  mergeContactPins(record, { [account.userId]: pinOf(after, 2) });
+  mergeContactPins(record, { [account.userId]: pinOf(after, 2) }, ownerId);
   expect(record.trustedRosters).toEqual({ [account.userId]: after });
   expect(record.identityCandidates).toEqual({});
   expect(contactView(record, account.userId)).toMatchObject({ status: 'verified', revision: 2 });
@@ -89,7 +89,7 @@ test('another genesis is refused for an unpinned contact and shown for a pinned 
   const trusted = await observe(record, account.roster);
   await expect(observe(record, replaced.roster)).rejects.toThrow('SECURITY_IDENTITY_CHANGED_OR_ROLLBACK');
 
-  mergeContactPins(record, { [account.userId]: pinOf(trusted) });
+  mergeContactPins(record, { [account.userId]: pinOf(trusted) }, ownerId);
   await observe(record, replaced.roster);
   await observe(record, account.roster);
   expect(contactView(record, account.userId).status).toBe('changed');
@@ -115,7 +115,7 @@ test('pins of one revision must agree, older ones change nothing', () => {
   };
   const pin = pinOf(checkpoint, 2);
   const record: ContactRecord = {};
-  const merge = (pins: Record<string, ContactPin>) => () => mergeContactPins(record, pins);
+  const merge = (pins: Record<string, ContactPin>) => () => mergeContactPins(record, pins, ownerId);
   merge({ [userId]: pin })();
   merge({ [userId]: structuredClone(pin) })();
   merge({ [userId]: pinOf(checkpoint, 1) })();
@@ -123,6 +123,7 @@ test('pins of one revision must agree, older ones change nothing', () => {
 
   expect(merge({ [userId]: { ...pin, verifiedAt: '2027-01-01' } })).toThrow('SECURITY_CONTACT_CONFLICT');
   expect(merge({ [userId.toUpperCase()]: pin })).toThrow('SECURITY_CONTACT_ACCOUNT');
+  expect(merge({ [ownerId]: pin })).toThrow('SECURITY_CONTACT_OWNER');
   expect(merge(JSON.parse('{"__proto__":{}}'))).toThrow('SECURITY_CONTACT_ACCOUNT');
   for (const fault of [
     { revision: 0 },

@@ -185,7 +185,9 @@ export function validatePin(pin: ContactPin | null | undefined): asserts pin is 
   if (!valid) throw new Error('SECURITY_CONTACT_PIN');
 }
 
-export function mergeContactPins(record: ContactRecord, incoming: ByUser<ContactPin>): void {
+export function mergeContactPins(record: ContactRecord, incoming: ByUser<ContactPin>, ownerId: string): void {
+  // It would replace the account's own identity.
+  if (Object.hasOwn(incoming, ownerId)) throw new Error('SECURITY_CONTACT_OWNER');
   // Copied once instead of for each pin, because a publication may contain thousands.
   const pins = { ...record.contactPins };
   const trustedRosters = { ...record.trustedRosters };
@@ -265,7 +267,7 @@ export function recordContactApplication(
   ) {
     throw new Error('SECURITY_CONTACT_OWNER');
   }
-  mergeContactPins(record, pins);
+  mergeContactPins(record, pins, ownerId);
   record.contactPublished = {
     groupId: String(selfGroupId),
     epoch: Number(epoch),

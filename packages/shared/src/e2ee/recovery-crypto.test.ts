@@ -198,8 +198,13 @@ describe('backups fetched from the service', () => {
     await check(account, snapshot);
     account.revoke(second, first);
     await check(account, snapshot);
-    account.reset();
+    const next = account.reset();
     await expect(check(account, snapshot)).rejects.toThrow('SECURITY_RECOVERY_ACCOUNT_IDENTITY');
+
+    const identityFingerprint = sha256(Buffer.from(account.keyOf(next).publicKey, 'base64'));
+    await check(account, await backup(account, next, { identityFingerprint }));
+    const renamed = await backup(account, first, { identityFingerprint, recipientRosterVersion: 3 });
+    await expect(check(account, renamed)).rejects.toThrow('SECURITY_RECOVERY_SNAPSHOT');
   });
 
   test('refused', async () => {

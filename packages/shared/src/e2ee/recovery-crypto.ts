@@ -410,6 +410,9 @@ export async function verifyRecoverySnapshot(
   if (verified.identityFingerprint !== identityFingerprint) {
     throw new Error('SECURITY_RECOVERY_ACCOUNT_IDENTITY');
   }
+  // A reset continues whatever the service has given out as the account's devices before.
+  const reset = roster.events.findLast(({ action }) => action === 'account_reset');
+  if (reset && recipientRosterVersion < reset.version) throw new Error('SECURITY_RECOVERY_SNAPSHOT');
 
   const { authorizerDeviceId, digest } = snapshot;
   const credential = activeCredentials(roster, recipientRosterVersion).get(authorizerDeviceId);

@@ -117,9 +117,10 @@ export class TestAccount {
     this.device(deviceId).status = 'revoked';
   }
 
-  reset(deviceId: string = randomUUID()): string {
-    const key = newSigningKey();
-    this.append({ action: 'account_reset', target: deviceId, by: deviceId, signer: key, key });
+  /** The new device signs for itself, unless another one is named. */
+  reset(deviceId: string = randomUUID(), by = deviceId, key = newSigningKey()): string {
+    const signer = by === deviceId ? key : this.keyOf(by);
+    this.append({ action: 'account_reset', target: deviceId, by, signer, key });
     for (const device of this.devices) device.status = 'revoked';
     this.list(deviceId, key);
     return deviceId;

@@ -125,6 +125,14 @@ describe('refused', () => {
       },
     ],
     [
+      'a reset to a new identity that another device has signed',
+      'SECURITY_ROSTER_AUTHORIZER',
+      (account, first) => {
+        account.reset('next', first);
+        return account.roster;
+      },
+    ],
+    [
       'a signature by another key',
       'SECURITY_ROSTER_SIGNATURE',
       (account, first) => {
@@ -181,6 +189,16 @@ describe('refused', () => {
       'SECURITY_ROSTER_CREDENTIAL',
       (account, first) => {
         account.device(first).credentialPublicKey = newSigningKey().publicKey;
+        return account.roster;
+      },
+    ],
+    [
+      'a listed key of a revoked device that it never had',
+      'SECURITY_ROSTER_CREDENTIAL',
+      (account, first) => {
+        const second = account.add(first);
+        account.revoke(second, first);
+        account.device(second).credentialPublicKey = newSigningKey().publicKey;
         return account.roster;
       },
     ],

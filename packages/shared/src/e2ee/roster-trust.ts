@@ -278,9 +278,8 @@ class RosterReplay {
       if (!device || !this.seen.has(device.id) || device.status !== status) {
         throw new Error('SECURITY_ROSTER_STATUS');
       }
-      if (key !== undefined && device.credentialPublicKey !== key) {
-        throw new Error('SECURITY_ROSTER_CREDENTIAL');
-      }
+      const keys = key === undefined ? this.heldKeys.get(device.id) : new Set([key]);
+      if (!keys?.has(device.credentialPublicKey)) throw new Error('SECURITY_ROSTER_CREDENTIAL');
     }
   }
 
@@ -293,7 +292,8 @@ class RosterReplay {
   private signerKey(event: RosterEvent, key: string): string | undefined {
     const { action, signedByDeviceId } = event;
     const opensIdentity = action === 'account_reset' || (action === 'add' && event.version === 1);
-    if (opensIdentity && signedByDeviceId === event.targetDeviceId) return key;
+    // Signed by others, it could name an identity whose owner knows nothing of it.
+    if (opensIdentity) return signedByDeviceId === event.targetDeviceId ? key : undefined;
     if (this.recoveryVerifier && signedByDeviceId === RECOVERY_SIGNER + this.recoveryVerifier) {
       return this.recoveryVerifier;
     }

@@ -68,7 +68,7 @@ export function merge(userId: string, record: CryptoRecord, content: unknown): v
   mergePlainHistory(record, content);
   mergeDrafts(userId, record, content.draftPayloads);
   mergeContactIdentityCheckpoints(record, content.contactIdentityCheckpoints ?? {});
-  mergeContactPins(record, content.contactPins ?? {});
+  mergeContactPins(record, content.contactPins ?? {}, userId);
   adoptCandidates(record, content);
   mergeSecurityEvents(record, content.contactSecurityEvents ?? []);
   mergeTrustedRosters(userId, record, content.trustedRosters);
