@@ -131,6 +131,18 @@ it('while nothing changes, a pass looks only whether something does, and every f
   expect(transport.pending).toHaveBeenCalledTimes(6);
 });
 
+it('a backup that was refused for safety is not said to wait for the connection', async () => {
+  const { transport } = services;
+  transport.flush.mockRejectedValueOnce(new Error('SECURITY_ROSTER_AUTHORIZER'));
+  await start();
+  expect(state()).toMatchObject({ backupWarning: true, backupRefused: true });
+  transport.flush.mockRejectedValueOnce(new Error('SECURITY_RECOVERY_GROUP_SYNC'));
+  await nextPass();
+  expect(state()).toMatchObject({ backupWarning: true, backupRefused: false });
+  await nextPass();
+  expect(state()).toMatchObject({ backupWarning: false, backupRefused: false });
+});
+
 it('groups that are left for the next pass do not wait for a minute', async () => {
   const { transport } = services;
   transport.maintainGroups.mockResolvedValueOnce({ waiting: [], isComplete: false });

@@ -137,6 +137,7 @@ interface RecoverySectionProps extends DeviceRecoveryActionsProps {
 
 function RecoverySection({ transport, onRecover, onConnected }: RecoverySectionProps) {
   const backupWarning = useTrust((state) => state.backupWarning);
+  const backupRefused = useTrust((state) => state.backupRefused);
   const waitingMessages = useTrust((state) => state.waitingMessages);
   const transferNote = useTrust((state) => state.transferNote);
   const messages = new Set(transferNote ? [...waitingMessages, transferNote] : waitingMessages);
@@ -146,7 +147,9 @@ function RecoverySection({ transport, onRecover, onConnected }: RecoverySectionP
       {backupWarning && (
         <p className={styles.warning}>
           <CloudUpload size={18} aria-hidden="true" />
-          Резервная копия ожидает повторной отправки. Подтверждённые сообщения остаются доступны.
+          {backupRefused
+            ? 'Резервное копирование остановлено проверкой безопасности: данные сервера не подтверждены вашими устройствами. Прежняя история сохранена.'
+            : 'Резервная копия ожидает повторной отправки. Подтверждённые сообщения остаются доступны.'}
         </p>
       )}
       {[...messages].map((message) => (

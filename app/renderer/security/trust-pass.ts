@@ -5,6 +5,9 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import { connected, type DeviceTrustState, resetOver, restoreOver } from './trust-state';
 
+/** Groups that are out of reach are reported as a fault of safety too. */
+const REFUSAL = /SECURITY_(?!RECOVERY_GROUP_SYNC)/;
+
 /** The signs stand for all that the service knows. What changes here, or by the clock alone, is found within this time. */
 const LONGEST_REST_MS = 5 * 60_000;
 /** Groups that wait for something may be helped by what the user does elsewhere. */
@@ -338,12 +341,10 @@ export class TrustPass {
     await this.quiet();
     if (this.isOver) return false;
     const { historyRevision } = this.transport;
-    const backupWarning = await this.transport.flush().then(
-      () => false,
-      () => true,
-    );
+    const failure = await this.transport.flush().then(() => undefined, errorText);
     if (this.isOver) return false;
-    this.set({ backupWarning });
+    const backupWarning = failure !== undefined;
+    this.set({ backupWarning, backupRefused: backupWarning && REFUSAL.test(failure) });
     if (this.transport.historyRevision !== historyRevision) this.services.historyChanged();
     return !backupWarning;
   }

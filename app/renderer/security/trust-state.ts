@@ -40,6 +40,8 @@ export interface DeviceTrustState {
   readonly statusNote: string;
   readonly waitingMessages: readonly string[];
   readonly backupWarning: boolean;
+  /** The service has answered the backup with something that can't be true. */
+  readonly backupRefused: boolean;
 }
 
 export const initialState: DeviceTrustState = {
@@ -72,6 +74,7 @@ export const initialState: DeviceTrustState = {
   statusNote: '',
   waitingMessages: [],
   backupWarning: false,
+  backupRefused: false,
 };
 
 /** What closes once this device can read the account's history. */
