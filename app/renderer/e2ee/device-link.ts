@@ -116,6 +116,12 @@ export class DeviceLink {
     return cryptoCoordination(this.services.scope);
   }
 
+  /** The other person of a chat of two. */
+  partnerOf(chatId: string): string | null | undefined {
+    const { coordination, services, userId } = this;
+    return coordination.partners.get(`${userId}:${chatId}`) ?? services.partnerOf?.(chatId);
+  }
+
   runningUpload(chatId: string): AbortController | undefined {
     return this.coordination.uploads.get(`${this.userId}:${chatId}`);
   }

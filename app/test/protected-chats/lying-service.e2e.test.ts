@@ -4,6 +4,7 @@ import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import type { ContactState } from '../../renderer/e2ee/groups/rosters';
+import { forgeGroup } from './forged-group';
 import type { Installation } from './installation';
 import { expectRefusal, expectSkipped, forgeries, lies } from './lies';
 import { trustOf } from './trusted-devices';
@@ -72,14 +73,7 @@ test("no welcome of a chat leads into the place of the own devices' group", asyn
   await anna.selfGroup.syncSelf();
   const own = { chatId: `self:${anna.userId}` };
   const before = await anna.run('get_checkpoint', own);
-  const trap = { chatId: crypto.randomUUID() };
-  const [{ id: identity }, { id: targetDeviceId }] = [
-    await boris.transport.identity(),
-    await anna.transport.identity(),
-  ];
-  const { groupId } = await boris.run('create_group', { ...trap, identity });
-  const { keyPackage } = await anna.run('key_package', { identity: targetDeviceId, ttlSeconds: 3600 });
-  const { welcome: bytes } = await boris.run('add_member', { ...trap, keyPackage, targetDeviceId });
+  const { groupId, bytes } = await forgeGroup(boris, (await boris.transport.identity()).id, anna);
 
   const { falsify, services } = anna;
   const { fetch } = services;

@@ -1,6 +1,8 @@
+import { deferredAuthorCredentials } from '@nadri/shared/e2ee/deferred-history';
 import type { GroupPolicyState } from '@nadri/shared/e2ee/group-membership-policy';
 import type { ApplicationRouting } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster, RosterEvent } from '@nadri/shared/e2ee/roster-trust';
+import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 
 /** What the service says about protected chats. */
 
@@ -59,6 +61,15 @@ export const memberDevices = (state: Pick<ChatCryptoState, 'members'> | null | u
 
 export const lastReset = ({ events }: Pick<DeviceRoster, 'events'>): RosterEvent | undefined =>
   events.findLast(({ action }) => action === 'account_reset');
+
+/**
+ * Who may appear in the group of the account's own devices, with the keys that each may carry. Devices from before a reset
+ * may not: the service alone has said which they were.
+ */
+export function ownGroupDevices(roster: DeviceRoster): AllowedDevices {
+  const devices = roster.devices.map(({ id }) => [id, deferredAuthorCredentials(roster, id)] as const);
+  return Object.fromEntries(devices.filter(([, keys]) => keys.length));
+}
 
 /** Roster versions by account, as commits and policies are bound to them. */
 export const readableVersions = (rosters: readonly ChatRoster[]): Record<string, number> =>

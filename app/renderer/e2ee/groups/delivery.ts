@@ -16,11 +16,13 @@ import { activeDevices, type ChatCryptoState, chatPath } from './chat-records';
 import {
   assertEventNotRefused,
   cancelledText,
+  GroupMovedError,
   isConflict,
   isIdentityChanged,
   MAX_CONFLICTS,
   pauseAfterConflict,
 } from './conflicts';
+import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
 import type { SelfDelivery } from './self-delivery';
@@ -44,6 +46,7 @@ export class Delivery {
     private readonly link: DeviceLink,
     private readonly groups: Groups,
     private readonly rosters: Rosters,
+    private readonly policy: GroupPolicy,
     private readonly selfDelivery: SelfDelivery,
     /** Reads on in a chat in the midst of a send. */
     private readonly catchUp: (chatId: string) => Promise<unknown>,
@@ -192,6 +195,11 @@ export class Delivery {
 
     let accepted: { sequence: number; createdAt: string };
     try {
+      // While the event is on its way, the store lets no welcome change the group that can read it.
+      if (await this.policy.hasOutsiders(chatId)) {
+        this.link.forgetAnswers();
+        throw new GroupMovedError();
+      }
       accepted = await this.link.request(
         'POST',
         `${chatPath(chatId)}/events`,

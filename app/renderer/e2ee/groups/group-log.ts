@@ -27,7 +27,7 @@ export function createGroupLog(link: DeviceLink) {
   const commits = new Commits(link, groups, rosters);
   const welcomes = new Welcomes(link, groups, admissions, rosters, keyPackages);
   const selfDelivery = new SelfDelivery(link, groups);
-  const delivery = new Delivery(link, groups, rosters, selfDelivery, (chatId) =>
+  const delivery = new Delivery(link, groups, rosters, policy, selfDelivery, (chatId) =>
     receiving.syncUnlocked(chatId, true),
   );
   const receiving = new Receiving(link, groups, rosters, policy, commits, welcomes, delivery);

@@ -9,6 +9,7 @@ import {
   READY_DEVICES_POLICY,
   verifyMembershipPolicy,
 } from '@nadri/shared/e2ee/group-membership-policy';
+import { rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus } from '../transport-errors';
 import {
@@ -102,14 +103,16 @@ export class GroupPolicy {
    */
   async hasOutsiders(chatId: string): Promise<boolean> {
     const rosters = await this.rosters.checkedRosters(chatId);
-    const readers = new Set(
+    const readers = new Map(
       rosters
         .filter(({ canRead }) => canRead)
-        .flatMap(activeDevices)
-        .map(({ id }) => id),
+        .flatMap((roster) => {
+          const keys = rosterLeafCredentials(roster);
+          return activeDevices(roster).map(({ id }) => [id, keys.get(id)] as const);
+        }),
     );
     const members = await this.groups.committedMembers(chatId);
-    return members.some(({ deviceId }) => !readers.has(deviceId));
+    return members.some(({ deviceId, publicKey }) => !readers.get(deviceId)?.includes(publicKey));
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */

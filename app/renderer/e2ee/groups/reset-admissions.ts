@@ -132,6 +132,8 @@ export class ResetAdmissions {
       }
       views.set(roster.userId, view);
     }
+    // In a chat of two nobody but the user can decide, whatever the service says.
+    if (this.link.partnerOf(chatId)) return withoutResets(noAnswer);
     const answer = await this.link.request<AdmissionAnswer>('GET', `${chatPath(chatId)}/reset-admissions`);
     if (!answer.scoped) return withoutResets(answer);
     const state = await this.link.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);

@@ -16,7 +16,7 @@ import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { shareRun } from '../coordination';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
-import { activeDevices, type ChatRoster, chatPath, lastReset } from './chat-records';
+import { activeDevices, type ChatRoster, chatPath, lastReset, ownGroupDevices } from './chat-records';
 import type { Groups } from './groups';
 import type { GroupResetContext, ResetAdmissions } from './reset-admissions';
 
@@ -162,11 +162,10 @@ export class Rosters {
     // The service names the chats of welcomes and backups: others must not get into the group of the own devices that way.
     if (chatId === this.groups.selfChatId) throw new Error('SECURITY_CHAT_ROSTER');
     const rosters = await this.link.request<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
-    const { userId: ownId, coordination, services } = this.link;
-    const partnerId = coordination.partners.get(`${ownId}:${chatId}`) ?? services.partnerOf?.(chatId);
-    const known = [ownId, partnerId];
-    // Its devices would be let in, and nothing on the screen would show that somebody reads along.
-    if (partnerId && rosters.some(({ userId, canRead }) => canRead && !known.includes(userId))) {
+    const partnerId = this.link.partnerOf(chatId);
+    const known = [this.link.userId, partnerId];
+    // Its devices would be let in, and nothing on the screen would show that somebody else reads or writes there.
+    if (partnerId && rosters.some(({ userId }) => !known.includes(userId))) {
       throw new Error('SECURITY_CHAT_ROSTER');
     }
     return rosters;
@@ -199,7 +198,7 @@ export class Rosters {
   /** Like `checkChatRosters`, also for the group of the account's own devices. */
   async allowedMembers(chatId: string): Promise<AllowedDevices> {
     if (chatId !== this.groups.selfChatId) return this.checkChatRosters(chatId);
-    return Object.fromEntries(rosterLeafCredentials(await this.checkedOwnRoster()));
+    return ownGroupDevices(await this.checkedOwnRoster());
   }
 
   /** The devices that may appear in the chat's group, with the credential keys that each may carry. */

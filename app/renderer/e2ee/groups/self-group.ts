@@ -2,7 +2,7 @@ import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { enrollmentOwnKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
-import { type DeviceRoster, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { DraftServerState, DraftValue } from '../../content/draft-value';
@@ -15,6 +15,7 @@ import {
   type CryptoEvent,
   type CryptoWelcome,
   memberDevices,
+  ownGroupDevices,
 } from './chat-records';
 import type { CommitOffer } from './commits';
 import { isConflict } from './conflicts';
@@ -47,9 +48,6 @@ const UPDATE_TRIES = 8;
 
 const deviceWaiting =
   'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.';
-
-const allowedDevices = (roster: DeviceRoster): AllowedDevices =>
-  Object.fromEntries(rosterLeafCredentials(roster));
 
 const bindingsMatch = (roster: DeviceRoster, { credentialBindings }: ChatCryptoState) =>
   activeDevices(roster).every(
@@ -224,7 +222,7 @@ export class SelfGroup implements GroupFollower {
       true,
     );
     if (!welcomes.length) return;
-    const allowed = allowedDevices(roster);
+    const allowed = ownGroupDevices(roster);
     for (const welcome of welcomes.sort((first, second) => second.sequence - first.sequence)) {
       const { groupId, sequence } = await this.log.groups.localCheckpoint(this.chatId);
       if (!groupId || sequence < welcome.sequence) {
@@ -243,7 +241,7 @@ export class SelfGroup implements GroupFollower {
 
   private async applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
     const chatId = this.chatId;
-    const allowedMembers = allowedDevices(roster);
+    const allowedMembers = ownGroupDevices(roster);
     const me = await this.link.identity();
     let cursor = (await this.log.groups.localCheckpoint(chatId)).sequence;
     for (;;) {
