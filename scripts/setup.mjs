@@ -103,14 +103,14 @@ export async function ensureNodeModules() {
   const mark = join(root, 'node_modules', '.nadri-installed');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === digest) return;
   console.log('Устанавливаются пакеты npm…');
-  const options = { cwd: root, stdio: 'inherit' };
-  const quietly = ['--no-audit', '--no-fund', '--loglevel=error'];
+  // Windows finds `npm` only through a shell.
+  const options = { cwd: root, stdio: 'inherit', shell: true };
+  const npm = (command) => `npm ${command} --no-audit --no-fund --loglevel=error`;
   // What is there already stays: a fresh installation compiles native packages again.
-  const isUpdated =
-    existsSync(mark) && spawnSync('npm', ['install', '--no-save', ...quietly], options).status === 0;
+  const isUpdated = existsSync(mark) && spawnSync(npm('install --no-save'), options).status === 0;
   if (!isUpdated) {
-    if (spawnSync('npm', ['ci', '--ignore-scripts', ...quietly], options).status !== 0) process.exit(1);
-    const [code] = await once(spawn('npm', ['rebuild', ...quietly], options), 'exit');
+    if (spawnSync(npm('ci --ignore-scripts'), options).status !== 0) process.exit(1);
+    const [code] = await once(spawn(npm('rebuild'), options), 'exit');
     if (code !== 0) process.exit(1);
   }
   mkdirSync(dirname(mark), { recursive: true });

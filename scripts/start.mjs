@@ -1,4 +1,4 @@
-// Sets up and starts the application against the local service.
+// Sets up and starts the application against the local service; outside Linux only the service, for browsers.
 //   --profile NAME   a separate installation with its own session, to talk to oneself as another account
 //   --headless       without a window on the screen
 //   --watch          rebuild on changes: pages reload, the host restarts
@@ -17,13 +17,20 @@ if (!profile || !/^[\w-]{1,40}$/.test(profile)) {
   process.exit(1);
 }
 
+const origin = process.env.NADRI_API_ORIGIN || 'http://127.0.0.1:3000';
+const isLinux = process.platform === 'linux';
+if (!isLinux) {
+  console.log(
+    `Приложение для компьютера работает только в Linux; здесь Nadri откроется в браузере: ${origin}/`,
+  );
+}
+
 await Promise.all([ensureSystemPackages(), ensureNodeModules()]);
 
-const origin = process.env.NADRI_API_ORIGIN || 'http://127.0.0.1:3000';
 const userData = join(root, '.run', 'profiles', profile);
 mkdirSync(userData, { recursive: true, mode: 0o700 });
 
-const headless = flags.includes('--headless') || (process.platform === 'linux' && !process.env.DISPLAY);
+const headless = flags.includes('--headless') || (isLinux && !process.env.DISPLAY);
 if (headless && !flags.includes('--headless')) {
   console.log('Экрана нет (DISPLAY не задан): приложение работает без окна.');
 }
@@ -82,7 +89,7 @@ async function startService() {
 }
 
 function startHost() {
-  if (stopping) return;
+  if (stopping || !isLinux) return;
   run('host', join(root, 'app/dist/main.js'), [], {
     NADRI_API_ORIGIN: origin,
     NADRI_DESKTOP_USER_DATA_DIR: userData,

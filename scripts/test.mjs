@@ -7,6 +7,11 @@ import { buildAll } from './build.mjs';
 import { checkAll } from './check.mjs';
 import { ensureNodeModules, ensureSystemPackages, root } from './setup.mjs';
 
+if (process.platform !== 'linux') {
+  console.error('Для тестов нужен Linux.');
+  process.exit(1);
+}
+
 const report = join(root, '.cache/test-report.json');
 mkdirSync(join(root, '.cache'), { recursive: true });
 const totals = { passed: 0, failed: 0, skipped: 0 };
