@@ -1,5 +1,5 @@
 // Prints what the browser edition costs as an account's history grows: opening it, and receiving messages. Run with:
-//   NODE_ENV=test npx tsx app/benchmarks/browser.ts [MESSAGES…]
+//   npx tsx app/benchmarks/browser.ts [MESSAGES…]
 import { join } from 'node:path';
 import { buildTestPages } from '../test/browser/test-pages';
 import { RunningWorld } from '../test/running-devices/running-world';

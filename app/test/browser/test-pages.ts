@@ -14,7 +14,9 @@ export async function buildPages(options?: BuildOptions): Promise<string> {
     logLevel: 'error',
     build: { outDir, minify: false, ...options },
   });
-  process.env['NODE_ENV'] = NODE_ENV;
+  // Building has set it to "production".
+  if (NODE_ENV === undefined) delete process.env['NODE_ENV'];
+  else process.env['NODE_ENV'] = NODE_ENV;
   return outDir;
 }
 

@@ -25,8 +25,6 @@ export class World {
 
   /** With the core's program each request runs in a process of its own, as in the application. */
   static async start({ withCoreProgram = false } = {}): Promise<World> {
-    // Benchmarks and storms are run by hand; without this the service would not offer its faults.
-    process.env['NODE_ENV'] ??= 'test';
     const root = mkdtempSync(join(tmpdir(), 'nadri-world-'));
     if (withCoreProgram) await buildCore(root);
     const service = await startTestService({ dataFolder: join(root, 'service') });

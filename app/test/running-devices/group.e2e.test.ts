@@ -97,6 +97,7 @@ test('members come and go while messages flow, answers get lost and applications
   const sending = /^core\.(?:prepare_send|ack_send)$|^POST .*\/events$/;
   const committing = /^core\.(?:prepare_commit|ack_commit)$|^POST .*\/events$/;
   const said = {
+    first: ['Начинаем'],
     anna: ['Анна 1', 'Анна 2', 'Анна 3', 'Анна 4'],
     clara: ['Клара 1', 'Клара 2', 'Клара 3', 'Клара 4'],
     boris: ['Борис уходит'],
@@ -104,6 +105,8 @@ test('members come and go while messages flow, answers get lost and applications
     eva: ['Ева тоже', 'Ева осталась'],
   };
   const ends = new Map<PageDevice, number>();
+  // Clara's second device dies while it reads, and may be faster than everybody who writes from now on.
+  await compose(anna[0], chatId, said.first[0]!)();
   const flow = Promise.all([
     chatter(anna[0], sending, said.anna),
     surviveDeaths(anna[1], committing, () =>

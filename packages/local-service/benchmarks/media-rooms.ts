@@ -91,14 +91,20 @@ class Client {
   async #receive({ message }: SignalResponse): Promise<void> {
     if (message.case === 'join') await this.#publish();
     if (message.case === 'answer') {
-      connect(this.#publisher, message.value.sdp);
+      const { sdp } = message.value;
+      this.#publisher.describeClient(sdp);
+      // Unlike an offer, an answer names all the service's candidates.
+      for (const candidate of readTransport(sdp).candidates) this.#publisher.addCandidate(candidate);
       this.#timers = TRACKS.map((track) => this.#play(track));
     }
     if (message.case === 'offer') {
       const { id, sdp } = message.value;
-      connect(this.#subscriber, sdp);
+      this.#subscriber.describeClient(sdp);
       const answer = transportText(await this.#subscriber.local);
       this.#send({ case: 'answer', value: new SessionDescription({ type: 'answer', id, sdp: answer }) });
+    }
+    if (message.case === 'trickle') {
+      this.#subscriber.addCandidate(JSON.parse(message.value.candidateInit).candidate);
     }
   }
 
@@ -149,12 +155,6 @@ a=rtpmap:${codec}
   }
 }
 
-/** The service names all its candidates at once. */
-function connect(connection: NativeConnection, sdp: string): void {
-  connection.describeClient(sdp);
-  for (const candidate of readTransport(sdp).candidates) connection.addCandidate(candidate);
-}
-
 /** The section's name, and a loudness. */
 function withExtensions(packet: Buffer, mid: string): Buffer {
   const extensions = Buffer.from([0xbe, 0xde, 0, 1, 0x10, mid.charCodeAt(0), 0x20, 0x90]);
@@ -189,6 +189,9 @@ async function measure(): Promise<void> {
     const [before, start] = [await ask<Usage>({}), performance.now()];
     await new Promise((resolve) => setTimeout(resolve, DURATION));
     const [after, seconds] = [await ask<Usage>({}), (performance.now() - start) / 1000];
+    if (clients.some((client) => client.delays.length === 0)) {
+      throw new Error(`Nothing has reached somebody in the room of ${size}.`);
+    }
     const sent = clients.reduce((sum, client) => sum + client.sent, 0);
     const delays = clients.flatMap((client) => client.delays).sort((one, other) => one - other);
     const delay = (share: number) => `${(delays[Math.floor(share * delays.length)] ?? 0).toFixed(1)} ms`;

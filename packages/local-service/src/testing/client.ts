@@ -14,6 +14,8 @@ export const PASSWORD = 'correct horse battery';
 
 /** A service on a free port and in a folder of its own. */
 export async function startTestService(options: Partial<LocalServiceOptions> = {}): Promise<LocalService> {
+  // Benchmarks and storms are run by hand; without this the service would not offer its faults.
+  process.env['NODE_ENV'] ??= 'test';
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'nadri-service-'));
   const running = await startLocalService({ port: 0, faults: true, ...options, dataFolder });
   const close = running.close;
