@@ -4,7 +4,7 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { emojiData } from '../scripts/emoji-data.ts';
 import { rnnoiseAsset } from '../scripts/rnnoise-asset.ts';
-import { releaseOrigins } from './release-origins.ts';
+import { releaseSettings } from './release-settings.ts';
 
 const pages = join(import.meta.dirname, 'renderer');
 
@@ -12,7 +12,7 @@ export default defineConfig({
   root: pages,
   publicDir: false,
   plugins: [react(), emojiData(), rnnoiseAsset()],
-  define: { ...releaseOrigins(), __NADRI_BUILD_ID__: JSON.stringify(`desktop:${randomUUID()}`) },
+  define: { ...releaseSettings(), __NADRI_BUILD_ID__: JSON.stringify(`desktop:${randomUUID()}`) },
   build: {
     outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: false,

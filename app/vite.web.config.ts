@@ -6,7 +6,7 @@ import { PAGE_SECURITY_POLICY } from '../packages/shared/src/page-policy.ts';
 import { emojiData } from '../scripts/emoji-data.ts';
 import { rnnoiseAsset } from '../scripts/rnnoise-asset.ts';
 import { serviceWorker } from '../scripts/service-worker.ts';
-import { releaseOrigins } from './release-origins.ts';
+import { releaseSettings } from './release-settings.ts';
 
 /** In the page itself, so that it holds wherever the files are served. */
 const pagePolicy: Plugin = {
@@ -30,7 +30,7 @@ export default defineConfig({
   resolve: { conditions: ['nadri-browser', ...defaultClientConditions] },
   define: {
     __NADRI_API_ORIGIN__: 'location.origin',
-    ...releaseOrigins(),
+    ...releaseSettings(),
     __NADRI_BUILD_ID__: JSON.stringify(buildId),
   },
   worker: { format: 'es' },

@@ -4,6 +4,7 @@
 //   release/latest.json(.sig)  the feed that offers the package, when --feed and --key are given
 // Settings:
 //   NADRI_RELEASE_API_ORIGIN, NADRI_RELEASE_WEB_ORIGIN   the service's origins (environment)
+//   NADRI_RELEASE_PRIVACY_EMAIL   where people write about their data (environment)
 //   --feed URL      where installations will look for latest.json; without it they don't update themselves
 //   --key FILE      Ed25519 private key (PEM) that signs the feed; installations trust its public half
 //   --trust FILE    a further public key (PEM) to trust, so that keys can be changed; may be repeated
@@ -43,8 +44,14 @@ const { values } = parseArgs({
     web: { type: 'boolean' },
   },
 });
-const { NADRI_RELEASE_API_ORIGIN: apiOrigin, NADRI_RELEASE_WEB_ORIGIN: webOrigin } = process.env;
-if (!apiOrigin || !webOrigin) fail('Set NADRI_RELEASE_API_ORIGIN and NADRI_RELEASE_WEB_ORIGIN.');
+const {
+  NADRI_RELEASE_API_ORIGIN: apiOrigin,
+  NADRI_RELEASE_WEB_ORIGIN: webOrigin,
+  NADRI_RELEASE_PRIVACY_EMAIL: privacyEmail,
+} = process.env;
+if (!apiOrigin || !webOrigin || !privacyEmail) {
+  fail('Set NADRI_RELEASE_API_ORIGIN, NADRI_RELEASE_WEB_ORIGIN and NADRI_RELEASE_PRIVACY_EMAIL.');
+}
 if (values.web) {
   await packageWeb();
   process.exit(0);
@@ -96,7 +103,11 @@ async function packageWeb() {
 }
 
 function definitions() {
-  const definitions = { __NADRI_API_ORIGIN__: apiOrigin, __NADRI_WEB_ORIGIN__: webOrigin };
+  const definitions = {
+    __NADRI_API_ORIGIN__: apiOrigin,
+    __NADRI_WEB_ORIGIN__: webOrigin,
+    __NADRI_PRIVACY_EMAIL__: privacyEmail,
+  };
   if (signingKey) {
     const keys = [
       createPublicKey(signingKey),

@@ -1,10 +1,11 @@
 /**
  * The application's fixed settings, shared by host, pages and packages.
- * A release build replaces the two names below by texts. In a development run they are globals: the host sets them
+ * A release build replaces the names below by texts. In a development run the first is a global: the host sets it
  * from `NADRI_API_ORIGIN` before it loads this module, and its bridge script hands the same value to every page.
  */
 declare const __NADRI_API_ORIGIN__: string | undefined;
 declare const __NADRI_WEB_ORIGIN__: string | undefined;
+declare const __NADRI_PRIVACY_EMAIL__: string | undefined;
 
 export const APP_VERSION = '1.3.12';
 
@@ -18,7 +19,9 @@ export const API_ORIGIN =
 export const PUBLIC_WEB_ORIGIN =
   typeof __NADRI_WEB_ORIGIN__ === 'string' ? __NADRI_WEB_ORIGIN__ : 'https://nadri.example';
 
-export const PRIVACY_CONTACT_EMAIL = 'privacy@nadri.example';
+/** Where people write about their data, and the only address that the host opens a mail to. */
+export const PRIVACY_CONTACT_EMAIL =
+  typeof __NADRI_PRIVACY_EMAIL__ === 'string' ? __NADRI_PRIVACY_EMAIL__ : 'privacy@nadri.example';
 
 /** The service's web domain: its web application, API and meetings live on it or on names below it. */
 export const SERVICE_DOMAIN = new URL(PUBLIC_WEB_ORIGIN).hostname.replace(/^(?:web|app|www)\./, '');
