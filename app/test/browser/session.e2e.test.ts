@@ -4,7 +4,7 @@ import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/tes
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { Page, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { keepRecoverySet, logIn, signOut } from '../support/application';
+import { keepRecoverySet, logIn, signOut, waitUntil } from '../support/application';
 import { BrowserProfile } from './browser';
 
 let service: LocalService;
@@ -85,6 +85,44 @@ it('belongs to the account that signed in last, whatever another tab still waits
   await borisTab.reload();
   await accountLine(borisTab, boris).waitFor();
   expect(refreshes).not.toContain('/auth/refresh');
+});
+
+it('posts nothing of Anna in the name of Boris, who has signed in while her tab was asleep', async () => {
+  const [anna, boris] = await Promise.all([
+    TestClient.register(service.origin, 'Анна'),
+    TestClient.register(service.origin, 'Борис'),
+  ]);
+  const group = { title: 'Поход', participantIds: [boris.id], cryptoMode: 'legacy_plain' };
+  const { chatId } = (await anna.post('/chats/group', group)).body;
+  const context = await profile.start();
+  const [annasTab, borisTab] = [context.pages()[0]!, await context.newPage()];
+  // A sleeping tab is told nothing: its next token is that of Boris.
+  await annasTab.addInitScript("addEventListener('storage', (event) => event.stopImmediatePropagation())");
+  await borisTab.goto(service.origin);
+  await annasTab.goto(service.origin);
+  await logIn(annasTab, anna.email, PASSWORD);
+  await keepRecoverySet(annasTab);
+  await annasTab.getByRole('button', { name: /^Поход/ }).click();
+  const sending = `**/chats/${chatId}/messages`;
+  await annasTab.route(sending, (route) => route.abort());
+  await annasTab.getByPlaceholder('Введите сообщение').fill('Это пишет Анна');
+  await annasTab.getByRole('button', { name: 'Отправить сообщение' }).click();
+  await annasTab.locator('main').getByText('Это пишет Анна').waitFor();
+
+  await logIn(borisTab, boris.email, PASSWORD);
+  await keepRecoverySet(borisTab);
+  await annasTab.unroute(sending);
+  await annasTab.evaluate("dispatchEvent(new Event('online'))");
+  await accountLine(annasTab, boris).waitFor();
+  expect(await accountLine(borisTab, boris).isVisible()).toBe(true);
+
+  await signOut(borisTab);
+  await logIn(borisTab, anna.email, PASSWORD);
+  const message = await waitUntil('the message is sent', async () => {
+    const { messages } = (await boris.get(`/chats/${chatId}/messages`)).body;
+    return messages[0];
+  });
+  expect(message).toMatchObject({ text: 'Это пишет Анна', senderId: anna.id });
 });
 
 it('opens the page of an invitation in the browser, also for somebody who has to sign in first', async () => {

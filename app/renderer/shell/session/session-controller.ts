@@ -47,7 +47,12 @@ export interface SessionDependencies {
   offline?:
     | Pick<
         OfflineChats,
-        'startOfflineSession' | 'endOfflineSession' | 'onOtherOfflineSession' | 'setLeaving' | 'isLeaving'
+        | 'startOfflineSession'
+        | 'joinOfflineSession'
+        | 'endOfflineSession'
+        | 'onOtherOfflineSession'
+        | 'setLeaving'
+        | 'isLeaving'
       >
     | undefined;
   openSavedAccount?: (() => Promise<SavedAccount>) | undefined;
@@ -76,7 +81,8 @@ export class SessionController {
   /** Token with which the realtime connection was started; null while the workspace does not run. */
   private connectedAccessToken: string | null = null;
   private restored = false;
-  private restoring = false;
+  /** The epoch whose restore is under way. */
+  private restoring: number | null = null;
   /** A browser asks for a session at every start, without knowing whether its cookie stands for one. */
   private knowsSession: boolean;
 
@@ -161,11 +167,12 @@ export class SessionController {
   }
 
   private async attemptRestore(): Promise<void> {
-    if (this.restored || this.restoring || this.connectedAccessToken || !this.services.getSession()) return;
+    const { epoch } = this;
+    if (this.restored || this.restoring === epoch || this.connectedAccessToken) return;
+    if (!this.services.getSession()) return;
     // Tabs that nobody looks at would all ask at once.
     if (this.services.offline && document.hidden) return;
-    this.restoring = true;
-    const epoch = this.epoch;
+    this.restoring = epoch;
     try {
       await this.runRestore(epoch);
     } catch (error) {
@@ -173,7 +180,7 @@ export class SessionController {
       console.warn('[auth] session restore failed', error);
       this.set({ connectionNotice: INTERRUPTED });
     } finally {
-      this.restoring = false;
+      if (this.restoring === epoch) this.restoring = null;
     }
   }
 
@@ -434,12 +441,28 @@ export class SessionController {
     return true;
   };
 
-  /** Another token for the running session; in a browser another window may have signed in someone else. */
+  /** Another token for the running session; in a browser another tab may have signed in someone else. */
   handleRefreshedToken = (accessToken: string): void => {
-    const userId = readSessionClaims(accessToken)?.userId;
+    const userId = readSessionClaims(accessToken)?.userId ?? null;
     const { account } = this.view;
-    if (account && userId && userId !== account.userId) void this.handleAuthSuccess(accessToken);
+    if (account && userId !== account.userId) this.restoreOther();
     else this.authorize(accessToken);
+  };
+
+  /** Ends everything of the account here, then opens the one that the browser's session belongs to now. */
+  private restoreOther(): void {
+    this.epoch += 1;
+    this.services.offline?.joinOfflineSession();
+    this.close(null);
+    this.dropAccount();
+    this.restored = false;
+    this.set({ authState: 'restoring' });
+    void this.attemptRestore();
+  }
+
+  /** A connection that is not there yet waits until its user is known and may use it. */
+  renewConnection = (accessToken: string): void => {
+    if (this.connectedAccessToken) this.services.realtime.connect(accessToken);
   };
 
   /** The refresher found the session refused and has removed it. */
@@ -473,6 +496,8 @@ export class SessionController {
       legalStatus: null,
       legalStatusUnavailable: false,
       legalRetryPending: false,
+      verificationEmailSending: false,
+      verificationEmailNotice: '',
       connectionNotice: null,
       sessionMessage,
     });

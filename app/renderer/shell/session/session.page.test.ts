@@ -2,6 +2,8 @@ import { ApiError, type User } from '@nadri/api-client';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AccountServices } from '../../core/account-services';
+import type { Account } from '../open-account';
+import { SignedInAccount } from '../signed-in-account';
 import { RESTORE_RETRY_MS, SessionController, type SessionDependencies } from './session-controller';
 import { startTokenRefreshSchedule } from './token-refresh-schedule';
 
@@ -58,6 +60,15 @@ function controller(stored: { accessToken: string; refreshToken: string } | null
 
 const stored = { accessToken: 'access', refreshToken: 'refresh' };
 
+const offlineSession = () => ({
+  startOfflineSession: vi.fn(),
+  joinOfflineSession: vi.fn(),
+  endOfflineSession: vi.fn(),
+  onOtherOfflineSession: () => () => {},
+  setLeaving: vi.fn(),
+  isLeaving: () => false,
+});
+
 it('asks again every 15 seconds until the service responds, then no more', async () => {
   const { session, refresher, realtime } = controller(stored);
   refresher.refresh.mockResolvedValueOnce('transient-failure').mockRejectedValueOnce(new Error('offline'));
@@ -73,10 +84,7 @@ it('asks again every 15 seconds until the service responds, then no more', async
 
 it('holds a browser that has opened the saved chats at new legal documents, as one that is connected', async () => {
   const { authApi, refresher, services } = controller(stored);
-  const offline = {
-    ...{ startOfflineSession: vi.fn(), endOfflineSession: vi.fn(), onOtherOfflineSession: () => () => {} },
-    ...{ setLeaving: vi.fn(), isLeaving: () => false },
-  };
+  const offline = offlineSession();
   const openSavedAccount = async () => ({ user: anna as User });
   const session = new SessionController({ ...services, offline, openSavedAccount });
   refresher.refresh.mockResolvedValueOnce('transient-failure');
@@ -218,6 +226,45 @@ it('keeps the services of an expired account until another one signs in', async 
   await session.logout();
   expect(account()).toBeNull();
 });
+
+it.each(['is signed in', 'is shown from what the browser has saved'])(
+  'keeps nothing of Anna, who %s, when the next token is that of Boris',
+  async (state) => {
+    const { authApi, refresher, realtime, services } = controller(stored);
+    let accessToken = tokenOf('anna');
+    const session = new SessionController({
+      ...services,
+      getSession: () => ({ accessToken, refreshToken: '' }),
+      offline: offlineSession(),
+      openSavedAccount: async () => ({ user: anna as User }),
+    });
+    const opened: unknown[] = [];
+    const stopFollowing = new SignedInAccount(session, (user, account) => {
+      opened.push({ user: user.id, services: account.userId });
+      return { services: account, start: () => () => {}, forget: async () => {} } as unknown as Account;
+    }).follow();
+    if (state !== 'is signed in') refresher.refresh.mockResolvedValueOnce('transient-failure');
+    const stop = session.startRestore();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(opened).toEqual([{ user: 'anna', services: 'anna' }]);
+
+    realtime.connect.mockClear();
+    let answer = (_user: object) => {};
+    authApi.me.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+    accessToken = tokenOf('boris');
+    session.handleRefreshedToken(accessToken);
+    session.renewConnection(accessToken);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(session.getSnapshot()).toMatchObject({ authState: 'restoring', currentUser: null });
+    expect(realtime.connect).not.toHaveBeenCalled();
+    answer({ id: 'boris', email: 'boris@nadri.example' });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(opened.slice(1)).toEqual([{ user: 'boris', services: 'boris' }]);
+    expect(realtime.connect).toHaveBeenCalledExactlyOnceWith(accessToken);
+    stop();
+    stopFollowing();
+  },
+);
 
 it.each([
   ['late', true],

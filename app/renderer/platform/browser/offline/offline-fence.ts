@@ -53,6 +53,11 @@ export function startOfflineSession(): string | null {
   return readOfflineFence();
 }
 
+/** This tab goes over to the session that another one has begun, and doesn't hear of it any more. */
+export function joinOfflineSession(): void {
+  ownSession = sessionOf(readOfflineFence());
+}
+
 /** Ends the session of this tab, unless another one has begun. */
 export function endOfflineSession(): void {
   if (ownSession && ownSession === sessionOf(readOfflineFence())) startOfflineSession();
