@@ -12,6 +12,8 @@ export interface WebAppState {
   readonly promotionDismissed: boolean;
   /** Something is in progress that a reload would destroy. */
   readonly busy: boolean;
+  /** Busy with more than writing, which begins and ends with each key. */
+  readonly occupied: boolean;
   readonly updateAvailable: boolean;
   readonly updating: boolean;
   readonly offline: boolean;
@@ -22,6 +24,9 @@ interface InstallPromptEvent extends Event {
   prompt(): Promise<void>;
   readonly userChoice: Promise<{ outcome: 'accepted' | 'dismissed' }>;
 }
+
+/** The one who holds the page for unsaved texts. */
+export const WRITING = 'writing';
 
 const ACTIVATION_LIMIT_MS = 15_000;
 const BUSY =
@@ -40,6 +45,7 @@ export class WebAppController {
     installed: false,
     promotionDismissed: false,
     busy: false,
+    occupied: false,
     updateAvailable: false,
     updating: false,
     offline: false,
@@ -131,7 +137,9 @@ export class WebAppController {
     if (isBusy) this.busy.add(holder);
     else this.busy.delete(holder);
     const busy = this.busy.size > 0;
-    const { busy: wasBusy, error } = this.state.getState();
+    const occupied = [...this.busy].some((each) => each !== WRITING);
+    const { busy: wasBusy, error, ...state } = this.state.getState();
+    if (occupied !== state.occupied) this.state.setState({ occupied });
     if (busy === wasBusy) return;
     this.state.setState({ busy, error: error === BUSY ? null : error });
     if (busy) window.addEventListener('beforeunload', askBeforeLeaving);
@@ -142,8 +150,8 @@ export class WebAppController {
 
   readonly install = async (): Promise<void> => {
     const { promptEvent } = this;
-    const { standalone, installed, busy } = this.state.getState();
-    if (!promptEvent || standalone || installed || busy) return;
+    const { standalone, installed, occupied } = this.state.getState();
+    if (!promptEvent || standalone || installed || occupied) return;
     this.promptEvent = null;
     this.state.setState({ canPrompt: false, error: null });
     try {

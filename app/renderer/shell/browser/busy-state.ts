@@ -3,7 +3,7 @@ import type { AttachmentUploadQueue } from '../../attachments/uploads/attachment
 import { isTerminal } from '../../calls/call-state';
 import type { DirectCallController } from '../../calls/direct-call-controller';
 import type { AccountPart } from '../../core/account-part';
-import type { WebAppController } from '../../platform/browser/web-app-controller';
+import { type WebAppController, WRITING } from '../../platform/browser/web-app-controller';
 import type { DeviceTrust } from '../../security/device-trust';
 import type { VoiceSession } from '../live-sessions/live-sessions';
 import type { NavigationState } from '../window/navigation';
@@ -30,7 +30,10 @@ export class BusyState implements AccountPart {
 
   start(): () => void {
     const { call, voice, uploads, composers, navigation, trust } = this.activities;
-    const update = () => this.webApp.setBusy(HOLDER, this.isBusy());
+    const update = () => {
+      this.webApp.setBusy(HOLDER, this.isBusy());
+      this.webApp.setBusy(WRITING, composers.getState().hasUnsaved);
+    };
     const timer = setInterval(update, CHECK_INTERVAL_MS);
     const stops = [call.state, voice, uploads, composers, navigation, trust].map((each) =>
       each.subscribe(update),
@@ -40,18 +43,18 @@ export class BusyState implements AccountPart {
       clearInterval(timer);
       for (const stop of stops) stop();
       this.webApp.setBusy(HOLDER, false);
+      this.webApp.setBusy(WRITING, false);
     };
   }
 
   private isBusy(): boolean {
-    const { call, voice, uploads, composers, navigation, trust } = this.activities;
+    const { call, voice, uploads, navigation, trust } = this.activities;
     const callState = call.state.getState();
     return (
       (callState.status !== 'idle' && !isTerminal(callState)) ||
       call.sessionActivity() !== 'none' ||
       voice.sessionActivity() !== 'none' ||
       uploads.getState().jobs.length > 0 ||
-      composers.getState().hasUnsaved ||
       // Shown once, for the user to keep.
       trust.getState().recoverySet !== '' ||
       navigation.getState().openDialogs.some(({ kind }) => kind === 'meeting')

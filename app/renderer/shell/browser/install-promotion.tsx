@@ -16,7 +16,7 @@ function focusAppFrame(): void {
 export function InstallPromotion({ webApp }: { webApp: WebAppController }) {
   const { canPrompt, installHelp, error, ...state } = useStore(webApp.state);
   const isUnwanted = state.standalone || state.installed || state.promotionDismissed;
-  const isInTheWay = state.busy || state.updateAvailable || error !== null;
+  const isInTheWay = state.occupied || state.updateAvailable || error !== null;
   const method = canPrompt ? 'prompt' : installHelp;
   return isUnwanted || isInTheWay || !method ? null : <Promotion webApp={webApp} method={method} />;
 }
