@@ -170,6 +170,9 @@ export class Communities implements AccountPart {
       'presence:user_offline': (event) => this.setOnline(event.userId, false),
       'realtime:ready': this.reload,
     });
+    // An error from before would hide that everything is being loaded now.
+    this.setLoadError('list', null);
+    this.setLoadError('record', null);
     this.reload();
     return () => {
       unsubscribe();

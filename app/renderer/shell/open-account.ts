@@ -215,7 +215,10 @@ export function openAccount(
   ];
   if (platform.webApp) {
     parts.push(
-      new BrowserHistory(navigation, communities),
+      new BrowserHistory(navigation, communities, {
+        isSavedOnly: () => services.savedOnly,
+        trace: platform.webPush?.trace,
+      }),
       new BusyState(platform.webApp, {
         call: calls.direct,
         voice: voice.session,

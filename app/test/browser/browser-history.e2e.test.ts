@@ -104,6 +104,29 @@ it('leads from a profile that a link opens late back to the settings under it', 
   await expect.poll(() => isFocused('Открыть настройки')).toBe(true);
 });
 
+it('opens on a phone the channel that the address names as soon as a slow service responds', async () => {
+  const { community } = (await anna.post('/communities', { name: 'Причал' })).body;
+  const boats = { name: 'лодки', type: 'text', categoryId: null, cryptoMode: 'legacy_plain' };
+  const { channel } = (await anna.post(`/communities/${community.id}/channels`, boats)).body;
+  await page.setViewportSize(PHONE);
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  const savedAccount = () => page.evaluate(() => localStorage.getItem('nadri:offline-account:v1'));
+  await expect.poll(savedAccount).toBeTruthy();
+
+  let respond = () => {};
+  const isReady = new Promise<void>((resolve) => {
+    respond = resolve;
+  });
+  await page.route('**/auth/refresh', (route) => isReady.then(() => route.continue()));
+  await page.goto(`${service.origin}/?workspace=voice&community=${community.id}&channel=${channel.id}`);
+  await page.getByText('Не удалось загрузить сообщество').waitFor();
+  respond();
+  await page.getByRole('heading', { name: 'лодки' }).waitFor();
+  await expect.poll(() => new URL(page.url()).searchParams.get('channel')).toBe(channel.id);
+});
+
 it('leads from a profile back to the search that it was opened from', async () => {
   await TestClient.register(service.origin, 'Борис');
   await page.setViewportSize(PHONE);

@@ -1,6 +1,7 @@
 import type { Communities } from '../../communities/communities';
 import type { AccountPart } from '../../core/account-part';
 import type { PersonReference } from '../../core/page-actions';
+import type { PushTrace } from '../../platform/browser/push/push-trace';
 import { closeTopLayer, countLayers, subscribeToLayers } from '../../ui/layers';
 import type { Navigation, WorkspaceName } from '../window/navigation';
 import { type NavigationTarget, navigationUrl, parseNavigation } from './browser-address';
@@ -48,19 +49,30 @@ export class BrowserHistory implements AccountPart {
   private settling: ReturnType<typeof setTimeout> | undefined;
   /** Set while the browser is on its way to an entry that was chosen here. */
   private travelling: ReturnType<typeof setTimeout> | undefined;
+  /** Where a start without the service should have led. */
+  private postponed: { readonly place: Place; readonly isWanted: () => boolean } | null = null;
 
   constructor(
     private readonly navigation: Navigation,
     private readonly communities: Pick<Communities, 'state'>,
+    private readonly services: {
+      isSavedOnly(): boolean;
+      readonly trace: Pick<PushTrace, 'recordLifecycle'> | undefined;
+    },
   ) {}
 
   start(): () => void {
     this.entry = currentEntry();
-    const { place } = this.entry;
+    const { postponed } = this;
+    // A list took its place, and the user has opened nothing since.
+    const isList = this.shownPlace().kind === 'root' && countLayers() === 0;
+    const place = isList && postponed?.isWanted() ? postponed.place : this.entry.place;
     if (!isSamePlace(place, this.shownPlace())) this.show(place);
+    this.postponed = this.services.isSavedOnly() ? { place, isWanted: this.navigation.beginLookup() } : null;
     // A link may lead right into a chat, from which "back" leads to the list.
     const isFirst = !storedEntry() && this.isCompact();
-    this.write('replaceState', isFirst ? { ...this.entry, place: listOf(place) } : this.entry);
+    const first = isFirst ? { ...this.entry, place: listOf(place) } : this.entry;
+    this.write('replaceState', first, 'APP_INITIALIZE');
     const stops = [
       this.navigation.state.subscribe(this.settleSoon),
       this.communities.state.subscribe(this.settleSoon),
@@ -155,7 +167,10 @@ export class BrowserHistory implements AccountPart {
       if (mayAdd && this.isStep(entry.place, place)) {
         const isOverList = this.isCompact() && place.kind !== 'root';
         this.write('pushState', { place, layers: 0, index: entry.index + 1, isOverList });
-      } else this.write('replaceState', { ...entry, place });
+      } else {
+        const isLeft = this.isCompact() && place.kind === 'root';
+        this.write('replaceState', { ...entry, place }, isLeft ? 'INTERNAL_BACK' : 'APP_NAVIGATION');
+      }
       this.settle();
     }
   }
@@ -167,10 +182,12 @@ export class BrowserHistory implements AccountPart {
     return from.kind !== 'person' && !(from.kind === 'root' && workspaceOf(from) === workspaceOf(to));
   }
 
-  private write(how: 'pushState' | 'replaceState', entry: Entry): void {
+  private write(how: 'pushState' | 'replaceState', entry: Entry, reason = 'APP_NAVIGATION'): void {
     this.entry = entry;
     const target = entry.place.kind === 'person' ? listOf(entry.place) : entry.place;
     history[how]({ ...history.state, [STATE_KEY]: entry }, '', navigationUrl(target, location.href));
+    const actionResult = how === 'pushState' ? 'PUSH_STATE' : 'REPLACE_STATE';
+    this.services.trace?.recordLifecycle('HISTORY_MUTATION', { reason, actionResult });
   }
 
   private travel(distance: number): void {
