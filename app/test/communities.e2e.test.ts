@@ -41,14 +41,23 @@ afterEach(async () => {
   rmSync(dataFolder, { recursive: true, force: true });
 });
 
-async function openCommunities(who: 'anna' | 'boris'): Promise<Page> {
+async function start(who: 'anna' | 'boris'): Promise<Page> {
   const installation = new Installation();
   installations.push(installation);
   const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   await logIn(page, emailOf(who), DEMONSTRATION_PASSWORD);
-  await keepRecoverySet(page);
+  return page;
+}
+
+async function showCommunity(page: Page): Promise<void> {
   await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
   await page.getByRole('heading', { name: 'Мастерская' }).waitFor();
+}
+
+async function openCommunities(who: 'anna' | 'boris'): Promise<Page> {
+  const page = await start(who);
+  await keepRecoverySet(page);
+  await showCommunity(page);
   return page;
 }
 
@@ -88,4 +97,40 @@ it('gives rights with a role at once, and leads out of what is deleted or closed
   await anna.getByLabel('Причина').fill('Шум');
   await anna.getByRole('button', { name: 'Заблокировать', exact: true }).click();
   await boris.getByRole('navigation', { name: 'Чаты' }).waitFor();
+});
+
+async function write(from: Page, text: string, to: Page): Promise<void> {
+  await from.getByPlaceholder('Введите сообщение').fill(text);
+  await from.getByRole('button', { name: 'Отправить сообщение' }).click();
+  await to.locator('main').getByText(text).waitFor();
+}
+
+it('takes a member with new keys back into a protected channel once another one has compared the code', async () => {
+  const { communities } = await people.anna('GET', '/communities');
+  const fields = { name: 'штаб', type: 'text', categoryId: null, cryptoMode: 'e2ee_enrolling' };
+  await people.anna('POST', `/communities/${communities[0].id}/channels`, fields);
+  const [anna, lost] = await Promise.all([openCommunities('anna'), openCommunities('boris')]);
+  await Promise.all([anna, lost].map((page) => channel(page, 'штаб').click()));
+  await write(anna, 'Слышно?', lost);
+
+  const boris = await start('boris');
+  await boris.getByText('Другой способ').click();
+  await boris.getByRole('button', { name: 'Продолжить без прежней истории' }).click();
+  await boris.getByLabel('Подтвердите пароль аккаунта').fill(DEMONSTRATION_PASSWORD);
+  await boris.getByRole('button', { name: 'Подтвердить владение аккаунтом' }).click();
+  await boris.getByLabel('Я понимаю, что прежняя история для меня потеряна').click();
+  await boris.getByRole('button', { name: 'Продолжить с новыми ключами' }).click();
+  await keepRecoverySet(boris);
+  await showCommunity(boris);
+  await channel(boris, 'штаб').click();
+
+  await anna.getByRole('button', { name: 'Защита чата: код участника изменился' }).click();
+  await anna.getByRole('button', { name: /^Борис Громов/ }).click();
+  await anna.getByLabel(/^Я сравнил новый код/).click();
+  await anna.getByRole('button', { name: 'Сохранить сверку кода' }).click();
+  await anna.getByRole('button', { name: 'Подтвердить подключение в этот чат' }).click();
+  await anna.getByText(/^Новые ключи подключены/).waitFor();
+  await anna.keyboard.press('Escape');
+  await write(anna, 'С возвращением', boris);
+  await write(boris, 'Спасибо', anna);
 });

@@ -1,5 +1,5 @@
 import type { Chat, ChatParticipant } from '@nadri/api-client';
-import { useMemo } from 'react';
+import { type ComponentProps, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { CallButton } from '../../calls/call-button';
 import { useChats } from '../../chats/chats';
@@ -13,29 +13,29 @@ interface ChatHeaderActionsProps {
 /** What other features than the chats offer for an open one. */
 export function ChatHeaderActions({ chat, participants }: ChatHeaderActionsProps) {
   const { id, title, type, directUserId } = chat;
-  const cryptoMode = useStore(
-    useChats().list.state,
-    ({ chatCryptoModes }) => chatCryptoModes[id] ?? chat.cryptoMode,
-  );
   const names = useMemo(() => {
     const known = new Map(participants.map(({ userId, displayName }) => [userId, displayName]));
     if (directUserId && title) known.set(directUserId, title);
     return known;
   }, [participants, directUserId, title]);
-  const isProtected = cryptoMode === 'e2ee_required' || cryptoMode === 'e2ee_enrolling';
   const partnerId = type === 'direct' ? directUserId : undefined;
   return (
     <>
-      {isProtected && (
-        <ChatProtectionDialog
-          key={JSON.stringify([id, partnerId])}
-          chatId={id}
-          directUserId={partnerId}
-          cryptoMode={cryptoMode}
-          names={names}
-        />
-      )}
+      <ProtectionButton
+        key={JSON.stringify([id, partnerId])}
+        chatId={id}
+        directUserId={partnerId}
+        names={names}
+      />
       <CallButton chat={chat} />
     </>
   );
+}
+
+/** Only for a protected chat, or one that is on its way to it. */
+export function ProtectionButton(props: Omit<ComponentProps<typeof ChatProtectionDialog>, 'cryptoMode'>) {
+  const { list } = useChats();
+  const cryptoMode = useStore(list.state, ({ chatCryptoModes }) => chatCryptoModes[props.chatId]);
+  if (cryptoMode !== 'e2ee_required' && cryptoMode !== 'e2ee_enrolling') return null;
+  return <ChatProtectionDialog cryptoMode={cryptoMode} {...props} />;
 }

@@ -17,6 +17,7 @@ import { EmptyState } from '../../ui/empty-state';
 import { Tabs, TabsList, TabsTrigger } from '../../ui/tabs';
 import { useStage, useStageState } from '../../voice/stage/stage-context';
 import { VoiceStage } from '../../voice/stage/voice-stage';
+import { ProtectionButton } from './chat-header-actions';
 import styles from './community-pane.module.css';
 import { useNavigation, useNavigationState } from './navigation-context';
 
@@ -66,6 +67,10 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
       })),
     [members],
   );
+  const names = useMemo(
+    () => new Map(participants.map(({ userId, displayName }) => [userId, displayName])),
+    [participants],
+  );
   const isOwner = community.ownerId === user.id;
   const can = (permission: CommunityChannel['effectivePermissions'][number]) =>
     isOwner || channel.effectivePermissions.includes(permission);
@@ -98,6 +103,7 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         stage={isStageShown && <ChannelStage channel={channel} members={members} />}
         onLeaveStage={() => stage.show(null)}
       >
+        <ProtectionButton chatId={channel.chatId} names={names} />
         {isVoice && <JoinButton channel={channel} />}
         <Button
           look="icon"
