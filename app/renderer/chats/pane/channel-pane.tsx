@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import type { MentionContext } from '../../content/mention-typing';
 import { ComposerArea, ReadOnlyNotice } from '../composer/composer-area';
 import { FileDropArea } from '../composer/file-drop-area';
+import { MaterialsButton } from '../materials/materials-button';
 import { ChatHeader, RefreshNotice, SearchToggle } from './chat-pane';
 import styles from './chat-pane.module.css';
 import { ConversationView } from './conversation-view';
@@ -21,7 +22,7 @@ interface ChannelPaneProps {
   tabs?: ReactNode;
   /** Takes the place of the messages. */
   stage?: ReactNode;
-  /** Puts the messages back, since somebody wants to search them. */
+  /** Puts the messages back, since somebody looks for one of them. */
   onLeaveStage?: () => void;
   /** Buttons of the header. */
   children?: ReactNode;
@@ -53,6 +54,12 @@ export function ChannelPane({
           setSearchOpen((open) => !open || !!stage);
           if (stage) onLeaveStage?.();
         }}
+      />
+      <MaterialsButton
+        chatId={chatId}
+        title={name}
+        participants={participants}
+        onJump={stage ? onLeaveStage : undefined}
       />
     </ChatHeader>
   );

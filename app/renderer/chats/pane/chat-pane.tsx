@@ -1,16 +1,14 @@
 import type { Chat, ChatParticipant } from '@nadri/api-client';
 import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
-import { ArrowLeft, Images, MessageSquare, Search } from 'lucide-react';
+import { ArrowLeft, MessageSquare, Search } from 'lucide-react';
 import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { mentionDisplayNames } from '../../content/mention-typing';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
 import type { PersonReference } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
-import { nameOfUser } from '../../core/user-record';
 import { ContactPrompt } from '../../people/contact-prompt';
 import { usePeople } from '../../people/people-context';
 import { Button } from '../../ui/button';
@@ -23,7 +21,7 @@ import { ComposerArea } from '../composer/composer-area';
 import { FileDropArea } from '../composer/file-drop-area';
 import { canDeleteGroupMessages } from '../group-roles';
 import { chatTitle, typingLabel } from '../list/entry-texts';
-import { ChatMaterialsDialog } from '../materials/chat-materials-dialog';
+import { MaterialsButton } from '../materials/materials-button';
 import styles from './chat-pane.module.css';
 import { ConversationView } from './conversation-view';
 import { FirstMessages } from './first-messages';
@@ -60,7 +58,6 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
   const chats = useChats();
   const chat = useStore(chats.list.state, (state) => state.chats.find(({ id }) => id === chatId));
   const [isSearchOpen, setSearchOpen] = useState(false);
-  const [areMaterialsOpen, setMaterialsOpen] = useState(false);
   const isGroup = chat?.type === 'group';
   const { participants, isKnown, hasFailed, reload } = useParticipants(chatId, isGroup);
   const offline = useOfflineMode();
@@ -72,13 +69,6 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
   );
   const title = chatTitle(chat ?? { id: chatId, title: '' });
   const partnerId = chat?.type === 'direct' ? chat.directUserId : undefined;
-  const names = useMemo(() => {
-    const known = mentionDisplayNames(participants, undefined, {
-      id: user.id,
-      displayName: nameOfUser(user),
-    });
-    return partnerId ? known.set(partnerId, title) : known;
-  }, [participants, user, partnerId, title]);
   return (
     <FileDropArea chatId={chatId} className={styles.pane}>
       <ChatHeader
@@ -97,14 +87,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
       >
         {chat && HeaderActions && <HeaderActions chat={chat} participants={participants} />}
         <SearchToggle isOpen={isSearchOpen} onToggle={() => setSearchOpen((open) => !open)} />
-        <Button
-          look="icon"
-          aria-label="Открыть медиа, файлы и ссылки чата"
-          title="Медиа, файлы и ссылки"
-          onClick={() => setMaterialsOpen(true)}
-        >
-          <Images size={18} aria-hidden="true" />
-        </Button>
+        <MaterialsButton chatId={chatId} title={title} participants={participants} partnerId={partnerId} />
       </ChatHeader>
       <RefreshNotice chatId={chatId} />
       {hasFailed && !isKnown && !offline && (
@@ -132,14 +115,6 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
           }
         />
       </PartnerGate>
-      <ChatMaterialsDialog
-        chatId={chatId}
-        chatTitle={title}
-        names={names}
-        open={areMaterialsOpen}
-        onOpenChange={setMaterialsOpen}
-        onJumpToMessage={(id) => void chats.conversation(chatId).jumpTo(id)}
-      />
     </FileDropArea>
   );
 }
