@@ -26,6 +26,7 @@ async function play(...chats: ReturnType<typeof listed>[]) {
   const receipts = new ReadReceipts({ chatsApi: chatsApi as never, list });
   Object.assign(service.services, {
     markRead: (...input: Parameters<ReadReceipts['mark']>) => receipts.mark(...input),
+    joinChat: realtime.joinChat,
   });
   const conversations = new ChatHistoryCache((id) => new AccountConversation(id, service.services), Date.now);
   const visible = new VisibleChat((id) => conversations.get(id));
@@ -322,4 +323,22 @@ test('a protected chat shows after a restart that others have read it', async ()
   const conversation = await restarted.open('a');
   await conversation.load();
   expect(conversation.state.getState().messages.map(({ status }) => status)).toEqual(['read', 'sent']);
+});
+
+test("a channel's chat, which no list has, is joined while it is shown and again with a new connection", async () => {
+  const { service, conversations, realtime, tell } = await play();
+  service.chats = [listed('channel', 'e2ee_required')];
+  service.connected = true;
+  const conversation = conversations.get('channel');
+  realtime.joinChat.mockRejectedValueOnce(new Error('chat:join failed'));
+  const leave = conversation.show();
+  expect(realtime.joinChat).toHaveBeenCalledWith('channel');
+  await vi.waitFor(() =>
+    expect(conversation.state.getState().actionError).toMatchObject({ title: 'Соединение нестабильно' }),
+  );
+  tell('realtime:ready', {});
+  expect(realtime.joinChat).toHaveBeenCalledTimes(2);
+  leave();
+  tell('realtime:ready', {});
+  expect(realtime.joinChat).toHaveBeenCalledTimes(2);
 });

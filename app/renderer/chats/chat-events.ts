@@ -142,6 +142,7 @@ export class ChatEvents implements AccountPart {
     for (const conversation of conversations.values()) {
       if (!conversation.isShown) continue;
       list.noteChange(conversation.chatId);
+      void conversation.join();
       void conversation.refresh();
     }
   }

@@ -114,6 +114,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     },
     markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
     isConnected: () => realtime.connected,
+    joinChat: (chatId) => realtime.joinChat(chatId),
     isOnline: signals.isOnline,
     noteRead: savedChats && ((chat) => void savedChats.note(chat).then(readingPositions?.save)),
     refreshChat: (chatId) => void conversations.peek(chatId)?.refresh(),

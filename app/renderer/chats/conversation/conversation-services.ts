@@ -55,6 +55,8 @@ export interface ConversationServices {
   markRead(chatId: string, id: string, isCall: boolean): Promise<void>;
   /** Whether events of the service arrive without a break. */
   isConnected(): boolean;
+  /** Asks the service for the chat's events, which it may send only to those who have asked. */
+  joinChat(chatId: string): Promise<unknown>;
   isOnline(): boolean;
   /** The user reads a protected chat that is up to date. */
   noteRead?: ((chat: Chat) => void) | undefined;

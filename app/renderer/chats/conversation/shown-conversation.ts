@@ -21,6 +21,7 @@ const LOAD_FAILED_TEXT = 'Не удалось загрузить сообщен�
 const JUMP_FAILED_TEXT = 'Не удалось перейти к сообщению';
 const TOO_FAR_BACK_TEXT =
   'Сообщение находится глубже в истории. Загрузите более ранние сообщения и повторите переход.';
+const JOIN_FAILED_TEXT = 'Соединение нестабильно';
 const CALLS_FAILED_TEXT = 'Не удалось обновить историю звонков. Повторите после восстановления связи.';
 
 /** The messages of one chat as the window shows them: its history with what is on its way, and the place in it. */
@@ -50,11 +51,21 @@ export abstract class ShownConversation {
 
   show(): () => void {
     this.views += 1;
+    void this.join();
     void (this.state.getState().loaded ? this.refresh() : this.load());
     return () => {
       this.views -= 1;
       if (!this.isShown) this.clearActionError();
     };
+  }
+
+  /** Also called with each new connection. */
+  async join(): Promise<void> {
+    const { isConnected, joinChat } = this.services;
+    if (!isConnected()) return;
+    await joinChat(this.chatId).catch((error) => {
+      if (this.isShown && isConnected()) this.showActionError(JOIN_FAILED_TEXT, error);
+    });
   }
 
   get isShown(): boolean {

@@ -152,6 +152,7 @@ export class PlayedService {
     },
     markRead: vi.fn(async () => {}),
     isConnected: () => this.connected,
+    joinChat: vi.fn(async () => ({ ok: true })),
     isOnline: () => true,
     refreshChat: vi.fn(),
   } as unknown as ConversationServices;
