@@ -4,6 +4,7 @@ import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import type { VoiceChannelPresence, VoiceParticipant } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
+import { SingleRun } from '../core/single-run';
 import { userErrorMessage } from '../core/user-error-message';
 
 export interface VoicePresenceState {
@@ -32,6 +33,8 @@ export interface VoicePresenceServices {
 /** Who is in the voice channels, and what moderators do there. */
 export class VoicePresence implements AccountPart {
   readonly state = createStore<VoicePresenceState>(() => ({ people: {}, destinations: {}, notice: null }));
+  private readonly loading = new SingleRun(() => this.load());
+  private loadFailure: string | null = null;
 
   constructor(private readonly services: VoicePresenceServices) {}
 
@@ -43,16 +46,27 @@ export class VoicePresence implements AccountPart {
         this.state.setState(({ people }) => ({ people: { ...people, [channelId]: participants } })),
       'voice:moderation:error': ({ error }) => this.showNotice(userErrorMessage(new Error(error))),
       disconnect: () => this.state.setState({ people: {} }),
-      'realtime:ready': () => void this.load(),
+      'realtime:ready': () => void this.loading.run(),
+      // The service reports nobody's coming and going while the user can't see their channel.
+      'community:updated': () => void this.loading.run(),
     });
-    if (realtime.connected) void this.load();
+    if (realtime.connected) void this.loading.run();
     return unsubscribe;
   }
 
   private async load(): Promise<void> {
-    // After a failure the next connection loads it again.
-    const snapshot = await this.services.realtime.voiceSnapshot().catch(() => null);
-    if (snapshot) this.showPeople(snapshot.channels);
+    const { realtime } = this.services;
+    try {
+      const { channels } = await realtime.voiceSnapshot();
+      this.showPeople(channels);
+      if (this.loadFailure && this.state.getState().notice === this.loadFailure) this.showNotice(null);
+      this.loadFailure = null;
+    } catch (error) {
+      // The next connection loads it again.
+      if (!realtime.connected) return;
+      this.loadFailure = userErrorMessage(error);
+      this.showNotice(this.loadFailure);
+    }
   }
 
   private showPeople(channels: readonly VoiceChannelPresence[]): void {

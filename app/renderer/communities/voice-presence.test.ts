@@ -1,0 +1,48 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { VoicePresence } from './voice-presence';
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+function play() {
+  const listeners = new Map<string, (event: unknown) => void>();
+  const answer = vi.fn(async () => ({
+    channels: [{ channelId: 'hall', participants: [{ userId: 'boris' }] }],
+  }));
+  const realtime = {
+    connected: true,
+    on: (name: string, listener: (event: unknown) => void) => listeners.set(name, listener),
+    off: () => {},
+    voiceSnapshot: answer,
+  };
+  const presence = new VoicePresence({ communitiesApi: {}, realtime } as never);
+  presence.start();
+  const tell = (name: string, event: unknown = {}) => listeners.get(name)?.(event);
+  return { answer, realtime, presence, tell, state: () => presence.state.getState() };
+}
+
+test('asks who is in the channels when a community has changed: it reports only what the user can see', async () => {
+  const { answer, tell, state } = play();
+  await vi.waitFor(() => expect(state().people['hall']).toHaveLength(1));
+  answer.mockResolvedValue({ channels: [] });
+  tell('community:updated', { communityId: 'club' });
+  await vi.waitFor(() => expect(state().people).toEqual({}));
+});
+
+test('says that the channels could not be read until they can be, but not when the connection broke', async () => {
+  const { answer, realtime, presence, tell, state } = play();
+  answer.mockRejectedValue(new Error('operation has timed out'));
+  tell('realtime:ready');
+  await vi.waitFor(() => expect(state().notice).toBeTruthy());
+  answer.mockResolvedValue({ channels: [] });
+  tell('realtime:ready');
+  await vi.waitFor(() => expect(state().notice).toBeNull());
+
+  presence.showNotice('Участник уже вышел');
+  answer.mockRejectedValue(new Error('socket has been disconnected'));
+  realtime.connected = false;
+  tell('community:updated', { communityId: 'club' });
+  await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(4));
+  expect(state().notice).toBe('Участник уже вышел');
+});
