@@ -34,6 +34,7 @@ class FakeService {
   readonly held = new Map<string, Promise<void>>();
   failing: string | null = null;
   areChannelsMuted = false;
+  mutedUntil: string | null = null;
   pin = (_channelId: string): unknown => ({});
   private readonly listeners = new Map<string, (payload: never) => void>();
 
@@ -77,7 +78,7 @@ class FakeService {
       getPinnedChannels: { channelIds: [] },
       getChannelMembers: { members: [{ userId: 'boris', online: false }] },
       getRoles: { roles: [] },
-      getNotificationSettings: { settings: { muted: false } },
+      getNotificationSettings: { settings: { muted: this.mutedUntil !== null, mutedUntil: this.mutedUntil } },
       getChannelNotificationSettings: { override: { muted: this.areChannelsMuted } },
       reorderStructure: { communityUpdatedAt: 'now' },
     };
@@ -311,6 +312,16 @@ it('shows a channel as muted that was muted elsewhere while the mutes were being
   answer();
   await settle();
   expect(communities.mutes.state.getState()['club']?.channelIds).toContain('general');
+});
+
+it('shows a mute with an end only until then', async () => {
+  service.mutedUntil = new Date(Date.now() + 15 * 60_000).toISOString();
+  service.emit('community:notification-settings:updated', { communityId: 'club' });
+  await vi.advanceTimersByTimeAsync(14 * 60_000);
+  const isMuted = () => communities.mutes.state.getState()['club']?.community;
+  expect(isMuted()).toBe(true);
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  expect(isMuted()).toBe(false);
 });
 
 it('says so when a community could not be muted', async () => {

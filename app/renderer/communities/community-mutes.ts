@@ -1,4 +1,4 @@
-import type { CommunitiesClient } from '@nadri/api-client';
+import type { CommunitiesClient, MuteFields } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import { LimitedRequests } from '../content/limited-requests';
 import type { AccountPart } from '../core/account-part';
@@ -7,6 +7,13 @@ import { subscribeRealtime } from '../core/realtime-subscription';
 import { SingleRuns } from '../core/single-run';
 
 const REQUESTS_AT_ONCE = 4;
+const MINUTE_MS = 60_000;
+
+/** `Infinity` for a mute without an end, 0 for none. */
+function endOf({ muted, mutedUntil, muteIndefinitely }: MuteFields): number {
+  if (!muted) return 0;
+  return muteIndefinitely || !mutedUntil ? Number.POSITIVE_INFINITY : Date.parse(mutedUntil);
+}
 
 export interface Mutes {
   readonly community: boolean;
@@ -25,7 +32,10 @@ export interface CommunityMutesServices {
 export class CommunityMutes implements AccountPart {
   /** By community. */
   readonly state = createStore<Readonly<Record<string, Mutes>>>(() => ({}));
-  private readonly channels = new Map<string, Map<string, boolean>>();
+  /** When the mutes of channels end, by community and channel. */
+  private readonly channels = new Map<string, Map<string, number>>();
+  /** The same for what is shown, also without a connection. */
+  private readonly shown = new Map<string, { community: number; channels: ReadonlyMap<string, number> }>();
   private readonly loads = new SingleRuns();
   private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
 
@@ -36,7 +46,7 @@ export class CommunityMutes implements AccountPart {
   ) {}
 
   start(): () => void {
-    return subscribeRealtime(this.services.realtime, {
+    const unsubscribe = subscribeRealtime(this.services.realtime, {
       'community:notification-settings:updated': ({ communityId, channelId }) => {
         if (!this.channelIdsOf(communityId)) return;
         if (channelId) {
@@ -50,6 +60,20 @@ export class CommunityMutes implements AccountPart {
       // Another device may change them before this one is back.
       disconnect: () => this.channels.clear(),
     });
+    // The service doesn't report the end of a mute.
+    let lastCheckAt = Date.now();
+    const timer = setInterval(() => {
+      const now = Date.now();
+      for (const [communityId, { community, channels }] of this.shown) {
+        const isOver = (end: number) => end > lastCheckAt && end <= now;
+        if ([community, ...channels.values()].some(isOver)) this.show(communityId, community, channels);
+      }
+      lastCheckAt = now;
+    }, MINUTE_MS);
+    return () => {
+      unsubscribe();
+      clearInterval(timer);
+    };
   }
 
   isLoaded(communityId: string): boolean {
@@ -58,6 +82,7 @@ export class CommunityMutes implements AccountPart {
 
   drop(communityId: string): void {
     this.channels.delete(communityId);
+    this.shown.delete(communityId);
   }
 
   load(communityId: string): Promise<void> {
@@ -67,23 +92,29 @@ export class CommunityMutes implements AccountPart {
   /** The community's own setting, and those of channels that are not known yet: there may be hundreds. */
   private async read(communityId: string): Promise<void> {
     const { communitiesApi } = this.services;
-    const known = this.channels.get(communityId) ?? new Map<string, boolean>();
+    const known = this.channels.get(communityId) ?? new Map<string, number>();
     this.channels.set(communityId, known);
     const ids = this.channelIdsOf(communityId) ?? [];
     const readChannel = async (id: string) => {
       const { override } = await communitiesApi.getChannelNotificationSettings(communityId, id);
-      known.set(id, override.muted);
+      known.set(id, endOf(override));
     };
     try {
       const [{ settings }] = await Promise.all([
         communitiesApi.getNotificationSettings(communityId),
         ...ids.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
       ]);
-      const channelIds = new Set(ids.filter((id) => known.get(id)));
-      this.state.setState({ [communityId]: { community: settings.muted, channelIds } });
+      this.show(communityId, endOf(settings), known);
     } catch {
       // The marks stay as they are.
     }
+  }
+
+  private show(communityId: string, community: number, channels: ReadonlyMap<string, number>): void {
+    const now = Date.now();
+    this.shown.set(communityId, { community, channels });
+    const channelIds = new Set([...channels].flatMap(([id, end]) => (end > now ? id : [])));
+    this.state.setState({ [communityId]: { community: community > now, channelIds } });
   }
 
   /** Mutes the whole community for this user only. */
