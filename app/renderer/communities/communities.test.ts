@@ -262,6 +262,27 @@ it('keeps the error of a community when the list loads', async () => {
   expect(state().loadError).toBeNull();
 });
 
+it('says that the members of the open channel could not be loaded, until they are or another one opens', async () => {
+  service.failing = 'getChannelMembers';
+  communities.reload();
+  await settle();
+  expect(state().loadError).not.toBeNull();
+  service.failing = null;
+  communities.reload();
+  await settle();
+  expect(state().loadError).toBeNull();
+
+  const answer = service.hold('getChannelMembers');
+  communities.reload();
+  await settle();
+  communities.open('club', 'photos');
+  await settle();
+  service.failing = 'getChannelMembers';
+  answer();
+  await settle();
+  expect(state().loadError).toBeNull();
+});
+
 it('counts messages that came just before the user opened another community', async () => {
   service.emit('message:new', { chatId: 'chat-photos' } as never);
   communities.open('city');

@@ -105,6 +105,8 @@ export function openChannelOf(state: CommunitiesState): CommunityChannel | undef
   return community?.channels.find(({ id }) => id === channelId);
 }
 
+type Loaded = 'list' | 'record' | 'members';
+
 const LONG_READ_MS = 300;
 /** So many times as long as it took. */
 const REST_AFTER_LONG_READ = 10;
@@ -130,7 +132,12 @@ export class Communities implements AccountPart {
   private pause: ReturnType<typeof setTimeout> | null = null;
   private isListDue = false;
   private readonly dueRecords = new Set<string>();
-  private readonly loadErrors: { list: string | null; record: string | null } = { list: null, record: null };
+  /** The members' is about the open channel. */
+  private readonly loadErrors: Record<Loaded, string | null> = {
+    list: null,
+    record: null,
+    members: null,
+  };
 
   constructor(private readonly services: CommunitiesServices) {
     this.api = services.communitiesApi;
@@ -205,10 +212,11 @@ export class Communities implements AccountPart {
     }
   }
 
-  /** One of the two loads must not hide that the other has failed. */
-  private setLoadError(what: 'list' | 'record', error: string | null): void {
+  /** One load must not hide that another has failed. */
+  private setLoadError(what: Loaded, error: string | null): void {
     this.loadErrors[what] = error;
-    this.state.setState({ loadError: this.loadErrors.list ?? this.loadErrors.record });
+    const { list, record, members } = this.loadErrors;
+    this.state.setState({ loadError: list ?? record ?? members });
   }
 
   /** Reads a community, its roles and the members of its open channel again. */
@@ -270,22 +278,26 @@ export class Communities implements AccountPart {
     const startedAt = performance.now();
     const changed = new Map<string, boolean>();
     this.presenceChanges.add(changed);
-    const response = await this.api.getChannelMembers(communityId, channelId).catch(() => null);
+    const response = await this.api
+      .getChannelMembers(communityId, channelId)
+      .catch((error: unknown) => ({ error, members: null }));
     this.presenceChanges.delete(changed);
     const duration = performance.now() - startedAt;
     if (duration > LONG_READ_MS)
       nextMembersReadAt.set(channelId, startedAt + duration * REST_AFTER_LONG_READ);
-    if (!response) return;
+    // Only the open channel's members are kept: there may be thousands.
+    const { selectedChannelIds, selectedCommunityId } = this.state.getState();
+    if (selectedChannelIds[communityId] !== channelId || selectedCommunityId !== communityId) return;
+    if (!response.members) {
+      this.setLoadError('members', userErrorMessage(response.error));
+      return;
+    }
     const members = response.members.map((member) => {
       const online = changed.get(member.userId);
       return online === undefined ? member : { ...member, online };
     });
-    // Only the open channel's members are kept: there may be thousands.
-    this.state.setState((state) =>
-      state.selectedChannelIds[communityId] === channelId && state.selectedCommunityId === communityId
-        ? { channelMembers: { [channelId]: members } }
-        : {},
-    );
+    this.state.setState({ channelMembers: { [channelId]: members } });
+    this.setLoadError('members', null);
   }
 
   private async readRoles(communityId: string): Promise<void> {
@@ -351,6 +363,7 @@ export class Communities implements AccountPart {
   private select(communityId: string | null, channelId?: string | null): void {
     const { collapsedCategoryIds, records, selectedChannelIds } = this.state.getState();
     this.loadErrors.record = null;
+    this.loadErrors.members = null;
     const change = {
       selectedCommunityId: communityId,
       loadError: this.loadErrors.list,
@@ -384,6 +397,7 @@ export class Communities implements AccountPart {
     if (selectedCommunityId !== communityId) this.select(communityId, channelId);
     else if (channelId && selectedChannelIds[communityId] !== channelId) {
       this.state.setState({ selectedChannelIds: { ...selectedChannelIds, [communityId]: channelId } });
+      this.setLoadError('members', null);
       // A channel that is not in the record yet comes with the next one.
       const isKnown = records[communityId]?.channels.some(({ id }) => id === channelId);
       void (isKnown ? this.loadMembers(communityId, channelId) : this.refresh(communityId));

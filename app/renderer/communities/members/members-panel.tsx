@@ -21,6 +21,7 @@ import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
 import { ListMenu } from '../../ui/list-menu';
 import { MenuItem, MenuSeparator } from '../../ui/menu';
+import { Notice } from '../../ui/notice';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { SearchField } from '../../ui/search-field';
 import { LoadingText, SkeletonRows } from '../../ui/skeleton';
@@ -55,8 +56,9 @@ interface VoicePlace {
 export function CommunityMembersPanel({ community, channel }: CommunityMembersPanelProps) {
   const { user } = useSignedIn();
   const { openProfile, openPerson } = usePageActions();
-  const { voice } = useCommunities();
+  const { voice, reload } = useCommunities();
   const members = useCommunitiesState(({ channelMembers }) => channelMembers[channel.id]);
+  const loadError = useCommunitiesState((state) => state.loadError);
   const people = useVoicePresence((state) => state.people);
   const { setParticipantMuted } = useVoiceControls();
   const audio = useVoicePlace(({ participantAudio }) => participantAudio);
@@ -165,8 +167,14 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
       <SearchField label="Поиск участников" value={query} onChange={setQuery} />
       {!members && (
         <div className={styles.resting}>
-          <LoadingText>Загрузка участников</LoadingText>
-          <SkeletonRows count={4} />
+          {loadError ? (
+            <Notice tone="error" title={loadError} onRetry={reload} />
+          ) : (
+            <>
+              <LoadingText>Загрузка участников</LoadingText>
+              <SkeletonRows count={4} />
+            </>
+          )}
         </div>
       )}
       {members && (
