@@ -12,7 +12,7 @@ import {
   Users,
   Video,
 } from 'lucide-react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { usePageActions } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
 import { ListMenu } from '../../ui/list-menu';
@@ -54,7 +54,6 @@ export function CommunityRail() {
                   aria-label={`Открыть сообщество ${name}`}
                   aria-current={id === selectedId || undefined}
                   onClick={() => communities.open(id)}
-                  onContextMenu={() => communities.open(id)}
                 >
                   <LetterAvatar
                     id={id}
@@ -91,9 +90,10 @@ export function CommunityRail() {
   );
 }
 
-/** The items need the community's record, so those of another one appear when it has been opened. */
+/** The items need the community's record, so the menu opens another community, too. */
 function CommunityMenuItems({ communityId }: { communityId: string }) {
   const communities = useCommunities();
+  useEffect(() => communities.open(communityId), [communities, communityId]);
   const openDialog = useOpenDialog();
   const open = useCommunitiesState(openCommunityOf);
   const isMuted = useMutes(communityId)?.community;
