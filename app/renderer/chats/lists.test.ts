@@ -8,6 +8,8 @@ import { isChatMuted } from './list/muting';
 test('previews of texts and attachments', () => {
   const image = { mimeType: 'IMAGE/png', displayMode: 'media', type: 'image' } as const;
   expect(messagePreviewText('\n\n  первая\r\nвторая')).toBe('первая');
+  expect(messagePreviewText('```js\n\nconst a = 1;\n```')).toBe('const a = 1;');
+  expect(messagePreviewText('```раз``` и два')).toBe('```раз``` и два');
   expect(messagePreviewText('', [image])).toBe('Изображение');
   expect(messagePreviewText(null, [{ ...image, missingAt: 'x' }])).toBe('Вложение недоступно');
   expect(messagePreviewText(null, [{ ...image, displayMode: 'file' }])).toBe('Файл');

@@ -27,9 +27,13 @@ function linesOf(text: string | null | undefined): string[] {
   return (text ?? '').trim().split(/\r?\n/);
 }
 
-/** The text of a message in the chat list. */
+/** The line above or below a block of code. */
+const CODE_FENCE = /^\s*(?:```[^`]*|~~~.*)$/;
+
+/** The text of a message in the chat list: its first line, or that of the code it begins with. */
 export function messagePreviewText(text: string | null | undefined, attachments?: Attachments): string {
-  return linesOf(text)[0] || attachmentSummaryLabel(attachments) || NOTHING_TO_SHOW;
+  const line = linesOf(text).find((one) => one.trim() && !CODE_FENCE.test(one));
+  return line || attachmentSummaryLabel(attachments) || NOTHING_TO_SHOW;
 }
 
 /** The text of a message in a notification. */
