@@ -12,7 +12,13 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, logIn, waitUntil } from './support/application';
+import {
+  Installation,
+  keepRecoverySet,
+  logIn,
+  type RunningApplication,
+  waitUntil,
+} from './support/application';
 
 let installation: Installation;
 let dataFolder: string;
@@ -53,6 +59,15 @@ async function signIn(page: Page): Promise<void> {
 
 const openChat = (page: Page, title: string) => page.getByRole('heading', { name: title }).waitFor();
 
+async function clickNotification(application: RunningApplication, text: string): Promise<void> {
+  const index = await waitUntil('the message is notified', async () => {
+    const { notifications } = await application.report();
+    const at = notifications.findIndex(({ body }) => body.includes(text));
+    return at >= 0 && { at };
+  });
+  application.play({ clickNotification: index.at });
+}
+
 it('follows a link from before the sign-in, then a notification, and leaves a chat that is gone', async () => {
   const work = await foundGroup('Работа');
   const application = await installation.start({
@@ -65,17 +80,47 @@ it('follows a link from before the sign-in, then a notification, and leaves a ch
 
   await write(work, 'Сборка готова');
   await page.getByRole('button', { name: 'Работа, непрочитанных сообщений: 1' }).waitFor();
-  const index = await waitUntil('the message is notified', async () => {
-    const { notifications } = await application.report();
-    const at = notifications.findIndex(({ body }) => body.includes('Сборка готова'));
-    return at >= 0 && { at };
-  });
-  application.play({ clickNotification: index.at });
+  await clickNotification(application, 'Сборка готова');
   await openChat(page, 'Работа');
 
   await people.boris('DELETE', `/chats/${work}`);
   await openChat(page, 'Борис Громов');
   expect(await page.getByRole('button', { name: /^Работа/ }).count()).toBe(0);
+});
+
+it('keeps the keyboard in a meeting when a notification opens a chat behind it', async () => {
+  const work = await foundGroup('Работа');
+  await write(work, 'Когда сборка?');
+  const application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  const { page } = application;
+  await signIn(page);
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.getByRole('button', { name: /^Работа/ }).click();
+  // A draft with a reply asks for the focus as well.
+  await page.getByRole('main').getByText('Когда сборка?').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Ответить' }).click();
+  await page.getByLabel('Новое сообщение').fill('Сейчас');
+  await foundGroup('Отдых');
+  await page.getByRole('button', { name: /^Отдых/ }).click();
+
+  await button('Создать чат или встречу').click();
+  await page.getByRole('menuitem', { name: 'Создать встречу' }).click();
+  await button('Создать встречу').click();
+  await button('Войти во встречу').click();
+  await button('Продолжить').click();
+  await button('Чат').click();
+  const hasFocus = (label: string) =>
+    page.getByLabel(label, { exact: true }).evaluate((field) => field.matches(':focus'));
+  await waitUntil("the meeting's chat has the focus", () => hasFocus('Сообщение'));
+  await write(work, 'Сборка готова');
+  await clickNotification(application, 'Сборка готова');
+  await page.getByRole('button', { name: 'Отменить ответ', includeHidden: true }).waitFor();
+  await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))');
+  expect(await hasFocus('Сообщение')).toBe(true);
+
+  // Who leaves the meeting writes in the chat that they have chosen.
+  await button('Закрыть').click();
+  await waitUntil('the draft has the focus', () => hasFocus('Новое сообщение'));
 });
 
 type Point = readonly [number, number];

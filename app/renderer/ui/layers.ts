@@ -6,6 +6,8 @@ export interface Layer {
   modal: boolean;
   /** Closes when a dialog opens over it, such as a menu during which a call comes in. */
   passing?: boolean;
+  /** Lies beside the page, which is inert meanwhile. */
+  isDialog?: boolean;
   close: () => void;
 }
 
@@ -14,6 +16,11 @@ const listeners = new Set<() => void>();
 
 function setOpenLayers(layers: readonly Layer[]): void {
   openLayers = layers;
+  // Whatever asks for the focus beneath a dialog doesn't get it.
+  document.getElementById('root')?.toggleAttribute(
+    'inert',
+    layers.some(({ isDialog }) => isDialog),
+  );
   for (const listener of [...listeners]) listener();
 }
 
@@ -62,7 +69,7 @@ export function subscribeToLayers(listener: () => void): () => void {
 }
 
 /** Keeps a layer open as long as `open` is true and the component is there. */
-export function useLayer(open: boolean, { modal, passing = false, close }: Layer): void {
+export function useLayer(open: boolean, { modal, passing = false, isDialog = false, close }: Layer): void {
   const latestClose = useRef(close);
   useLayoutEffect(() => {
     latestClose.current = close;
@@ -70,8 +77,8 @@ export function useLayer(open: boolean, { modal, passing = false, close }: Layer
   // As soon as it is there: Escape must not close what lies under it.
   useLayoutEffect(() => {
     if (!open) return;
-    return openLayer({ modal, passing, close: () => latestClose.current() });
-  }, [open, modal, passing]);
+    return openLayer({ modal, passing, isDialog, close: () => latestClose.current() });
+  }, [open, modal, passing, isDialog]);
 }
 
 interface OpenChangeDetails {
@@ -114,7 +121,7 @@ export function usePopupLayer<Details extends OpenChangeDetails>(
   useEffect(() => {
     if (isOpen) openedAt.current = performance.now();
   }, [isOpen]);
-  useLayer(isOpen, { modal, passing: !modal, close: () => actionsRef.current?.close() });
+  useLayer(isOpen, { modal, passing: !modal, isDialog: modal, close: () => actionsRef.current?.close() });
   return {
     actionsRef,
     onOpenChange: (next, details) => {

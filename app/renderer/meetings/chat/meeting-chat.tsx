@@ -146,7 +146,9 @@ function Draft({ chat, field }: { chat: ChatSession; field: RefObject<HTMLTextAr
   const chooser = useRef<HTMLInputElement>(null);
   const submit = async () => {
     await chat.send();
-    field.current?.focus();
+    const { activeElement } = document;
+    const isElsewhere = activeElement !== document.body && !field.current?.form?.contains(activeElement);
+    if (!isElsewhere) field.current?.focus();
   };
   const submitByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;

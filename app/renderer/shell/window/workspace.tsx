@@ -1,6 +1,6 @@
 import type { User } from '@nadri/api-client';
 import { Search } from 'lucide-react';
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { platformAdapter } from '#platform';
 import { ChatsContext } from '../../chats/chats';
@@ -24,7 +24,7 @@ import { RelationshipsContext } from '../../people/relationships-context';
 import { DeviceTrustBar, DeviceTrustGate } from '../../security/device-trust-gate';
 import { SecurityContext, useSecurity } from '../../security/security';
 import { Button } from '../../ui/button';
-import { useLayer } from '../../ui/layers';
+import { isUnderModalLayer, subscribeToLayers, useLayer } from '../../ui/layers';
 import { Notice } from '../../ui/notice';
 import { LoadingText } from '../../ui/skeleton';
 import { useEdgeBackGesture } from '../../ui/use-edge-back-gesture';
@@ -153,7 +153,6 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
   const [sidebarLayout, setSidebarLayout] = useSidebarLayout();
   const pane = useRef<HTMLElement>(null);
   useFocusBetweenPanes(navigation, pane);
-  useFocusForWriting(navigation, pane);
   useLayer(layout !== 'wide' && hasInvitation, { modal: false, close: invitation.close });
   const edgeBack = useEdgeBackGesture({
     enabled: layout === 'phone' && compactPane === 'chat',
@@ -204,6 +203,7 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
           (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
         {workspace === 'community' && <CommunityPane />}
       </main>
+      <FocusForWriting pane={pane} />
       <InviteDialog invitation={invitation} isHeldBack={isBlocked} />
       <WindowDialogs />
     </div>
@@ -240,31 +240,34 @@ function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTML
 
 const TEXT_FIELD_PATIENCE_MS = 3_000;
 
-/** A text field can't take the focus before its chat has been drawn and the dialog over it is gone. */
-function useFocusForWriting(navigation: Navigation, pane: React.RefObject<HTMLElement | null>): void {
+/** A text field can't take the focus before its chat has been drawn, nor under a dialog. */
+function FocusForWriting({ pane }: { pane: React.RefObject<HTMLElement | null> }) {
+  const writing = useNavigationState((state) => state.writing);
+  const isCovered = useSyncExternalStore(subscribeToLayers, isUnderModalLayer);
+  const handled = useRef(writing);
   useEffect(() => {
-    let frame = 0;
-    const unsubscribe = navigation.state.subscribe(({ writing }, before) => {
-      if (!writing || writing === before.writing) return;
-      const deadline = performance.now() + TEXT_FIELD_PATIENCE_MS;
-      const tryToFocus = () => {
-        const field = pane.current?.querySelector('textarea');
-        field?.focus();
-        const isWaiting = !field || document.activeElement !== field;
-        if (isWaiting && performance.now() < deadline) frame = requestAnimationFrame(tryToFocus);
-      };
+    if (writing === handled.current || isCovered) return;
+    const deadline = performance.now() + TEXT_FIELD_PATIENCE_MS;
+    const finish = () => {
+      handled.current = writing;
       cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(tryToFocus);
-    });
-    // A user who clicks meanwhile has chosen another place.
-    const giveUp = () => cancelAnimationFrame(frame);
-    window.addEventListener('pointerdown', giveUp);
-    return () => {
-      giveUp();
-      window.removeEventListener('pointerdown', giveUp);
-      unsubscribe();
     };
-  }, [navigation, pane]);
+    const tryToFocus = () => {
+      const field = pane.current?.querySelector('textarea');
+      field?.focus();
+      const hasFocus = !!field && document.activeElement === field;
+      if (hasFocus || performance.now() > deadline) finish();
+      else frame = requestAnimationFrame(tryToFocus);
+    };
+    let frame = requestAnimationFrame(tryToFocus);
+    // A user who clicks meanwhile has chosen another place.
+    window.addEventListener('pointerdown', finish);
+    return () => {
+      cancelAnimationFrame(frame);
+      window.removeEventListener('pointerdown', finish);
+    };
+  }, [writing, isCovered, pane]);
+  return null;
 }
 
 function MessengerPane() {
