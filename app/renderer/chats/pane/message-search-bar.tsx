@@ -9,6 +9,7 @@ import { nextSearchResult } from '../../content/search-results';
 import { userErrorMessage } from '../../core/user-error-message';
 import { SearchResultFragment } from '../../messages/search-result-fragment';
 import { Button } from '../../ui/button';
+import { useLayer } from '../../ui/layers';
 import { SearchField } from '../../ui/search-field';
 import styles from './message-search-bar.module.css';
 
@@ -53,6 +54,7 @@ export function MessageSearchBar({ search, localMessages, onSelect, onClose }: M
   const [searching, setSearching] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const field = useRef<HTMLInputElement>(null);
+  useLayer(true, { modal: false, close: onClose });
   /** Answers to earlier searches are dropped, and all of them once the bar is gone. */
   const serial = useRef(0);
   useEffect(() => {
