@@ -9,6 +9,7 @@ const chatsApi = { createDirectChat: vi.fn(), getChat: vi.fn() };
 const notificationContext = vi.fn();
 const opened = vi.fn();
 const openInvite = vi.fn();
+const leaveStage = vi.fn();
 
 const take = async (kind: 'invite' | 'user') => {
   const link = hostLinks[kind];
@@ -33,6 +34,7 @@ function startLinks(isSavedOnly = false) {
     chatsApi,
     protectedChats: { notificationContext },
     openInvite,
+    leaveStage,
     isSavedOnly: () => isSavedOnly,
     navigation: {
       beginLookup() {
@@ -100,8 +102,10 @@ it('opens a notified chat of the list at once, and that of a channel in its comm
   startLinks();
   hear.notification('listed');
   expect(opened).toHaveBeenLastCalledWith('chat', 'listed');
+  expect(leaveStage).not.toHaveBeenCalled();
   hear.notification('unlisted');
   await vi.waitFor(() => expect(opened).toHaveBeenLastCalledWith('channel', 'club', 'news'));
+  expect(leaveStage).toHaveBeenCalledOnce();
 
   // Only the notification settings of a protected chat say where it belongs.
   chatsApi.getChat.mockResolvedValue({ chat: { id: 'protected', cryptoMode: 'e2ee_required' } });

@@ -18,6 +18,8 @@ export interface LinksServices {
     'beginLookup' | 'openChat' | 'openChannel' | 'openProfile' | 'showError' | 'knowsChat'
   >;
   openInvite(token: string): void;
+  /** A voice channel shows its messages again. */
+  leaveStage(): void;
   /** Whether a browser has opened the account without the service, whose return starts the account's parts again. */
   isSavedOnly(): boolean;
 }
@@ -79,7 +81,7 @@ export class Links implements AccountPart {
    * false when it can't, so that another attempt may lead there.
    */
   async openNotifiedChat(chatId: string): Promise<boolean> {
-    const { chatsApi, navigation } = this.services;
+    const { chatsApi, navigation, leaveStage } = this.services;
     if (navigation.knowsChat(chatId)) {
       navigation.openChat(chatId);
       return true;
@@ -89,8 +91,12 @@ export class Links implements AccountPart {
       const { chat } = await chatsApi.getChat(chatId);
       const channel = chat.communityChannel ?? (await this.channelOf(chat));
       if (!isWanted()) return true;
-      if (channel) navigation.openChannel(channel.communityId, channel.id);
-      else navigation.openChat(chatId);
+      if (channel) {
+        leaveStage();
+        navigation.openChannel(channel.communityId, channel.id);
+      } else {
+        navigation.openChat(chatId);
+      }
       return true;
     } catch (error) {
       if (isWanted()) navigation.showError(UNREACHABLE);

@@ -154,6 +154,7 @@ export function openAccount(
     platform,
     navigation,
     openInvite: invitation.open,
+    leaveStage: () => stage.show(null),
     isSavedOnly: () => services.savedOnly,
   });
   const calls = new AccountCalls({
