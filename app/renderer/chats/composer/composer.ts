@@ -95,6 +95,8 @@ export const emptyComposer: ComposerState = {
 export interface Composer {
   readonly target: ComposerTarget;
   readonly state: StoreApi<ComposerState>;
+  /** Its text field is on the screen. */
+  readonly isShown: boolean;
 
   /**
    * Called by the screen that shows it: until the returned function is called, the draft follows other devices.

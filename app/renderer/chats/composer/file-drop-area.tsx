@@ -21,9 +21,12 @@ export function FileDropArea({ chatId, className, children }: FileDropAreaProps)
   const accepts = ({ dataTransfer }: DragEvent): boolean => {
     if (isSavedOnly) return false;
     const mode = list.state.getState().chatCryptoModes[chatId];
-    const { editingMessageId, sending } = composer({ chatId }).state.getState();
+    const { state, isShown } = composer({ chatId });
+    const { editingMessageId, sending } = state.getState();
     const isReady = mode === 'legacy_plain' || mode === 'e2ee_required';
-    return isReady && editingMessageId === null && !sending && dataTransfer.types.includes('Files');
+    return (
+      isReady && isShown && editingMessageId === null && !sending && dataTransfer.types.includes('Files')
+    );
   };
   const end = () => {
     depth.current = 0;

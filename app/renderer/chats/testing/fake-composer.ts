@@ -14,11 +14,20 @@ export function fakeComposer(
       asked.push([name, ...input]);
     };
   const noteLater = (name: string) => async () => note(name)();
+  let isShown = false;
   return {
     asked,
     target,
     state: store,
-    show: () => () => {},
+    get isShown() {
+      return isShown;
+    },
+    show() {
+      isShown = true;
+      return () => {
+        isShown = false;
+      };
+    },
     change: (value) => store.setState(value),
     stopTyping: () => {},
     startReply: (messageId, quote) => store.setState({ reply: { messageId, quote } }),
