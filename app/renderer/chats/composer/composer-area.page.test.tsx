@@ -260,6 +260,15 @@ test.each([
   expect(composer.asked).toEqual([[method]]);
 });
 
+test('a warning about the draft goes with its text', async () => {
+  const { composer } = await openGroup({
+    state: { text: 'привет', draftDurable: false, draftError: 'Черновик не сохранён' },
+  });
+  expect(screen.queryByText('Черновик не сохранён')).not.toBeNull();
+  act(() => composer.change({ text: '' }));
+  expect(screen.queryByText('Черновик не сохранён')).toBeNull();
+});
+
 test('files are taken by dropping them on the chat, except during an edit', async () => {
   const { composer, field } = await openGroup();
   const file = new File(['a'], 'a.txt');

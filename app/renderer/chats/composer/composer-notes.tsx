@@ -33,6 +33,7 @@ export function ComposerNotes({ composer, recorder, isPlain, partnerName }: Comp
   const hasConflict = useStore(state, (current) => current.draftConflict !== null);
   const draftError = useStore(state, (current) => current.draftError);
   const isDurable = useStore(state, (current) => current.draftDurable);
+  const isEmpty = useStore(state, (current) => current.text === '');
   return (
     <div className={styles.notes}>
       {target.chatId && <ChatNotes chatId={target.chatId} composer={composer} />}
@@ -46,7 +47,7 @@ export function ComposerNotes({ composer, recorder, isPlain, partnerName }: Comp
           </Button>
         </Notice>
       )}
-      {draftError && !isDurable && <Notice title={draftError} />}
+      {draftError && !isDurable && !isEmpty && <Notice title={draftError} />}
       {isEditing && (
         <Strip
           icon={<Pencil size={18} />}
