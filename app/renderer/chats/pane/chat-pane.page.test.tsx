@@ -1,5 +1,5 @@
 import type { ChatRole, User } from '@nadri/api-client';
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../../attachments/account-media';
@@ -27,7 +27,7 @@ type Answer = {
 };
 
 /** A plain group of the user and Boris, one of whose messages is selected. */
-function openGroup(getChat: () => Promise<Answer>) {
+function openGroup(getChat: () => Promise<Answer>, relationships = fakeRelationships()) {
   const messages = [aMessage({ id: 'm', senderId: 'boris' })];
   const conversation = fakeConversation({ messages, selectedMessageIds: ['m'] });
   const composer = fakeComposer({ chatId: 'group' });
@@ -47,7 +47,7 @@ function openGroup(getChat: () => Promise<Answer>) {
       <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
         <PageActionsContext value={{} as PageActions}>
           <PeopleContext value={fakePeople()}>
-            <RelationshipsContext value={fakeRelationships()}>
+            <RelationshipsContext value={relationships}>
               <ChatsContext value={chats}>
                 <ChatPane target={{ chatId: 'group' }} />
               </ChatsContext>
@@ -90,4 +90,18 @@ test('a user who writes in a new chat keeps the focus when the list names the ot
   act(() => list.setState({ chats: [aChat({ id: 'group', title: 'Борис', directUserId: 'boris' })] }));
   screen.getByRole('heading', { name: 'Борис' });
   expect(document.activeElement).toBe(field);
+});
+
+test('files are dropped on a direct chat only while the two may write to each other', () => {
+  const relationships = fakeRelationships();
+  const list = openGroup(async () => groupWith('member'), relationships);
+  act(() => list.setState({ chats: [aChat({ id: 'group', title: 'Борис', directUserId: 'boris' })] }));
+  const isTaken = () => {
+    const dataTransfer = { types: ['Files'], files: [new File(['a'], 'a.txt')] };
+    return !fireEvent.drop(screen.getByRole('heading', { name: 'Борис' }), { dataTransfer });
+  };
+  expect(isTaken()).toBe(true);
+  const relationship = { counterpartUserId: 'boris', canMessage: false, canSendRequest: true };
+  act(() => relationships.cache.set({ ...relationship, latestRequest: null } as never));
+  expect(isTaken()).toBe(false);
 });

@@ -7,7 +7,7 @@ import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
-import type { PersonReference } from '../../core/page-actions';
+import { type PersonReference, usePageActions } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
 import { ContactPrompt } from '../../people/contact-prompt';
 import { usePeople } from '../../people/people-context';
@@ -79,7 +79,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
         onDetails={chat && openDetails && (() => openDetails(chat))}
         status={
           chat?.type === 'direct' ? (
-            <PartnerStatus chat={chat} name={title} />
+            <PartnerStatus userId={chat.directUserId} name={title} chat={chat} />
           ) : (
             isKnown && <GroupStatus chatId={chatId} participants={participants} />
           )
@@ -141,14 +141,20 @@ export function RefreshNotice({ chatId }: { chatId: string }) {
   );
 }
 
-function PartnerStatus({ chat, name }: { chat: Chat; name: string }) {
+interface PartnerStatusProps {
+  userId: string | undefined;
+  name: string;
+  /** Undefined before the first message. */
+  chat?: Chat;
+}
+
+function PartnerStatus({ userId = '', name, chat }: PartnerStatusProps) {
   const { state: people } = usePeople();
-  const userId = chat.directUserId ?? '';
   const online = useStore(people, ({ onlineUserIds }) => onlineUserIds.has(userId));
-  const typing = useStore(people, ({ typingUsers }) => !!typingUsers[chat.id]?.includes(userId));
+  const typing = useStore(people, ({ typingUsers }) => !!chat && !!typingUsers[chat.id]?.includes(userId));
   if (typing) return <span className={styles.live}>{name} печатает…</span>;
   if (online) return <span className={styles.live}>Онлайн</span>;
-  return formatLastSeen(chat.directUserLastSeen);
+  return formatLastSeen(chat?.directUserLastSeen);
 }
 
 interface GroupStatusProps {
@@ -177,6 +183,7 @@ interface NewConversationProps {
 
 function NewConversation({ person, onBack }: NewConversationProps) {
   const { userId, displayName, avatarUrl = null } = person;
+  const { openProfile } = usePageActions();
   const target = { person };
   return (
     <div className={styles.pane}>
@@ -184,6 +191,9 @@ function NewConversation({ person, onBack }: NewConversationProps) {
         title={displayName}
         avatar={<UserAvatar userId={userId} avatarUrl={absoluteApiUrl(avatarUrl)} label={displayName} />}
         onBack={onBack}
+        detailsLabel={`Открыть профиль ${displayName}`}
+        onDetails={() => openProfile(userId)}
+        status={<PartnerStatus userId={userId} name={displayName} />}
       />
       <PartnerGate partnerId={userId}>
         <FirstMessages person={person}>
