@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import type { Composer, ComposerTarget } from './composer/composer';
+import type { Drafts } from './composer/drafts';
 import type { Outbox } from './composer/outbox';
 import type { Conversation } from './conversation/conversation';
 import type { ChatList } from './list/chat-list';
@@ -14,6 +15,7 @@ export interface Chats {
   composer(target: ComposerTarget): Composer;
   /** Texts on their way out. Those of a chat are among its messages already. */
   readonly outbox: Pick<Outbox, 'state' | 'retry' | 'discard'>;
+  readonly drafts: Pick<Drafts, 'state'>;
   /** In a browser only. */
   readonly readingPositions?: Pick<ReadingPositions, 'placeIn'> | undefined;
   /** What was shared in a chat, for one dialog. */

@@ -229,6 +229,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     composer: (target) => writing.composers.composer(target),
     composers: writing.composers,
     outbox: writing.outbox,
+    drafts: writing.drafts,
     materials: (chatId) =>
       new ChatMaterials(chatId, {
         chatsApi,

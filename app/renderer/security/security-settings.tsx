@@ -24,6 +24,8 @@ export function deviceLabel(device: RosterDevice): string {
 }
 
 interface SecuritySettingsProps {
+  /** Trouble with texts that this device keeps for the user. */
+  storageMessages: readonly string[];
   /** Leads to the dialog that connects this device. */
   onRecover: () => void;
   /** Ends all sessions of the account; false when the service has not confirmed it. */
@@ -31,7 +33,7 @@ interface SecuritySettingsProps {
 }
 
 /** The settings' section about devices and recovery. */
-export function SecuritySettings({ onRecover, onLogoutAll }: SecuritySettingsProps) {
+export function SecuritySettings({ storageMessages, onRecover, onLogoutAll }: SecuritySettingsProps) {
   const { createTransport, platform } = useSecurity();
   const [transport] = useState(createTransport);
   const [list, setList] = useState<DeviceList | null>(null);
@@ -124,23 +126,28 @@ export function SecuritySettings({ onRecover, onLogoutAll }: SecuritySettingsPro
           Обновить список
         </Button>
       </section>
-      <RecoverySection transport={transport} onRecover={onRecover} onConnected={load} />
+      <RecoverySection
+        transport={transport}
+        storageMessages={storageMessages}
+        onRecover={onRecover}
+        onConnected={load}
+      />
       <LogoutSection onLogoutAll={onLogoutAll} />
       <RevokeDialog device={revoked} onRevoke={revoke} onClose={() => setRevoked(null)} />
     </div>
   );
 }
 
-interface RecoverySectionProps extends DeviceRecoveryActionsProps {
-  onRecover: () => void;
-}
+interface RecoverySectionProps
+  extends DeviceRecoveryActionsProps,
+    Pick<SecuritySettingsProps, 'storageMessages' | 'onRecover'> {}
 
-function RecoverySection({ transport, onRecover, onConnected }: RecoverySectionProps) {
+function RecoverySection({ transport, storageMessages, onRecover, onConnected }: RecoverySectionProps) {
   const backupWarning = useTrust((state) => state.backupWarning);
   const backupRefused = useTrust((state) => state.backupRefused);
   const waitingMessages = useTrust((state) => state.waitingMessages);
   const transferNote = useTrust((state) => state.transferNote);
-  const messages = new Set(transferNote ? [...waitingMessages, transferNote] : waitingMessages);
+  const messages = new Set([...waitingMessages, ...(transferNote ? [transferNote] : []), ...storageMessages]);
   return (
     <section className={styles.card}>
       <h3>Восстановление и резервная копия</h3>

@@ -1,6 +1,6 @@
 import type { ChatCryptoMode, Mention, ReplyQuote } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
-import type { StoreApi } from 'zustand/vanilla';
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DraftValue } from '../../content/draft-value';
 import type { AccountPart } from '../../core/account-part';
 import type { PageSignals } from '../../core/page-signals';
@@ -42,6 +42,8 @@ export const personKey = (userId: string): string => `direct:${userId}`;
 
 /** The account's drafts, each in the store that its chat's protection asks for. */
 export class Drafts implements AccountPart {
+  /** What went wrong last; null once a draft could be brought to the service again. */
+  readonly state = createStore(() => ({ draftErrorMessage: null as string | null }));
   readonly legacyStore: LegacyDraftStore;
   readonly secureStore: SecureDraftStore;
   private readonly followers = new Map<string, DraftFollower>();
@@ -57,7 +59,10 @@ export class Drafts implements AccountPart {
     const listener: DraftListener = {
       userId: services.userId,
       changed: (key) => this.followers.get(key)?.draftChanged(),
-      error: (key, text) => this.followers.get(key)?.draftError(text),
+      error: (key, text) => {
+        this.state.setState({ draftErrorMessage: text });
+        this.followers.get(key)?.draftError(text);
+      },
       active: (key) => this.shown.has(key) && services.isTyping(),
     };
     this.legacyStore = new LegacyDraftStore(listener, services);

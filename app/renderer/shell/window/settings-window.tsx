@@ -1,4 +1,6 @@
 import { useMemo } from 'react';
+import { useStore } from 'zustand';
+import { useChats } from '../../chats/chats';
 import { useSignedIn } from '../../core/account-context';
 import { platformAdapter } from '../../core/page-services';
 import { useSecurity } from '../../security/security';
@@ -18,6 +20,9 @@ interface SettingsWindowProps {
 export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
   const { services } = useSignedIn();
   const { trust } = useSecurity();
+  const { outbox, drafts } = useChats();
+  const outboxError = useStore(outbox.state, (state) => state.outboxError);
+  const draftError = useStore(drafts.state, (state) => state.draftErrorMessage);
   const isPage = useNavigationState(({ layout }) => layout !== 'wide');
   const settings = useMemo<SettingsServices>(
     () => ({
@@ -37,6 +42,7 @@ export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
         phoneLayout={isPage}
         securityContent={
           <SecuritySettings
+            storageMessages={[outboxError, draftError].filter((message) => message !== null)}
             onRecover={() => {
               onClose();
               trust.open();
