@@ -2,8 +2,9 @@ import { useEffect, useState } from 'react';
 import { type DeviceInfo, reconcileAudioDevices } from './devices';
 
 /** The devices of this computer while something shows them. They are read again whenever `access` changes. */
-export function useDeviceList(access?: unknown): readonly DeviceInfo[] {
+export function useDeviceList(access?: unknown): { devices: readonly DeviceInfo[]; hasFailed: boolean } {
   const [devices, setDevices] = useState<readonly DeviceInfo[]>([]);
+  const [hasFailed, setFailed] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: devices have names only after the user has granted access
   useEffect(() => {
     const { mediaDevices } = navigator;
@@ -11,7 +12,11 @@ export function useDeviceList(access?: unknown): readonly DeviceInfo[] {
     let isOver = false;
     const list = async () => {
       const found = await mediaDevices.enumerateDevices().catch(() => null);
-      if (!found || isOver) return;
+      if (isOver) return;
+      if (!found) {
+        setFailed(true);
+        return;
+      }
       setDevices(found);
       // Without ids nothing is known of the devices.
       if (found.some(({ deviceId }) => deviceId)) reconcileAudioDevices(found);
@@ -23,5 +28,5 @@ export function useDeviceList(access?: unknown): readonly DeviceInfo[] {
       mediaDevices.removeEventListener('devicechange', list);
     };
   }, [access]);
-  return devices;
+  return { devices, hasFailed };
 }

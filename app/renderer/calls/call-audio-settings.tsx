@@ -14,7 +14,7 @@ import type { DirectCallController } from './direct-call-controller';
 export function CallAudioSettings({ controller }: { controller: DirectCallController }) {
   const { inputDeviceId, outputDeviceId, outputVolume, allowGameMode } = useAudioSettings();
   const gameMode = useStore(controller.state, (state) => state.gameMode);
-  const devices = useDeviceList();
+  const { devices } = useDeviceList();
   const options = (kind: MediaDeviceKind, standard: string) => [
     { value: DEFAULT_DEVICE, label: standard },
     ...deviceOptions(devices, kind).map(({ deviceId, label }) => ({ value: deviceId, label })),

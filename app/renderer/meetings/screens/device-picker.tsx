@@ -24,7 +24,7 @@ interface MeetingDevicePickerProps {
 export function MeetingDevicePicker(props: MeetingDevicePickerProps) {
   const { disabled, outputUnavailable = false, onRetryOutput } = props;
   const { inputDeviceId, outputDeviceId } = useAudioSettings();
-  const listed = useDeviceList(props.access);
+  const { devices: listed, hasFailed } = useDeviceList(props.access);
   const [chosen, setChosen] = useState<DeviceInfo | null>(null);
   const [chooserFailed, setChooserFailed] = useState(false);
   const devices = chosen
@@ -104,10 +104,14 @@ export function MeetingDevicePicker(props: MeetingDevicePickerProps) {
           )}
         </div>
       ) : null}
-      {chooserFailed && (
+      {(chooserFailed || hasFailed) && (
         <Notice
           tone="error"
-          title="Выбор выхода отменён или недоступен. Можно использовать системный выход."
+          title={
+            chooserFailed
+              ? 'Выбор выхода отменён или недоступен. Можно использовать системный выход.'
+              : 'Не удалось получить список устройств. Проверьте разрешение браузера.'
+          }
         />
       )}
     </div>
