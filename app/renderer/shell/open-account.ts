@@ -245,7 +245,16 @@ export function openAccount(
         trust,
       }),
       new InstallationActivity({ webPush, webPushApi, realtime, list: chats.list, navigation }),
-      new PushNavigation({ userId, webPush, realtime, protectedChats, chats, links, navigation }),
+      new PushNavigation({
+        userId,
+        webPush,
+        realtime,
+        protectedChats,
+        chats,
+        relationships,
+        links,
+        navigation,
+      }),
     );
   }
   return {

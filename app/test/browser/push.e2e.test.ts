@@ -92,19 +92,29 @@ it('opens what was clicked while no page was open, and is silent after the sign-
   const group = { title: 'Поход', participantIds: [anna.id] };
   const { chatId } = (await boris.post('/chats/group', group)).body;
   const write = () => boris.post(`/chats/${chatId}/messages`, { text: 'выходим в шесть' });
-  await anna.post('/chats/group', { title: 'Заметки', participantIds: [] });
+  const notes = { title: 'Заметки', participantIds: [], cryptoMode: 'legacy_plain' };
+  const { chatId: notesId } = (await anna.post('/chats/group', notes)).body;
   let page = await enable(anna);
   await page.close();
   await hasLeft();
   await write();
+  await anna.post(`/chats/${notesId}/messages`, { text: 'это новее' });
   await click();
   page = await context.newPage();
+  const openedChats: string[] = [];
+  page.on('request', (request) => {
+    const [, chatId] = /chats\/([^/]+)\/messages/.exec(request.url()) ?? [];
+    if (chatId) openedChats.push(chatId);
+  });
   await page.goto(service.origin);
   await page.getByRole('heading', { name: 'Поход' }).waitFor();
+  expect(openedChats).not.toContain(notesId);
   // The service keeps the trace of the click up to its end.
-  const traced = () =>
-    service.service.database.get("SELECT 1 FROM pushTraces WHERE event LIKE '%TARGET_ACK_RESULT%'");
-  await expect.poll(traced).toBeTruthy();
+  for (const stage of ['HISTORY_MUTATION', 'MESSAGE_JUMP_COMPLETED', 'TARGET_ACK_RESULT']) {
+    const traced = () =>
+      service.service.database.get('SELECT 1 FROM pushTraces WHERE event LIKE ?', `%${stage}%`);
+    await expect.poll(traced, { message: stage }).toBeTruthy();
+  }
 
   await page.evaluate(() => {
     const target = JSON.stringify({ kind: 'settings', intentId: crypto.randomUUID() });

@@ -1,8 +1,10 @@
+import type { Conversation } from '../../chats/conversation/conversation';
 import type { AccountChats } from '../../chats/open-chats';
 import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { Relationships } from '../../people/relationships';
 import type { PushNavigationTarget } from '../../platform/browser/push/resolve-intent';
 import type { WebPushController } from '../../platform/browser/push/web-push-controller';
 import type { Links } from '../links';
@@ -16,9 +18,10 @@ interface PushNavigationServices {
   readonly webPush: Pick<WebPushController, 'intents' | 'trace' | 'enterAccount'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'resumeCall'>;
   readonly protectedChats: Pick<ProtectedChats, 'recentHistory'>;
-  readonly chats: Pick<AccountChats, 'conversation'>;
+  readonly chats: Pick<AccountChats, 'conversation' | 'list'>;
+  readonly relationships: Pick<Relationships, 'refresh'>;
   readonly links: Pick<Links, 'openNotifiedChat'>;
-  readonly navigation: Pick<Navigation, 'state' | 'openSettings'>;
+  readonly navigation: Pick<Navigation, 'state' | 'openSettings' | 'awaitPush'>;
 }
 
 /** Opens what a clicked notification is about. */
@@ -57,12 +60,17 @@ export class PushNavigation implements AccountPart {
         },
       }),
     ];
-    void webPush.enterAccount(userId).then(() => {
+    const begin = async () => {
+      await webPush.enterAccount(userId);
       if (isOver) return;
       stops.push(intents.onTarget(follow));
       const earlier = intents.consumeTarget();
-      if (earlier) void follow(earlier);
-      void intents.notifyBootstrapReady(navigation.state.getState().selectedChatId);
+      if (earlier) await follow(earlier);
+      await intents.notifyBootstrapReady(navigation.state.getState().selectedChatId);
+    };
+    navigation.awaitPush(true);
+    void begin().finally(() => {
+      if (!isOver) navigation.awaitPush(false);
     });
     return () => {
       isOver = true;
@@ -89,20 +97,36 @@ export class PushNavigation implements AccountPart {
   }
 
   private async openChat(target: PushNavigationTarget): Promise<boolean> {
-    const { webPush, chats, links } = this.services;
+    const { webPush, chats, relationships, links } = this.services;
     const { chatId } = target;
     if (!chatId) return true;
     webPush.trace.recordTrace(target, 'HISTORY_SNAPSHOT', { reason: 'BEFORE_PUSH_NAVIGATION' });
     webPush.trace.recordTrace(target, 'NAVIGATION_STARTED');
     if (!(await links.openNotifiedChat(chatId))) return false;
     webPush.trace.recordTrace(target, 'HISTORY_SNAPSHOT', { reason: 'AFTER_PUSH_NAVIGATION' });
+    const partnerId = target.notificationType === 'chat-message' && chats.list.find(chatId)?.directUserId;
+    if (partnerId) {
+      void relationships.refresh(partnerId).then(() => webPush.trace.recordTrace(target, 'CONTACT_READY'));
+    }
     const messageId = target.messageId ?? (await this.findProtected(chatId, target.sequence));
     if (messageId) {
-      const isFound = await chats.conversation(chatId).jumpTo(messageId);
+      const conversation = chats.conversation(chatId);
+      const isFound = await conversation.jumpTo(messageId);
+      if (isFound) this.traceJump(target, conversation);
       const reason = isFound ? undefined : 'TARGET_UNAVAILABLE_CHAT_OPEN';
       webPush.trace.recordTrace(target, 'MESSAGE_NAVIGATION_APPLIED', { reason });
     }
     return true;
+  }
+
+  /** The list scrolls once the message is drawn. */
+  private traceJump(target: PushNavigationTarget, { state }: Conversation): void {
+    const unsubscribe = state.subscribe(({ jumpTargetMessageId, highlightedMessageId }) => {
+      if (jumpTargetMessageId) return;
+      unsubscribe();
+      const actionResult = highlightedMessageId ? 'ELEMENT_PRESENT' : 'ELEMENT_MISSING';
+      this.services.webPush.trace.recordTrace(target, 'MESSAGE_JUMP_COMPLETED', { actionResult });
+    });
   }
 
   /** The service knows a protected message by its place only. */

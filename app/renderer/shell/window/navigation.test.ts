@@ -55,6 +55,15 @@ it('opens the first chat by itself, but not on a phone', () => {
   expect(state().selectedChatId).toBeNull();
 });
 
+it('opens no chat by itself while a clicked notification may still name one', () => {
+  navigation.awaitPush(true);
+  setChats(anna, group);
+  expect(state().selectedChatId).toBeNull();
+  navigation.openChat('group');
+  navigation.awaitPush(false);
+  expect(state().selectedChatId).toBe('group');
+});
+
 it('does not take the list away from a user who reads it in a narrow window', () => {
   layout = 'tablet';
   screenChanged();

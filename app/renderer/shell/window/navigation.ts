@@ -74,6 +74,7 @@ export class Navigation implements AccountPart {
     navigationError: null,
   }));
   private moves = 0;
+  private isAwaitingPush = false;
 
   constructor(private readonly services: NavigationServices) {}
 
@@ -97,6 +98,12 @@ export class Navigation implements AccountPart {
     return () => move === this.moves;
   }
 
+  /** While a clicked notification may still lead to a chat, no other one opens by itself. */
+  awaitPush(isAwaitingPush: boolean): void {
+    this.isAwaitingPush = isAwaitingPush;
+    this.change({});
+  }
+
   private move(change: Partial<NavigationState>): void {
     this.moves += 1;
     this.change({ navigationError: null, groupInvitationShown: false, ...change });
@@ -113,7 +120,8 @@ export class Navigation implements AccountPart {
   /** Opens by itself, but not over the list that somebody reads in a narrow window. */
   private firstChatFor({ layout, activeWorkspace, directDraftUser }: NavigationState): string | null {
     const { chats } = this.services.chats.list.state.getState();
-    if (directDraftUser || layout === 'phone' || activeWorkspace !== 'messenger') return null;
+    if (this.isAwaitingPush || directDraftUser || layout === 'phone' || activeWorkspace !== 'messenger')
+      return null;
     return chats[0]?.id ?? null;
   }
 
