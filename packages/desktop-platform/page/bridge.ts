@@ -131,25 +131,40 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
     );
   }
 
+  const most = (wish?: ConstrainULong) => (typeof wish === 'object' && wish.max) || Number.POSITIVE_INFINITY;
+
   /**
    * A source that the engine cannot reach, drawn from the host's pictures until its track is stopped. Before the first
-   * picture the track would refuse all wishes for its size.
+   * picture the track would refuse all wishes for its size, and it cuts off what exceeds them.
    */
-  const streamFrames = (id: number): Promise<MediaStreamTrack> =>
+  const streamFrames = (id: number, wishes: MediaTrackConstraints): Promise<MediaStreamTrack> =>
     new Promise((resolve, reject) => {
       const track = new MediaStreamTrackGenerator({ kind: 'video' });
       const writer = track.writable.getWriter();
+      let isReady = false;
       const pump = async () => {
         while (track.readyState === 'live') {
           const begin = now();
           const frame = (await invoke(captureChannel, 'frame', id)) as RawFrame | null;
           if (!frame) break;
           const { width, height, pixels } = frame;
-          const timestamp = Math.round(begin * 1000);
+          const limits = isReady ? track.getConstraints() : wishes;
+          const scale = Math.min(1, most(limits.width) / width, most(limits.height) / height);
           await writer.write(
-            new VideoFrame(pixels, { format: 'BGRX', codedWidth: width, codedHeight: height, timestamp }),
+            new VideoFrame(pixels, {
+              format: 'BGRX',
+              codedWidth: width,
+              codedHeight: height,
+              displayWidth: Math.round(width * scale),
+              displayHeight: Math.round(height * scale),
+              timestamp: Math.round(begin * 1000),
+            }),
           );
-          if (track.getSettings().width) resolve(track);
+          if (!isReady && track.getSettings().width) {
+            await track.applyConstraints(wishes);
+            isReady = true;
+            resolve(track);
+          }
           const spent = now() - begin;
           // Large pictures or a slow computer must not keep the page from everything else.
           await new Promise((resolve) => setTimeout(resolve, Math.max(FRAME_MS - spent, spent)));
@@ -175,9 +190,9 @@ export function installBridge(settings: BridgeSettings, codec: Codec): PageBridg
     const granted = (await invoke(captureChannel, 'begin', request)) as GrantedCapture | null;
     if (!granted) throw new DOMException('Permission denied', 'NotAllowedError');
     const { id, surface } = granted;
-    if (surface === 'frames') return new MediaStream([await streamFrames(id)]);
+    const video = typeof options.video === 'object' ? options.video : {};
+    if (surface === 'frames') return new MediaStream([await streamFrames(id, video)]);
     try {
-      const video = typeof options.video === 'object' ? options.video : {};
       return await apply(getDisplayMedia, this, [
         {
           ...options,
