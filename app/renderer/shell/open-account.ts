@@ -31,6 +31,7 @@ import { CommunityPlace } from './community-place';
 import { Invitation } from './invitation';
 import { Links } from './links';
 import { LiveSessions } from './live-sessions/live-sessions';
+import { LiveTab } from './live-sessions/live-tab';
 import { ShareNotices } from './share-notices';
 import { Navigation } from './window/navigation';
 import { pageScreen } from './window/screen';
@@ -164,6 +165,7 @@ export function openAccount(
     telemetry: connectionTelemetry,
   });
   const streaming = new AccountStreamingTelemetry({ account: services, baseUrl, platform });
+  const tab = new LiveTab(userId);
   const voice = new AccountVoice({
     userId,
     communitiesApi,
@@ -171,13 +173,14 @@ export function openAccount(
     platform,
     telemetry: connectionTelemetry,
     streaming,
+    isTalkingElsewhere: tab.isTakenElsewhere,
   });
   const sessions = new LiveSessions(calls.direct, {
     userId,
     realtime,
     platform,
     voice: voice.session,
-    leaveVoiceInOtherTabs: voice.leaveInOtherTabs,
+    tab,
     isMeetingOpen: navigation.isMeetingOpen,
     showError: navigation.showError,
   });

@@ -8,7 +8,6 @@ import { userErrorMessage } from '../core/user-error-message';
 import type { PlatformAdapter } from '../platform/platform';
 import { VoicePresenceTracker } from './presence-cues';
 import { VoiceChannelSession, type VoiceChannelSessionServices } from './session/voice-channel-session';
-import { VoiceTab } from './voice-tab';
 
 interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds' | 'openRoom'> {
   readonly userId: string;
@@ -16,13 +15,14 @@ interface AccountVoiceServices extends Omit<VoiceChannelSessionServices, 'sounds
     Pick<RealtimeClient, 'on' | 'off' | 'reportVoiceMoveResult'>;
   readonly platform: VoiceChannelSessionServices['platform'] &
     Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged' | 'getSystemSoundData'>;
+  /** The user may be in a channel in another tab of the browser. */
+  isTalkingElsewhere(): Promise<boolean>;
 }
 
 /** The account's voice channels: the user's session, and what the service says about it. */
 export class AccountVoice implements AccountPart {
   readonly session: VoiceChannelSession;
   private readonly tracker = new VoicePresenceTracker();
-  private readonly tab: VoiceTab;
 
   constructor(private readonly services: AccountVoiceServices) {
     this.session = new VoiceChannelSession({
@@ -33,18 +33,16 @@ export class AccountVoice implements AccountPart {
         return new VoiceRoom(surroundings);
       },
     });
-    this.tab = new VoiceTab(services.userId, () => this.session.dismissed('transferred', undefined));
   }
 
   start(): () => void {
-    const { session, tab } = this;
+    const { session } = this;
     const { realtime, platform } = this.services;
     // The session shows by itself why it has failed.
     const leave = () => void session.disconnect().catch(() => {});
     session.talk.setMode(platform.getInputSettings().microphoneActivationMode);
     window.addEventListener('pagehide', leave);
     const stops = [
-      session.subscribe(() => (session.isJoined ? tab.take() : tab.leave())),
       subscribeRealtime(realtime, {
         'voice:disconnected': ({ reason, voiceSessionId }) => session.dismissed(reason, voiceSessionId),
         'voice:moderation:state': ({ serverMuted }) => session.setServerMuted(serverMuted),
@@ -73,9 +71,6 @@ export class AccountVoice implements AccountPart {
     };
   }
 
-  /** The microphone of this computer must not reach a channel during a call. */
-  readonly leaveInOtherTabs = (): void => this.tab.endElsewhere();
-
   private playCue(presence: VoiceChannelPresence): void {
     const { channelId } = this.session;
     if (!channelId) this.tracker.reset();
@@ -90,8 +85,8 @@ export class AccountVoice implements AccountPart {
   }
 
   private async obey({ type, channelId, requestId }: VoiceModerationCommand): Promise<void> {
-    if (type !== 'move' || (await this.tab.isTakenElsewhere())) return;
-    const { realtime } = this.services;
+    const { realtime, isTalkingElsewhere } = this.services;
+    if (type !== 'move' || (await isTalkingElsewhere())) return;
     try {
       await this.session.move(channelId);
       realtime.reportVoiceMoveResult(requestId, true);

@@ -68,4 +68,10 @@ it('keeps the user in the voice channel of the tab that entered last, also when 
   await first.getByRole('navigation', { name: 'Чаты' }).getByText('Анна', { exact: true }).click();
   await first.getByRole('button', { name: 'Начать аудиозвонок' }).click();
   await second.getByText('Голосовое подключение перенесено').first().waitFor();
+
+  // Nor the other way round.
+  await first.getByText('Исходящий вызов').waitFor();
+  await enter(second, 'станки');
+  await first.getByText('Аудиозвонок отменён').first().waitFor();
+  await isIn(second, 'станки');
 });

@@ -15,6 +15,8 @@ class Surroundings {
   otherVoiceSessionIds: string[] = [];
   activity: SessionActivity = 'none';
   voiceChanged = () => {};
+  /** Plays another tab that takes the place of this one. */
+  loseTab: (() => void) | null = null;
   readonly keys: Record<string, () => void> = {};
   readonly call = createStore<DirectCallState>(() => idleCallState);
   readonly sessions: LiveSessions;
@@ -31,6 +33,7 @@ class Surroundings {
       state: call,
       startCall: () => done.push('call'),
       accept: async () => done.push('accept'),
+      end: () => done.push('hang up'),
       toggleMicrophone: () => done.push('mute call'),
       talk: talk('call'),
       sessionActivity: () => (call.getState().status === 'idle' ? 'none' : 'conflict'),
@@ -60,6 +63,7 @@ class Surroundings {
         done.push('leave');
         this.activity = 'none';
       },
+      dismissed: () => this.activity === 'conflict' && done.push('lose the channel'),
       talk: talk('channel'),
       toggleMicrophone: () => done.push('mute channel'),
     };
@@ -79,6 +83,14 @@ class Surroundings {
         onPushToTalkStart: key('press'),
         onPushToTalkEnd: key('release'),
         onMicrophoneToggle: key('toggle'),
+      },
+      tab: {
+        take: (onTaken) => {
+          this.loseTab = onTaken;
+        },
+        leave: () => {
+          this.loseTab = null;
+        },
       },
       isMeetingOpen: () => this.isMeetingOpen,
       showError: (text) => this.shown.push(text),
@@ -178,6 +190,22 @@ it('stops a switch when the account is closed', async () => {
   await vi.advanceTimersByTimeAsync(100);
   expect(world.done).toEqual([]);
   expect(world.sessions.coordinator.busy).toBe(false);
+});
+
+it('ends what goes on here when the user goes on in another tab, but not a call that only rings', () => {
+  world.ring('one');
+  expect(world.loseTab).toBeNull();
+  world.activity = 'conflict';
+  world.voiceChanged();
+  world.loseTab?.();
+  expect(world.done).toEqual(['lose the channel']);
+
+  world.activity = 'none';
+  world.call.setState({ status: 'connecting' });
+  world.loseTab?.();
+  expect(world.done).toEqual(['lose the channel', 'hang up']);
+  world.ring(null);
+  expect(world.loseTab).toBeNull();
 });
 
 it('sends the release of a key to the session that got the press', () => {

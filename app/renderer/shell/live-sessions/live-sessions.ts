@@ -7,6 +7,7 @@ import type { SessionActivity } from '../../core/session-activity';
 import { UserError } from '../../core/user-error';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { PlatformAdapter } from '../../platform/platform';
+import type { LiveTab } from './live-tab';
 import { type MicrophoneControls, PushToTalkRouter } from './push-to-talk-router';
 import {
   logTransitionDecision,
@@ -35,6 +36,8 @@ export interface VoiceSession extends MicrophoneControls {
   /** Replaces the account's voice sessions on other devices. */
   connect(channelId: string, otherVoiceSessionIds: readonly string[]): Promise<void>;
   disconnect(): Promise<void>;
+  /** The user's place in the channel is lost. */
+  dismissed(reason: string): void;
 }
 
 export interface LiveSessionsServices {
@@ -43,7 +46,7 @@ export interface LiveSessionsServices {
   readonly platform: Pick<PlatformAdapter, 'onPushToTalkStart' | 'onPushToTalkEnd' | 'onMicrophoneToggle'>;
   /** Missing where there are no voice channels. */
   readonly voice?: VoiceSession | undefined;
-  leaveVoiceInOtherTabs?(): void;
+  readonly tab: Pick<LiveTab, 'take' | 'leave'>;
   isMeetingOpen?(): boolean;
   /** Shows an error in the window. */
   showError(text: string): void;
@@ -54,6 +57,7 @@ type DirectCall = Pick<
   | 'state'
   | 'startCall'
   | 'accept'
+  | 'end'
   | 'talk'
   | 'toggleMicrophone'
   | 'sessionActivity'
@@ -88,14 +92,18 @@ export class LiveSessions implements AccountPart {
   }
 
   start(): () => void {
-    const { realtime, platform, voice } = this.services;
-    const reconsider = () => this.reconsider();
+    const { realtime, platform, voice, tab } = this.services;
+    const changed = () => {
+      if (this.isInCall || voice?.isJoined) tab.take(() => this.endHere());
+      else tab.leave();
+      this.reconsider();
+    };
     const stops = [
       platform.onPushToTalkStart(() => this.router.pushToTalkStart()),
       platform.onPushToTalkEnd(() => this.router.pushToTalkEnd()),
       platform.onMicrophoneToggle(() => this.router.microphoneToggle()),
-      this.call.state.subscribe(reconsider),
-      voice?.subscribe(reconsider),
+      this.call.state.subscribe(changed),
+      voice?.subscribe(changed),
       subscribeRealtime(realtime, { closing: () => this.coordinator.cancelAll() }),
     ];
     return () => {
@@ -103,15 +111,25 @@ export class LiveSessions implements AccountPart {
       this.activation = {};
       this.coordinator.cancelAll();
       this.router.reset();
+      tab.leave();
     };
   }
 
-  /** A call or a voice channel uses the microphone. A call that only rings doesn't. */
-  readonly isTalking = (): boolean => {
-    const { call } = this;
-    const isInCall = call.state.getState().status !== 'incoming' && call.sessionActivity() !== 'none';
-    return isInCall || (this.services.voice?.sessionActivity() ?? 'none') !== 'none';
-  };
+  /** One that only rings doesn't count. */
+  private get isInCall(): boolean {
+    return this.call.state.getState().status !== 'incoming' && this.call.sessionActivity() !== 'none';
+  }
+
+  /** The user goes on in another tab. */
+  private endHere(): void {
+    // A call that rings here too may have been accepted there.
+    if (this.isInCall) this.call.end();
+    this.services.voice?.dismissed('transferred');
+  }
+
+  /** A call or a voice channel uses the microphone. */
+  readonly isTalking = (): boolean =>
+    this.isInCall || (this.services.voice?.sessionActivity() ?? 'none') !== 'none';
 
   /** Calls the listener whenever `isTalking` may have changed. Returns a function that unsubscribes it. */
   readonly subscribeToTalking = (listener: () => void): (() => void) => {
@@ -215,7 +233,6 @@ export class LiveSessions implements AccountPart {
         async (signal) => {
           if (voice) await leaveVoiceChannel(voice, signal);
           if (signal.aborted) return;
-          this.services.leaveVoiceInOtherTabs?.();
           call();
         },
       );

@@ -324,8 +324,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     }
   }
 
-  /** The service has ended the voice session with this id. */
-  dismissed(reason: string, voiceSessionId: string | undefined): void {
+  /** The service has ended the voice session with this id, or any. */
+  dismissed(reason: string, voiceSessionId?: string): void {
     if (reason === 'left' || (voiceSessionId && voiceSessionId !== this.voiceSessionId)) return;
     this.revoke(DISMISSAL_TEXTS[reason], reason === 'transferred');
   }

@@ -1,20 +1,17 @@
 /**
- * Keeps the account in the voice channel of one tab. The service can't tell the tabs of a browser apart, and two of them
- * would take the place in the channel from each other without end.
+ * Keeps the account's call or voice channel in one tab. The service can't tell the tabs of a browser apart: two of them
+ * would take the place in a channel from each other without end, and a call would be heard in the channel.
  */
-export class VoiceTab {
+export class LiveTab {
   private release: (() => void) | null = null;
   private readonly name: string;
 
-  constructor(
-    userId: string,
-    private readonly onTaken: () => void,
-  ) {
-    this.name = `nadri-voice:${userId}`;
+  constructor(userId: string) {
+    this.name = `nadri-live-session:${userId}`;
   }
 
-  /** Ends the stay of any other tab. */
-  take(): void {
+  /** Any other tab loses the place, as this one may later. */
+  take(onTaken: () => void): void {
     if (this.release || !navigator.locks) return;
     let release = () => {};
     const held = new Promise<void>((resolve) => {
@@ -26,7 +23,7 @@ export class VoiceTab {
       .catch(() => {
         if (this.release !== release) return;
         this.release = null;
-        this.onTaken();
+        onTaken();
       });
   }
 
@@ -35,15 +32,9 @@ export class VoiceTab {
     this.release = null;
   }
 
-  /** Ends the stay of another tab without beginning one here. */
-  endElsewhere(): void {
-    this.take();
-    this.leave();
-  }
-
-  async isTakenElsewhere(): Promise<boolean> {
+  readonly isTakenElsewhere = async (): Promise<boolean> => {
     if (this.release || !navigator.locks) return false;
     const { held = [] } = await navigator.locks.query();
     return held.some(({ name }) => name === this.name);
-  }
+  };
 }
