@@ -2,6 +2,7 @@ import { release, version } from 'node:os';
 import type { DesktopPlatform, PlatformTelemetry, ProcessUsage } from '@nadri/desktop-platform/platform';
 import type { RuntimeResourceMetrics, RuntimeTelemetryDiagnostics } from '../bridge/types';
 import type { TelemetryService } from '../host-services';
+import { WindowsGpu } from './windows-gpu';
 
 const NOT_EXPOSED = 'not_exposed_to_shell_webrtc_application_layer';
 /** The processor time of shorter spans is too coarse for a percentage. */
@@ -16,12 +17,14 @@ export class RuntimeTelemetry implements TelemetryService {
   private metrics: { since: number; answer: Promise<RuntimeResourceMetrics> } | null = null;
   private diagnostics: Promise<RuntimeTelemetryDiagnostics> | null = null;
   private lastReading: { at: number; cpuSeconds: Map<number, number> };
+  private readonly windowsGpu: WindowsGpu;
 
   constructor(
     private readonly platform: Pick<DesktopPlatform, 'app' | 'telemetry'>,
     private readonly now: () => number = () => performance.now(),
   ) {
     this.lastReading = { at: now(), cpuSeconds: new Map() };
+    this.windowsGpu = new WindowsGpu(now);
   }
 
   /** Requests that come close together share one reading. */
@@ -39,7 +42,8 @@ export class RuntimeTelemetry implements TelemetryService {
   }
 
   private async measure(): Promise<RuntimeResourceMetrics> {
-    const processes = await this.platform.telemetry.processes();
+    const { app, telemetry } = this.platform;
+    const processes = await telemetry.processes();
     const previous = this.lastReading;
     this.lastReading = {
       at: this.now(),
@@ -51,6 +55,8 @@ export class RuntimeTelemetry implements TelemetryService {
       process_cpu_percent:
         seconds > 0 ? round((100 * newCpuSeconds(processes, previous.cpuSeconds)) / seconds) : 0,
       process_memory_mb: round(memory / 1024 / 1024),
+      ...(app.os === 'win32' &&
+        (await this.windowsGpu.windowsGpuEngineMetrics(processes.map(({ pid }) => pid)))),
     };
   }
 
