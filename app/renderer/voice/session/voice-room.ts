@@ -170,7 +170,10 @@ export class VoiceRoom {
   private async startAudio(): Promise<void> {
     const { room, around } = this;
     try {
-      await room.startAudio();
+      const started = room.startAudio();
+      // It has unmuted everybody.
+      this.voices.apply();
+      await started;
       const isLocked = !room.canPlaybackAudio;
       around.record({
         event_name: 'audio_playback_diagnostic',
