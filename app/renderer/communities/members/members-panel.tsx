@@ -168,7 +168,9 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
       {!members && (
         <div className={styles.resting}>
           {loadError ? (
-            <Notice tone="error" title={loadError} onRetry={reload} />
+            <Notice tone="error" title="Участники не загружены" onRetry={reload}>
+              {loadError}
+            </Notice>
           ) : (
             <>
               <LoadingText>Загрузка участников</LoadingText>
