@@ -1,5 +1,5 @@
 import type { Chat, ChatParticipant } from '@nadri/api-client';
-import { type ComponentProps, useMemo } from 'react';
+import { type ComponentProps, useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { CallButton } from '../../calls/call-button';
 import { useChats } from '../../chats/chats';
@@ -34,8 +34,13 @@ export function ChatHeaderActions({ chat, participants }: ChatHeaderActionsProps
 
 /** Only for a protected chat, or one that is on its way to it. */
 export function ProtectionButton(props: Omit<ComponentProps<typeof ChatProtectionDialog>, 'cryptoMode'>) {
+  const { chatId } = props;
   const { list } = useChats();
-  const cryptoMode = useStore(list.state, ({ chatCryptoModes }) => chatCryptoModes[props.chatId]);
+  const cryptoMode = useStore(list.state, ({ chatCryptoModes }) => chatCryptoModes[chatId]);
+  useEffect(() => {
+    // A channel that opens with its stage hasn't loaded its messages, nor their protection.
+    if (!cryptoMode) list.cryptoMode(chatId).catch(() => {});
+  }, [list, chatId, cryptoMode]);
   if (cryptoMode !== 'e2ee_required' && cryptoMode !== 'e2ee_enrolling') return null;
   return <ChatProtectionDialog cryptoMode={cryptoMode} {...props} />;
 }
