@@ -47,6 +47,11 @@ test.each<[string, unknown, string]>([
     new DirectEnrollmentPending('chat', new Error('SECURITY_E2EE_DOWNGRADE')),
     'Сервер называет этот защищённый чат незащищённым. Отправка остановлена, текст сохранён.',
   ],
+  [
+    'a stranger in a chat of two',
+    new Error('SECURITY_CHAT_ROSTER'),
+    'Список устройств участников, полученный от сервера, не прошёл проверку безопасности. Отправка остановлена, прежняя история сохранена.',
+  ],
   ['a known message', new ApiError('Chat not found', 404), 'Чат не найден или больше недоступен.'],
   [
     'a missing permission',

@@ -129,6 +129,9 @@ function protectedChatText(message: string, error: unknown): string | undefined 
   if (message === 'SECURITY_E2EE_DOWNGRADE') {
     return 'Сервер называет этот защищённый чат незащищённым. Отправка остановлена, текст сохранён.';
   }
+  if (/^SECURITY_(?:CHAT_)?ROSTER/.test(message)) {
+    return 'Список устройств участников, полученный от сервера, не прошёл проверку безопасности. Отправка остановлена, прежняя история сохранена.';
+  }
   if ((error instanceof ApiError && error.status === 426) || /^Crypto API \S+ \S+ 426:/.test(message)) {
     return 'Обновите Nadri, чтобы продолжить защищённое общение.';
   }
