@@ -8,7 +8,14 @@ import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/de
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { BrowserProfile } from './browser/browser';
-import { expectShown, hostFolder, Installation, keepRecoverySet, logIn } from './support/application';
+import {
+  expectShown,
+  finishDoubleClick,
+  hostFolder,
+  Installation,
+  keepRecoverySet,
+  logIn,
+} from './support/application';
 import { expectSilence, expectSound, openCaptures, WATCH_MEDIA } from './support/heard';
 
 const installation = new Installation();
@@ -42,6 +49,8 @@ afterAll(async () => {
   await service.close();
   rmSync(dataFolder, { recursive: true, force: true });
 });
+
+const NARROW = { width: 360, height: 740 };
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
@@ -89,7 +98,11 @@ it('has a chat with pictures', async () => {
   await button(anna, 'Чат: 1 новых').click();
   await anna.getByText('Вот макет', { exact: true }).waitFor();
   await button(anna, 'Открыть изображение крупнее').click();
+  // On a narrow screen, the meeting's own close button lies beneath.
+  await anna.setViewportSize(NARROW);
   await button(anna, 'Закрыть просмотр изображения').click();
+  await button(anna, 'Закрыть просмотр изображения').waitFor({ state: 'detached' });
+  await finishDoubleClick(anna);
   await button(anna, 'Закрыть чат').click();
 });
 
@@ -127,6 +140,9 @@ it('obeys the organizer, who mutes and removes people and ends the meeting', asy
   await enter(guest);
   await button(anna, 'Сведения о встрече').click();
   await button(anna, 'Завершить встречу для всех').click();
+  // On a narrow screen, this lies where the pointer is.
+  await button(anna, 'Завершить для всех').waitFor();
+  await finishDoubleClick(anna);
   await button(anna, 'Завершить для всех').click();
   await Promise.all(
     [anna, guest].map((page) => page.getByRole('heading', { name: 'Встреча завершена' }).waitFor()),

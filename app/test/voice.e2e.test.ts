@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { expectShown, Installation, keepRecoverySet, logIn } from './support/application';
+import { expectShown, finishDoubleClick, Installation, keepRecoverySet, logIn } from './support/application';
 import { expectSilence, expectSound, loudestDuring, openCaptures, WATCH_MEDIA } from './support/heard';
 
 const installations = [new Installation(), new Installation()];
@@ -148,6 +148,8 @@ it('follows a moderator who moves somebody or sends them away', async () => {
   await moderate('DELETE', '');
   await boris.getByText('Вы были отключены от голосового канала модератором').waitFor();
   await leaveButton(anna, 'склад').click();
-  await joinButton(anna, 'склад').waitFor();
+  await joinButton(anna, 'склад').and(anna.locator(':not([aria-disabled])')).waitFor();
+  await finishDoubleClick(anna);
+  expect(await joinButton(anna, 'склад').getAttribute('aria-disabled')).toBeNull();
   await expect.poll(() => Promise.all([anna, boris].map(openCaptures))).toEqual([0, 0]);
 });

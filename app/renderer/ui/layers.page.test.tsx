@@ -121,22 +121,6 @@ it('keeps a question open while its action runs, and shows there why it failed',
   expect(dialog()).not.toBeNull();
 });
 
-it('does not take the second half of a double click for a click outside', async () => {
-  const user = userEvent.setup();
-  const close = vi.fn();
-  render(
-    <Dialog open onOpenChange={close}>
-      <DialogContent>
-        <DialogHeader title="Подключение" />
-      </DialogContent>
-    </Dialog>,
-  );
-  await new Promise((resolve) => setTimeout(resolve, 600));
-  await user.dblClick(document.querySelector('[data-slot="dialog-overlay"]')!);
-  // The first click counts, the second belongs to it.
-  expect(close).toHaveBeenCalledOnce();
-});
-
 it('closes an open menu when a dialog appears by itself', async () => {
   const user = userEvent.setup();
   const menu = (isCalled: boolean) => (

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 
 /** Something that lies over the page until it is closed: a dialog, a menu, a picker, a viewer. */
 export interface Layer {
@@ -100,9 +100,6 @@ interface PopupRootActions {
   unmount: () => void;
 }
 
-/** The second click on what has opened a dialog must not close it, nor one on what has made it smaller. */
-const DOUBLE_CLICK_MS = 500;
-
 /**
  * Makes a popup of the headless kit a layer. The kit lets every open popup handle Escape, which
  * closes two at once when neither was opened from the other; here only the top layer gets the key.
@@ -117,10 +114,6 @@ export function usePopupLayer<Details extends OpenChangeDetails>(
   const [lastOpen, setLastOpen] = useState(defaultOpen);
   const actionsRef = useRef<PopupRootActions>(null);
   const isOpen = open ?? lastOpen;
-  const openedAt = useRef(0);
-  useEffect(() => {
-    if (isOpen) openedAt.current = performance.now();
-  }, [isOpen]);
   useLayer(isOpen, { modal, passing: !modal, isDialog: modal, close: () => actionsRef.current?.close() });
   return {
     actionsRef,
@@ -128,14 +121,6 @@ export function usePopupLayer<Details extends OpenChangeDetails>(
       if (details.reason === 'escape-key') {
         details.cancel();
         details.allowPropagation();
-        return;
-      }
-      const { event } = details;
-      const isDoubleClick =
-        performance.now() - openedAt.current < DOUBLE_CLICK_MS ||
-        (event instanceof UIEvent && event.detail > 1);
-      if (modal && details.reason === 'outside-press' && isDoubleClick) {
-        details.cancel();
         return;
       }
       onOpenChange?.(next, details);

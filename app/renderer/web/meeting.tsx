@@ -4,10 +4,12 @@ import { MeetingRoom } from '../meetings/meeting-room';
 import { MeetingView } from '../meetings/meeting-view';
 import { MeetingsClient } from '../meetings/meetings-client';
 import { BrandMark } from '../ui/brand-mark';
+import { refuseStrayClicks } from '../ui/stray-clicks';
 import { holdPages } from './hold-pages';
 import styles from './meeting.module.css';
 
 holdPages();
+refuseStrayClicks();
 
 /** Guests have no account, and nothing of the page outlives it. */
 const room = new MeetingRoom({

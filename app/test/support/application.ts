@@ -293,6 +293,12 @@ export async function waitUntil<T>(
 export const workspaceMenu = (page: Page) =>
   page.getByRole('button', { name: 'Открыть меню Nadri', includeHidden: true });
 
+/** Clicks once more where the pointer is, when the first click has taken effect already. */
+export async function finishDoubleClick({ mouse }: Page): Promise<void> {
+  await mouse.down({ clickCount: 2 });
+  await mouse.up({ clickCount: 2 });
+}
+
 export async function logIn(page: Page, email: string, password: string): Promise<void> {
   await page.getByLabel('Электронная почта').fill(email);
   await page.getByLabel('Пароль', { exact: true }).fill(password);

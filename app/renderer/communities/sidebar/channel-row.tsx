@@ -128,7 +128,7 @@ function VoiceButtons({ channel }: { channel: CommunityChannel }) {
           small
           tabIndex={-1}
           className={styles.join ?? ''}
-          data-connected={isConnected || undefined}
+          data-purpose={isConnected ? 'leave' : 'join'}
           aria-label={`${label} ${name}`}
           aria-disabled={isDisabled || undefined}
           aria-description={isDisabled ? tooltip : undefined}

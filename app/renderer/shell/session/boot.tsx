@@ -1,6 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { connectionTelemetry } from '../../core/page-services';
 import { preloadEmojiPicker } from '../../messages/emoji/load-emoji-picker';
+import { refuseStrayClicks } from '../../ui/stray-clicks';
 import { App } from '../app';
 import { installViewportEnvironment } from '../window/viewport-environment';
 import { installFormTexts } from './form-texts';
@@ -42,6 +43,7 @@ export function boot(): void {
   connectionTelemetry.initialize();
   logGlobalErrors();
   refuseStrayFiles();
+  refuseStrayClicks();
   const element = document.getElementById('root');
   if (!element) {
     console.error('[Renderer] #root not found in DOM');

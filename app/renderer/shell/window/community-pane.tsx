@@ -168,7 +168,7 @@ function JoinButton({ channel }: { channel: CommunityChannel }) {
       small
       look={isConnected ? 'outline' : 'primary'}
       className={styles.join ?? ''}
-      data-connected={isConnected || undefined}
+      data-purpose={isConnected ? 'leave' : 'join'}
       title={tooltip}
       aria-label={`${label} ${channel.name}`}
       // `disabled` would drop the keyboard's focus as soon as the user begins to join.

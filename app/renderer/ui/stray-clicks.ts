@@ -1,0 +1,68 @@
+interface Press {
+  /** What lay under the pointer, from the inside out. */
+  readonly path: readonly EventTarget[];
+  readonly purpose: string | undefined;
+  readonly time: number;
+  readonly x: number;
+  readonly y: number;
+  /** Counted only for fingers: of a mouse, the browser counts the clicks. */
+  readonly taps: number;
+}
+
+const DOUBLE_TAP_MS = 500;
+const DOUBLE_TAP_PX = 24;
+const CONTROL = 'a, button, input, label, select, summary, textarea, [role], [tabindex]';
+
+const purposeOf = (target: EventTarget | null) =>
+  target instanceof Element ? target.closest<HTMLElement>('[data-purpose]')?.dataset['purpose'] : undefined;
+
+function countTaps({ pointerType, timeStamp, clientX, clientY }: PointerEvent, last?: Press): number {
+  const isRepeated =
+    pointerType === 'touch' &&
+    last &&
+    timeStamp - last.time < DOUBLE_TAP_MS &&
+    Math.hypot(clientX - last.x, clientY - last.y) < DOUBLE_TAP_PX;
+  return isRepeated ? last.taps + 1 : 1;
+}
+
+/**
+ * The second click of a double click is meant for what the first one has pressed. Whatever has come under the pointer
+ * since then doesn't get it, nor does a button whose `data-purpose` has changed.
+ */
+export function refuseStrayClicks(): void {
+  /** The latest ones, the newest last. */
+  let presses: readonly Press[] = [];
+
+  const remember = (event: PointerEvent) => {
+    const press: Press = {
+      path: event.composedPath(),
+      purpose: purposeOf(event.target),
+      time: event.timeStamp,
+      x: event.clientX,
+      y: event.clientY,
+      taps: countTaps(event, presses.at(-1)),
+    };
+    presses = [...presses.slice(-2), press];
+  };
+
+  const refuse = (event: MouseEvent) => {
+    const { target, detail } = event;
+    const last = presses.at(-1);
+    // Keys and screen readers click without a press, and a label passes its click on to its field.
+    if (detail === 0 || !(target instanceof Element) || !last?.path.includes(target)) return;
+    const first = presses.at(-Math.max(detail, last.taps)) ?? presses[0]!;
+    if (first.path.includes(target.closest(CONTROL) ?? target) && first.purpose === purposeOf(target)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+
+  // A finger that scrolls doesn't tap.
+  const forget = () => {
+    presses = presses.slice(0, -1);
+  };
+
+  window.addEventListener('pointerdown', remember, true);
+  window.addEventListener('pointercancel', forget, true);
+  window.addEventListener('click', refuse, true);
+  window.addEventListener('dblclick', refuse, true);
+}
