@@ -147,6 +147,25 @@ it('lets the organizer mute, remove and end for all', async () => {
   expect((await back.get(`${path}/card`)).body).toMatchObject({ status: 'ended' });
 });
 
+it('keeps people out whom the organizer has removed, also after a restart', async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
+  const first = await startTestService({ dataFolder });
+  const organizer = await TestClient.register(first.origin, 'Борис');
+  const { url } = (await organizer.post('/meetings')).body;
+  const meeting = `/meetings/${url.split('/').at(-1)}`;
+  const admit = async (name: string) => (await organizer.post(`${meeting}/join`, { name })).body;
+  const [removed, present] = [await admit('Глеб'), await admit('Даша')];
+  await organizer.post(`${meeting}/participants/${removed.leaveToken.split('.')[0]}/remove`);
+  await first.close();
+
+  const second = await startTestService({ dataFolder });
+  const isWelcome = async ({ participantToken }: { participantToken: string }) =>
+    (await fetch(`${second.origin}/rtc/validate?access_token=${participantToken}`)).ok;
+  expect([await isWelcome(removed), await isWelcome(present)]).toEqual([false, true]);
+  await second.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+});
+
 it('ends by itself after four hours', async () => {
   const guest = await Guest.join('Глеб');
   now += 4 * 3600_000;

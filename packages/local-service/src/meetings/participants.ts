@@ -23,6 +23,8 @@ export class Participants {
   ) {
     const { media, clock } = service;
     this.#startedAt = clock();
+    // Revoked media tokens are forgotten at a restart.
+    media.restrict(({ room, identity }) => !this.find(room, identity)?.leftAt);
     media.on('joined', ({ room, identity }) => {
       const participant = this.find(room, identity);
       // Voice channels have rooms as well.

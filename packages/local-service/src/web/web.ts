@@ -55,6 +55,9 @@ export const webPages: Family = {
     );
     // The page finds out by itself whether there is such a meeting.
     http.get('/m/:link', { config: { public: true } }, (_request, reply) => send(reply, 'meeting.html'));
+    http.get('/m/:link/', { config: { public: true } }, (request, reply) =>
+      reply.redirect(`/m/${encodeURIComponent(pathPart(request, 'link'))}`),
+    );
     return undefined;
   },
 };
