@@ -14,6 +14,7 @@ class FakeVisit {
   static all: FakeVisit[] = [];
   isClosed = false;
   hand = never;
+  microphone: unknown;
   readonly state = createStore(() => ({ cameraOn: true }));
 
   constructor(readonly services: MeetingVisitServices) {
@@ -23,13 +24,23 @@ class FakeVisit {
   get leaveToken() {
     return this.services.access.leaveToken;
   }
-  async connect() {}
+  async connect(openMicrophone: () => Promise<unknown>) {
+    this.microphone = await openMicrophone();
+  }
   stopCamera = () => this.state.setState({ cameraOn: false });
   toggleHand = () => this.hand();
   close() {
     this.isClosed = true;
   }
 }
+
+const microphones: { close: () => void }[] = [];
+vi.mock('./meeting-microphone', () => ({
+  MeetingMicrophone: class {
+    close = vi.fn();
+    open = async () => void microphones.push(this);
+  },
+}));
 
 class World {
   readonly left: string[] = [];
@@ -112,6 +123,25 @@ test('a participation that begins after the user has gone is ended', async () =>
   await joining;
   expect(world.left).toEqual(['token 1']);
   expect(FakeVisit.all).toEqual([]);
+});
+
+test('who switches the microphone off while joining is not heard, and who switches it on is', async () => {
+  const { room } = world;
+  const joinAfterChange = async () => {
+    let answer = () => {};
+    world.join = () => new Promise((resolve) => (answer = () => resolve(world.access())));
+    const joining = room.joinMeeting();
+    await vi.advanceTimersByTimeAsync(0);
+    room.toggleJoinMicrophone();
+    answer();
+    await joining;
+    return FakeVisit.all.at(-1)?.microphone;
+  };
+  expect(await joinAfterChange()).toBe(microphones[0]);
+  room.leave();
+  expect(await joinAfterChange()).toBe(null);
+  expect(microphones).toHaveLength(2);
+  expect(microphones[1]?.close).toHaveBeenCalled();
 });
 
 test('the application waits until the service knows that the user has left', async () => {

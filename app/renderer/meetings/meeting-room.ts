@@ -193,7 +193,10 @@ export class MeetingRoom {
   }
 
   toggleJoinMicrophone(): void {
-    this.set({ joinWithMicrophoneOff: !this.state.getState().joinWithMicrophoneOff });
+    const joinWithMicrophoneOff = !this.state.getState().joinWithMicrophoneOff;
+    this.set({ joinWithMicrophoneOff });
+    // The meeting may be about to get it.
+    if (joinWithMicrophoneOff && this.visit) this.closeMicrophone();
   }
 
   readonly startMicrophoneTest = () =>
@@ -265,16 +268,15 @@ export class MeetingRoom {
     });
 
   private async join(isWanted: () => boolean): Promise<void> {
-    const { link, displayName, joinWithMicrophoneOff } = this.state.getState();
+    const { link, displayName } = this.state.getState();
     const consent = this.recordingNotice.state.getState();
     if (!link) return;
     if (!hasConsented(consent)) throw new UserError('Подтвердите согласие на запись перед входом.');
     const loading = this.loadVisit();
     // Awaited below; the microphone may fail before.
     loading.catch(() => {});
-    if (joinWithMicrophoneOff) this.closeMicrophone();
     // Before joining, so that nobody waits in the meeting while the system asks for the microphone.
-    const microphone = joinWithMicrophoneOff ? null : await this.openMicrophone();
+    await this.openChosenMicrophone();
     const { MeetingVisit } = await loading;
     if (!isWanted()) return;
     const name = displayName.trim();
@@ -296,10 +298,22 @@ export class MeetingRoom {
       },
     });
     this.visit = visit;
-    await visit.connect(microphone);
+    await visit.connect(() => this.openChosenMicrophone());
     if (this.visit !== visit) return;
     this.recordingNotice.watch(null);
     this.set({ visit, testedMicrophone: null, statusText: 'Вы во встрече' });
+  }
+
+  /** The user may still change their mind while they are joining. */
+  private async openChosenMicrophone(): Promise<MeetingMicrophone | null> {
+    const isOff = () => this.state.getState().joinWithMicrophoneOff;
+    try {
+      if (!isOff()) await this.openMicrophone();
+    } catch (error) {
+      if (!isOff()) throw error;
+    }
+    if (isOff()) this.closeMicrophone();
+    return this.microphone;
   }
 
   /** Takes effect at once: waits neither for a running action nor for the service. */

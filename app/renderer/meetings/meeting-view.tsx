@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { useDeviceList } from '../audio/use-device-list';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
@@ -38,23 +38,20 @@ function Screen() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the focused element may have disappeared with these
   useEffect(() => {
-    if (document.activeElement === document.body) focusFirstControl(region.current!);
+    if (document.activeElement !== document.body) return;
+    // A toolbar that is focused before it has numbered its buttons can't be reached with Tab again.
+    const timer = setTimeout(() => {
+      // Somebody who is removed while writing in the chat must not join again with their next key.
+      const isPutOut = screen === 'join' && room.state.getState().hasLeft;
+      if (isPutOut) region.current!.focus({ preventScroll: true });
+      else focusFirstControl(region.current!);
+    });
+    return () => clearTimeout(timer);
   }, [screen, errorText]);
 
-  const clickedScreen = useRef(screen);
-  const stopStrayClick = (event: MouseEvent) => {
-    // A double click on "leave" must not also press "join", which has taken its place.
-    if (event.detail > 1 && clickedScreen.current !== screen) {
-      event.preventDefault();
-      event.stopPropagation();
-    } else {
-      clickedScreen.current = screen;
-    }
-  };
   return (
     <section
       ref={region}
-      onClickCapture={stopStrayClick}
       className={styles.region}
       aria-label="Встреча Nadri"
       tabIndex={-1}

@@ -112,10 +112,11 @@ export class MeetingVisit {
     return this.closing.signal.aborted;
   }
 
-  async connect(microphone: MeetingMicrophone | null): Promise<void> {
+  async connect(openMicrophone: () => Promise<MeetingMicrophone | null>): Promise<void> {
     const { serverUrl, participantToken } = this.services.access;
     await this.room.connect(serverUrl, participantToken);
     if (this.isOver) return;
+    const microphone = await openMicrophone();
     if (microphone) await this.send(microphone);
     if (this.isOver) return;
     this.showPeople();
@@ -166,8 +167,11 @@ export class MeetingVisit {
       this.dropMicrophone();
       throw error;
     }
-    // It may have been unplugged meanwhile.
-    if (this.microphone !== microphone) return this.unpublish(published);
+    // It may have been unplugged or switched off meanwhile.
+    if (this.microphone !== microphone || !microphone.stream) {
+      this.microphone = null;
+      return this.unpublish(published);
+    }
     this.published = published;
     this.show({ microphone: 'on' });
     this.showPeople();

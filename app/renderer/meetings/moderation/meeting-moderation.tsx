@@ -11,10 +11,12 @@ interface MeetingModerationProps {
   link: string;
   person: MeetingPerson;
   client: Pick<MeetingsClient, 'moderate'>;
+  /** This component goes with its participant, so others have to say it. */
+  onRemoved: () => void;
 }
 
 /** What the organizer may do with another participant. */
-export function MeetingModeration({ link, person, client }: MeetingModerationProps) {
+export function MeetingModeration({ link, person, client, onRemoved }: MeetingModerationProps) {
   const { identity, name, isMuted } = person;
   const [isRemoving, setRemoving] = useState(false);
   const { busy, error, run } = useAction();
@@ -25,6 +27,10 @@ export function MeetingModeration({ link, person, client }: MeetingModerationPro
   const mute = async () => {
     setHasMuted(false);
     setHasMuted(await run(() => client.moderate(link, identity, 'mute')));
+  };
+
+  const remove = async () => {
+    if (await removal.run(() => client.moderate(link, identity, 'remove'))) onRemoved();
   };
 
   return (
@@ -60,7 +66,7 @@ export function MeetingModeration({ link, person, client }: MeetingModerationPro
         confirmLabel="Удалить участника"
         danger
         // Not awaited: the question covers the buttons for muting and leaving.
-        onConfirm={() => void removal.run(() => client.moderate(link, identity, 'remove'))}
+        onConfirm={() => void remove()}
         onClose={() => setRemoving(false)}
       >
         Текущий доступ участника будет отозван. При наличии ссылки он сможет войти заново. Для закрытия

@@ -80,24 +80,36 @@ test('does not ask again because of a response from before the consent', async (
   expect(recordings.state.getState().hasAnswered).toBe(true);
 });
 
-test('leaves the meeting usable while an answer is sent, whatever is being downloaded', async () => {
+test('asks only once, also while the service can not be reached: the question covers the meeting', async () => {
   const recordings = open();
   const isAsked = () => isAskedForConsent(recordings.state.getState());
   await vi.advanceTimersByTimeAsync(0);
   responses['/file'] = () => new Promise(() => {});
   void recordings.download(recording);
-  let refuse = () => {};
-  responses['/consent'] = () => new Promise((_, reject) => (refuse = () => reject(new TypeError('offline'))));
+  responses['/consent'] = () => Promise.reject(new TypeError('offline'));
   const answering = recordings.answer(false);
   expect(isAsked()).toBe(false);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(isAsked()).toBe(false);
+  const answers: unknown[] = [];
+  responses['/consent'] = (body) => {
+    responses['/link/recording'] = () => Response.json({ recording, accepted: true });
+    return Response.json(answers.push(body));
+  };
   await vi.advanceTimersByTimeAsync(2000);
-  expect(isAsked()).toBe(false);
-  refuse();
   await answering;
-  expect(isAsked()).toBe(true);
-  responses['/consent'] = () => Response.json({});
+  expect(answers).toEqual([{ accepted: false }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(recordings.state.getState()).toMatchObject({ hasAnswered: true, error: null });
+});
+
+test('asks again when the service has refused the answer', async () => {
+  const recordings = open();
+  await vi.advanceTimersByTimeAsync(0);
+  responses['/consent'] = () => Response.json({ message: 'Ответ не принят.' }, { status: 400 });
   await recordings.answer(true);
-  expect(isAsked()).toBe(false);
+  expect(isAskedForConsent(recordings.state.getState())).toBe(true);
+  expect(recordings.state.getState().error).toBe('Ответ не принят.');
 });
 
 test('repeats a failed request under its key, and forgets it with another mode', async () => {

@@ -41,7 +41,7 @@ interface RecordingsServices {
 export const isActive = (recording: MeetingRecording | null): boolean =>
   RECORDING_STATES[recording?.state ?? '']?.isActive === true;
 
-/** The question covers the meeting, so it goes as soon as the user has responded, and comes back after a failure. */
+/** The question covers the buttons for muting and leaving, so it goes as soon as the user has responded. */
 export const isAskedForConsent = ({ current, hasAnswered, isAnswering }: RecordingsState): boolean =>
   current?.state === 'consenting' && !hasAnswered && !isAnswering;
 
@@ -152,14 +152,29 @@ export class MeetingRecordings {
 
   answer(accepted: boolean): Promise<void> {
     return this.run(async () => {
-      const { link, leaveToken: token } = this.services;
       const { current } = this.state.getState();
       if (!current) return;
-      const options = { method: 'POST', token, body: { accepted }, signal: limitedSignal() };
-      await meetingRequest(`/${link}/recording/${current.id}/consent`, options);
+      await this.sendAnswer(current, accepted);
       const refused = { ...current, state: 'failed', failure: 'Участник отказался от записи' };
       this.set({ hasAnswered: true, current: accepted ? current : refused });
     }, 'isAnswering');
+  }
+
+  /** Tries until the service can be reached: nobody is asked twice. */
+  private async sendAnswer({ id }: MeetingRecording, accepted: boolean): Promise<void> {
+    const { link, leaveToken: token } = this.services;
+    const { signal } = this.closing;
+    for (;;) {
+      try {
+        const options = { method: 'POST', token, body: { accepted }, signal: limitedSignal(signal) };
+        await meetingRequest(`/${link}/recording/${id}/consent`, options);
+        return;
+      } catch (error) {
+        const isRefused = (statusOf(error) ?? 500) < 500;
+        if (isRefused || signal.aborted) throw error;
+      }
+      await new Promise((resolve) => setTimeout(resolve, INTERVAL_MS));
+    }
   }
 
   delete({ id }: MeetingRecording): Promise<void> {

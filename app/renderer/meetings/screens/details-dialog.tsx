@@ -4,6 +4,7 @@ import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
+import { Notice } from '../../ui/notice';
 import { UserAvatar } from '../../ui/user-avatar';
 import type { MeetingPerson } from '../meeting-people';
 import { meetingUrl } from '../meeting-room';
@@ -137,6 +138,7 @@ function People({ visit }: { visit: MeetingVisit }) {
   const raisedHands = useVisitState(visit, (state) => state.raisedHands);
   const isHost = useRoomState((state) => state.isHost);
   const link = useRoomState((state) => state.link);
+  const [hasRemoved, setHasRemoved] = useState(false);
   const list = useRef<HTMLUListElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the focused button may have disappeared with its participant
   useEffect(() => {
@@ -147,6 +149,7 @@ function People({ visit }: { visit: MeetingVisit }) {
       <DialogHeader title={`Люди во встрече: ${people.length}`}>
         Микрофон и говорящий показаны рядом с именем.
       </DialogHeader>
+      {hasRemoved && <Notice tone="success" title="Участник удалён. Его текущий доступ отозван." />}
       <ul ref={list} className={styles.people} tabIndex={-1}>
         {people.map((person) => (
           <li key={person.identity}>
@@ -158,7 +161,12 @@ function People({ visit }: { visit: MeetingVisit }) {
               </b>
               <p className={styles.hint}>{describe(person, raisedHands.has(person.identity))}</p>
               {isHost && link && !person.isSelf && (
-                <MeetingModeration link={link} person={person} client={client} />
+                <MeetingModeration
+                  link={link}
+                  person={person}
+                  client={client}
+                  onRemoved={() => setHasRemoved(true)}
+                />
               )}
             </div>
           </li>
