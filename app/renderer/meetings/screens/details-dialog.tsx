@@ -149,7 +149,6 @@ function People({ visit }: { visit: MeetingVisit }) {
       <DialogHeader title={`Люди во встрече: ${people.length}`}>
         Микрофон и говорящий показаны рядом с именем.
       </DialogHeader>
-      {hasRemoved && <Notice tone="success" title="Участник удалён. Его текущий доступ отозван." />}
       <ul ref={list} className={styles.people} tabIndex={-1}>
         {people.map((person) => (
           <li key={person.identity}>
@@ -172,6 +171,7 @@ function People({ visit }: { visit: MeetingVisit }) {
           </li>
         ))}
       </ul>
+      {hasRemoved && <Notice tone="success" title="Участник удалён. Его текущий доступ отозван." />}
     </>
   );
 }
