@@ -54,10 +54,11 @@ export class ChatWindow {
     this.services = new AccountServices(userId, { baseUrl, refresh: async () => false });
     this.services.authorize(accessToken);
     this.realtime = new RealtimeClient(`${baseUrl}/ws`, { recordSignaling: () => {} });
-    const transportServices = accountTransportServices(device.services, {
-      fetch: device.services.fetch as typeof fetch,
-      isOnline: device.services.isOnline,
-    });
+    const transportServices = accountTransportServices(
+      device.services,
+      { fetch: device.services.fetch as typeof fetch, isOnline: device.services.isOnline },
+      { partnerOf: (chatId) => this.chats.list.partnerOf(chatId) },
+    );
     const platform = {
       showNotification: async (notification: DesktopNotificationPayload) => {
         this.notifications.push(notification);

@@ -1,9 +1,11 @@
+import type { Chat } from '@nadri/api-client';
 import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import type { ContactState } from '../../renderer/e2ee/groups/rosters';
+import { ChatWindow, playPage } from './chat-window';
 import { forgeGroup } from './forged-group';
 import type { Installation } from './installation';
 import { expectRefusal, expectSkipped, forgeries, lies } from './lies';
@@ -106,6 +108,40 @@ test('a first message goes to nobody else, whichever chat the service gives for 
   anna.restart();
   await anna.transport.resumeEnrollment(chatId);
   expect(await boris.read(chatId)).not.toContain('Клара, это тайна');
+});
+
+test('nobody reads along in a chat of two whose partner the service does not name any more after a restart', async () => {
+  playPage();
+  const openList = async () => {
+    const window = new ChatWindow(anna, 'Анна');
+    await window.chats.list.refresh();
+    window.close();
+    anna.services.partnerOf = (id) => window.chats.list.partnerOf(id);
+  };
+  await openList();
+  anna.restart();
+  const { fetch } = globalThis;
+  const listing = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const answer = await fetch(url, init);
+    if (new URL(String(url)).pathname !== '/chats') return answer;
+    const { chats } = (await answer.json()) as { chats: Chat[] };
+    return Response.json({ chats: chats.map((chat) => ({ ...chat, directUserId: undefined })) });
+  });
+  await openList();
+  listing.mockRestore();
+
+  const stranger = new TestAccount();
+  stranger.add();
+  const { falsify } = anna;
+  anna.falsify = (path, answer) =>
+    path === `/crypto/chats/${chatId}/rosters`
+      ? [...(answer as ChatRoster[]), { ...stranger.roster, canRead: true }]
+      : answer;
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_CHAT_ROSTER');
+  anna.falsify = falsify;
+  await anna.transport.send(chatId, 'вдвоём');
+  expect(await boris.read(chatId)).toContain('вдвоём');
+  anna.restart();
 });
 
 test('a verified contact is not replaced, though somebody else in the chat is said to have reset the account', async () => {

@@ -150,9 +150,9 @@ export class AccountChatList implements ChatList {
 
   /** The service's previews count for plain chats only, and only as long as there is a plain history. */
   private withWhatIsReadable(chat: Chat): Chat {
-    const mode = this.state.getState().chatCryptoModes[chat.id];
-    if (mode === 'legacy_plain') return chat;
-    return { ...chat, ...(this.newestPreview(chat) ?? { lastMessagePreview: null }) };
+    const cryptoMode = this.state.getState().chatCryptoModes[chat.id];
+    if (cryptoMode === 'legacy_plain') return chat;
+    return { ...chat, cryptoMode, ...(this.newestPreview(chat) ?? { lastMessagePreview: null }) };
   }
 
   private newestPreview({ id, lastMessageAt }: Chat): LocalPreview | undefined {

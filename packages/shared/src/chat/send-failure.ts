@@ -22,6 +22,7 @@ export const SEND_FAILURE_CODES = [
   'SEND_DEVICE_UNCONFIRMED',
   'SEND_GROUP_MISMATCH',
   'SEND_CONTACT_CHANGED',
+  'SEND_PROTECTION_DENIED',
   'SEND_SECURITY_BLOCKED',
   'SEND_PEER_REQUIRED',
   'SEND_GROUP_KEYS_REQUIRED',
@@ -106,6 +107,7 @@ export function sendFailureCode(error: unknown): SendFailureCode {
   if (http) return HTTP_STATUS_CODES.get(http.status) ?? `SEND_HTTP_${http.operation}_${http.status}`;
   if (message.startsWith('SECURITY_CONTACT_IDENTITY_CHANGED')) return 'SEND_CONTACT_CHANGED';
   if (message === 'SECURITY_MLS_GROUP_MISMATCH') return 'SEND_GROUP_MISMATCH';
+  if (message === 'SECURITY_E2EE_DOWNGRADE') return 'SEND_PROTECTION_DENIED';
   if (message.includes('SECURITY_')) return 'SEND_SECURITY_BLOCKED';
   if (isGroupMaterialPending(error)) return 'SEND_MATERIAL_PENDING';
   return isNetworkFailure(error) ? 'SEND_NETWORK' : 'SEND_UNKNOWN';
@@ -144,6 +146,8 @@ const REASONS: Record<FixedCode, string> = {
     'Ключи этого чата на устройстве не совпадают с текущей группой. Проверьте доступ в «Защита чата». Повтор не заменяет и не сбрасывает ключи; автоматический повтор остановлен.',
   SEND_CONTACT_CHANGED:
     'Защитный код участника изменился. Откройте «Защита чата» и сверьте код с участником другим способом; после подтверждения нажмите «Повторить».',
+  SEND_PROTECTION_DENIED:
+    'Сервер называет этот защищённый чат незащищённым. Nadri не отправит сообщение так, чтобы его мог прочитать сервер. Нажмите «Повторить» позже.',
   SEND_SECURITY_BLOCKED:
     'Проверка защиты остановила отправку. Откройте «Защита чата» и проверьте доступ устройства и коды участников. Автоматический повтор остановлен.',
   SEND_PEER_REQUIRED:
