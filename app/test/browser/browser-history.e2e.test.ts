@@ -48,6 +48,10 @@ it('leads on a phone from the newest layer to the list, however the user goes ba
   await expect.poll(steps).toBe(2);
   await page.goBack();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Поиск по сообщениям чата' }).click();
+  await expect.poll(steps).toBe(2);
+  await page.goBack();
+  await page.getByRole('search').waitFor({ state: 'detached' });
   await openChat('Дача').waitFor();
   await page.goBack();
   await entry('Работа').waitFor();
