@@ -12,10 +12,10 @@ interface NotificationData {
  * Closes the notifications of what the user has read meanwhile, here or elsewhere: of each chat what was written until
  * the given time. Never fails.
  */
-export async function closeReadNotifications(readUntil: ReadonlyMap<string, string>): Promise<number> {
+export async function closeReadNotifications(readUntil: ReadonlyMap<string, number>): Promise<number> {
   const isRead = ({ target, messageCreatedAt = '' }: NotificationData) => {
     const time = target?.kind === 'chat' && readUntil.get(target.chatId);
-    return !!time && Date.parse(messageCreatedAt) <= Date.parse(time);
+    return !!time && Date.parse(messageCreatedAt) <= time;
   };
   const closed = await closeNotifications(isRead);
   // A click still leads to its chat.

@@ -130,3 +130,15 @@ it('follows a click again at once after a failure, but not twice', async () => {
   click();
   expect(listener).toHaveBeenCalledTimes(2);
 });
+
+it('closes a notification that comes after its message has been read, whatever is reported later', async () => {
+  const close = vi.fn();
+  const getNotifications = vi.fn(async (): Promise<object[]> => []);
+  workers.getRegistration.mockResolvedValue({ active: {}, pushManager, getNotifications });
+  const [early, late] = ['2026-12-25T10:00:00.000Z', '2026-12-25T12:00:00.000Z'];
+  await controller.closeReadNotifications(new Map([['chat', late]]));
+  const data = { target: { kind: 'chat', chatId: 'chat' }, messageCreatedAt: '2026-12-25T11:00:00.000Z' };
+  getNotifications.mockResolvedValue([{ data, close }]);
+  expect(await controller.closeReadNotifications(new Map([['chat', early]]))).toBe(1);
+  expect(close).toHaveBeenCalledOnce();
+});

@@ -58,6 +58,8 @@ export class WebPushController {
   }));
   readonly trace = new PushTrace(installationId);
   readonly intents = new PushIntents(installationId, this.trace);
+  /** By chat: what was written until then has been read, also when its notification comes late. */
+  private readonly readUntil = new Map<string, number>();
   private cryptoBinding: ((installationId: string) => Promise<unknown>) | null = null;
   private running = 0;
   /** A change that the user asked for is running, so further ones are ignored. Checks don't count. */
@@ -240,6 +242,7 @@ export class WebPushController {
   }
 
   private async forgetNotifications(): Promise<void> {
+    this.readUntil.clear();
     await closeNotifications();
     await this.intents.forget();
   }
@@ -283,7 +286,12 @@ export class WebPushController {
 
   /** By chat: until when it has been read. */
   async closeReadNotifications(readUntil: ReadonlyMap<string, string>): Promise<number> {
-    return this.state.getState().supported && readUntil.size > 0 ? closeReadNotifications(readUntil) : 0;
+    if (!this.state.getState().supported || readUntil.size === 0) return 0;
+    for (const [chatId, text] of readUntil) {
+      const time = Date.parse(text);
+      if (time > (this.readUntil.get(chatId) ?? 0)) this.readUntil.set(chatId, time);
+    }
+    return closeReadNotifications(this.readUntil);
   }
 }
 
