@@ -3,6 +3,12 @@ import { readerOfState } from '@nadri/e2ee-crypto/device-state';
 import { draftJournalCodec } from '@nadri/shared/chat/draft-journal-state';
 import { outboxCodec, outboxOps } from '@nadri/shared/chat/outbox-state';
 import { archiveOperation, archiveOps, referencedArchives } from '@nadri/shared/e2ee/archive-storage';
+import {
+  type CryptoTimingIds,
+  type FinishCryptoTimer,
+  startCryptoTimer,
+  withCryptoTiming,
+} from '@nadri/shared/e2ee/crypto-diagnostics';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
@@ -28,9 +34,14 @@ const ARCHIVE_OPS: ReadonlySet<string> = new Set(archiveOps);
 /** An account's first request of these makes its device identity. */
 const FIRST_OPS: ReadonlySet<string> = new Set(['identity', 'device_proof']);
 
+const OWN_OPS: ReadonlySet<string> = new Set(['identity', 'archive_gc']);
+
 /** Then other tabs get their turn. */
 const MAX_JOBS_OF_TURN = 16;
 const SWEEP_INTERVAL_MS = 5 * 60_000;
+
+const timingIds = ({ chatId, messageId, expectedClientEventId, clientEventId }: Fields): CryptoTimingIds =>
+  ({ chatId, messageId, clientEventId: expectedClientEventId ?? clientEventId }) as CryptoTimingIds;
 
 /**
  * The protected state of the accounts in this browser. Operations of one account run one after another, in all tabs:
@@ -49,10 +60,13 @@ export class BrowserCryptoStore {
     if (!isLooseId(userId)) throw new Error('Invalid crypto request');
     // Never behind the core: a message is safe as soon as it is here.
     if (OUTBOX_OPS.has(op)) return (await invokeProtectedJsonStore(userId, outboxCodec, op, input)) as Fields;
-    if (op !== 'identity' && !recordOps.has(op) && !ARCHIVE_OPS.has(op)) {
+    if (!OWN_OPS.has(op) && !recordOps.has(op) && !ARCHIVE_OPS.has(op)) {
       throw new Error('Invalid crypto request');
     }
-    const result = await this.queue(userId, () => this.perform(userId, op, input));
+    const ids = timingIds(input);
+    const result = await this.queue(userId, startCryptoTimer(`store.queue.${op}`, ids), () =>
+      withCryptoTiming(`store.perform.${op}`, ids, () => this.perform(userId, op, input)),
+    );
     // Under the journal's own lock, which must never be taken inside the account's.
     if (op === 'set_draft_journal') {
       return (await invokeProtectedJsonStore(userId, draftJournalCodec, op, input)) as Fields;
@@ -66,9 +80,18 @@ export class BrowserCryptoStore {
     return result;
   }
 
-  private queue<T>(userId: string, work: () => Promise<T>): Promise<T> {
+  private queue<T>(userId: string, finishWaiting: FinishCryptoTimer, work: () => Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
-      const job = { run: () => work().then(resolve, reject), fail: reject };
+      const job: Job = {
+        run() {
+          finishWaiting();
+          return work().then(resolve, reject);
+        },
+        fail(error) {
+          finishWaiting(false, error);
+          reject(error);
+        },
+      };
       const queue = this.queues.get(userId);
       if (queue) {
         queue.push(job);
@@ -100,10 +123,8 @@ export class BrowserCryptoStore {
     if (ARCHIVE_OPS.has(op)) return archiveOperation(storage, op, input);
 
     const record = (await this.records.read(userId)) ?? (await this.createRecord(userId, op));
-    if (op === 'identity') {
-      this.scheduleSweep(userId, storage);
-      return { id: record.id, publicKey: record.publicKey };
-    }
+    if (op === 'identity') return { id: record.id, publicKey: record.publicKey };
+    if (op === 'archive_gc') return { swept: await this.sweep(userId, storage, record) };
     const call = {
       userId,
       record,
@@ -145,15 +166,13 @@ export class BrowserCryptoStore {
     return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
   }
 
-  /** After what waits already. */
-  private scheduleSweep(userId: string, archives: BrowserArchives): void {
-    const now = performance.now();
-    if (now < (this.nextSweeps.get(userId) ?? 0)) return;
-    this.nextSweeps.set(userId, now + SWEEP_INTERVAL_MS);
-    const sweep = async () => {
-      const record = await this.records.read(userId);
-      if (record) await archives.sweep(referencedArchives(record));
-    };
-    this.queue(userId, sweep).catch((error) => console.warn('[crypto] Old archives were not removed', error));
+  /** Returns false when it was done a short while ago. */
+  private async sweep(userId: string, archives: BrowserArchives, record: CryptoRecord): Promise<boolean> {
+    if (performance.now() < (this.nextSweeps.get(userId) ?? 0)) return false;
+    await withCryptoTiming('store.identity.archive-sweep', {}, () =>
+      archives.sweep(referencedArchives(record)),
+    );
+    this.nextSweeps.set(userId, performance.now() + SWEEP_INTERVAL_MS);
+    return true;
   }
 }

@@ -1,3 +1,4 @@
+import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { freeze, workingCopy } from '@nadri/shared/e2ee/store/record-copy';
 import { blocksOf, HISTORY_FIELDS, type ListBlocks } from '@nadri/shared/e2ee/store/record-text';
@@ -55,11 +56,20 @@ export class BrowserRecords {
    * the browser may delete its data at any moment, and a write only contains the history's new parts. Returns the record
    * as stored.
    */
-  async write(
+  write(
     userId: string,
     replaced: CryptoRecord | null,
     changed: CryptoRecord,
     changes: EntryChanges = {},
+  ): Promise<CryptoRecord> {
+    return withCryptoTiming('store.persist', {}, () => this.persist(userId, replaced, changed, changes));
+  }
+
+  private async persist(
+    userId: string,
+    replaced: CryptoRecord | null,
+    changed: CryptoRecord,
+    changes: EntryChanges,
   ): Promise<CryptoRecord> {
     const previous = replaced ? this.opened.get(replaced) : undefined;
     if (replaced && !previous) throw new Error('The record to replace was not read here');
@@ -82,13 +92,16 @@ export class BrowserRecords {
     const { id, publicKey } = record;
     const secret = { ...record, ...index, id: undefined, publicKey: undefined };
     const prefix = blockPrefix(userId);
-    const [sealed, ...blocks] = await Promise.all([
-      seal(key, userId, JSON.stringify(secret)),
-      ...Array.from(fresh, async ([name, items]) => {
-        const place = prefix + name;
-        return [place, await seal(key, place, JSON.stringify(items))] as const;
-      }),
-    ]);
+    const finishSerializing = startCryptoTimer('store.serialize');
+    const text = JSON.stringify(secret);
+    const texts = Array.from(fresh, ([name, items]) => [prefix + name, JSON.stringify(items)] as const);
+    finishSerializing();
+    const [sealed, ...blocks] = await withCryptoTiming('store.encrypt', {}, () =>
+      Promise.all([
+        seal(key, userId, text),
+        ...texts.map(async ([place, block]) => [place, await seal(key, place, block)] as const),
+      ]),
+    );
     const stored: StoredRecord = { id, publicKey, key, ...sealed };
     const version = crypto.randomUUID();
     const names = blockNames(histories);
@@ -110,8 +123,21 @@ export class BrowserRecords {
 
 async function load(userId: string, version: string): Promise<OpenedRecord> {
   const prefix = blockPrefix(userId);
-  const [stored, entries] = await Promise.all([readEntry(userId), readEntries(prefix)]);
-  const { id, publicKey, key, ...sealed } = stored as StoredRecord;
+  const [stored, entries] = await withCryptoTiming('store.read', {}, () =>
+    Promise.all([readEntry(userId), readEntries(prefix)]),
+  );
+  return withCryptoTiming('store.decrypt', {}, () =>
+    decrypt(userId, version, stored as StoredRecord, entries),
+  );
+}
+
+async function decrypt(
+  userId: string,
+  version: string,
+  { id, publicKey, key, ...sealed }: StoredRecord,
+  entries: Awaited<ReturnType<typeof readEntries>>,
+): Promise<OpenedRecord> {
+  const prefix = blockPrefix(userId);
   const secret = JSON.parse(await unseal(key, userId, sealed)) as CryptoRecord;
   const named = new Set<unknown>();
   mapHistories(secret, (names) => {

@@ -1,10 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { beginCryptoActivity } from '../../e2ee/crypto-activity';
+import { CryptoStoreClient } from './crypto-store-client';
 import { sanitizeDownloadName } from './save-blob';
 import { browserPlatformName, WebPlatformAdapter } from './web-platform';
 
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 test('a page knows no session but asks for one, and forgets it at sign-out', () => {
@@ -14,6 +17,21 @@ test('a page knows no session but asks for one, and forgets it at sign-out', () 
   expect([platform.getToken(), platform.getSession()?.refreshToken]).toEqual(['access', '']);
   platform.removeToken();
   expect([platform.getToken(), platform.getSession()]).toEqual([null, null]);
+});
+
+test('old archives are removed once the user is not busy any more', async () => {
+  vi.useFakeTimers();
+  Object.defineProperty(navigator, 'storage', { value: { persist: async () => true }, configurable: true });
+  const invoke = vi.spyOn(CryptoStoreClient.prototype, 'invoke').mockResolvedValue({});
+  const operations = () => invoke.mock.calls.map(([, operation]) => operation);
+  const platform = new WebPlatformAdapter();
+  const endActivity = beginCryptoActivity('anna');
+  for (let time = 0; time < 2; time++) await platform.invokeCrypto('anna', 'identity');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(operations()).toEqual(['identity', 'identity']);
+  endActivity();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(operations()).toEqual(['identity', 'identity', 'archive_gc']);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import type {
   SystemSoundName,
 } from '../../../src/bridge/types';
 import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
+import { waitForCryptoQuiet } from '../../e2ee/crypto-activity';
 import type { PlatformAdapter, PlatformCapabilities } from '../platform';
 import { CryptoStoreClient } from './crypto-store-client';
 import { isStandaloneDisplay } from './install-help';
@@ -92,15 +93,28 @@ export class WebPlatformAdapter implements PlatformAdapter {
   private session: StoredSession | null = { accessToken: '', refreshToken: '' };
   private readonly uploads = new Map<string, AbortController>();
   private isStorageKept = false;
+  private readonly sweeping = new Set<string>();
 
   async invokeCrypto(userId: string, operation: string, input?: Record<string, unknown>) {
     const result = await this.store.invoke(userId, operation, input);
+    if (operation === 'identity') void this.removeOldArchives(userId);
     if (operation === 'identity' && !this.isStorageKept) {
       this.isStorageKept = true;
       // Keys and the only copies of messages lie in storage that the browser may otherwise clear.
       navigator.storage.persist().catch(() => {});
     }
     return result;
+  }
+
+  /** Where the user is busy, no message waits for this. */
+  private async removeOldArchives(userId: string): Promise<void> {
+    if (this.sweeping.has(userId)) return;
+    this.sweeping.add(userId);
+    await waitForCryptoQuiet(userId, () => false);
+    await this.store
+      .invoke(userId, 'archive_gc')
+      .catch((error) => console.warn('[crypto] Old archives were not removed', error));
+    this.sweeping.delete(userId);
   }
 
   async purgeLegacyResources(): Promise<void> {
