@@ -56,8 +56,9 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 
 async function enter(page: Page): Promise<void> {
   await button(page, 'Войти во встречу').click();
-  // With the keyboard, the user continues there.
-  await page.getByRole('toolbar', { name: 'Управление встречей' }).locator(':focus').waitFor();
+  // With the keyboard, the user continues there, and comes back with Tab.
+  const tool = page.getByRole('toolbar', { name: 'Управление встречей' }).locator(':focus');
+  await tool.and(page.locator('[tabindex="0"]')).waitFor();
 }
 
 it('brings together an account and a guest who only has the link', async () => {
@@ -129,9 +130,13 @@ it('obeys the organizer, who mutes and removes people and ends the meeting', asy
   await button(anna, 'Выключить микрофон: Тимур').click();
   await guest.getByText('Микрофон выключен.').waitFor();
   await expectSilence(anna);
+  await guest.getByLabel('Сообщение', { exact: true }).fill('Я ещё');
   await button(anna, 'Удалить: Тимур').click();
   await button(anna, 'Удалить участника').click();
+  await anna.getByText('Участник удалён. Его текущий доступ отозван.').waitFor();
   await guest.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
+  // It was meant for the chat.
+  await guest.keyboard.press('Enter');
   await expect.poll(() => openCaptures(guest)).toBe(0);
   // Until the question about it has closed, the key would not reach the list.
   await anna.getByRole('heading', { name: 'Люди во встрече: 1' }).waitFor();
