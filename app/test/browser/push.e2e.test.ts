@@ -108,6 +108,7 @@ it('opens what was clicked while no page was open, and is silent after the sign-
   });
   await page.goto(service.origin);
   await page.getByRole('heading', { name: 'Поход' }).waitFor();
+  await page.locator('main').getByText('выходим в шесть').waitFor();
   expect(openedChats).not.toContain(notesId);
   // The service keeps the trace of the click up to its end.
   for (const stage of ['HISTORY_MUTATION', 'MESSAGE_JUMP_COMPLETED', 'TARGET_ACK_RESULT']) {
