@@ -116,10 +116,10 @@ export class DeviceLink {
     return cryptoCoordination(this.services.scope);
   }
 
-  /** The other person of a chat of two. */
+  /** The other person of a chat of two. A chat that is new here has the one to whom its first message is written. */
   partnerOf(chatId: string): string | null | undefined {
     const { coordination, services, userId } = this;
-    return coordination.partners.get(`${userId}:${chatId}`) ?? services.partnerOf?.(chatId);
+    return services.partnerOf?.(chatId) ?? coordination.partners.get(`${userId}:${chatId}`);
   }
 
   runningUpload(chatId: string): AbortController | undefined {

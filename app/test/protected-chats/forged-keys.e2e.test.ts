@@ -205,6 +205,24 @@ test('nobody gets into a chat of two under the device id of a verified partner',
   expect(await boris.read(chatId)).toContain('только Борису');
 });
 
+test('a first message to somebody else makes them the partner of no other chat', async () => {
+  const stranger = await spy.transport.request<DeviceRoster>('GET', '/crypto/devices');
+  anna.services.partnerOf = (id) => (id === chatId ? boris.userId : undefined);
+  const tellTruth = lieTo(anna, {
+    '/chats/direct/enroll': (enrollment: object) => ({ ...enrollment, chatId }),
+    [`/crypto/chats/${chatId}/rosters`]: (rosters: ChatRoster[]) => [
+      ...rosters.filter(({ userId }) => userId === anna.userId),
+      { ...stranger, userId: spy.userId, canRead: true },
+    ],
+  });
+  const begun = anna.transport.beginDirect(spy.userId, 'привет, Ева', 'plain', {}, crypto.randomUUID());
+  await expect(begun).rejects.toThrow('SECURITY_CHAT_ROSTER');
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_CHAT_ROSTER');
+  tellTruth();
+  await anna.transport.send(chatId, 'по-прежнему Борису');
+  expect(await boris.read(chatId)).toContain('по-прежнему Борису');
+});
+
 test("a verified partner's reset stops the sending, though members are said to decide on it", async () => {
   const path = `/crypto/chats/${chatId}/rosters`;
   const rosters = await anna.transport.request<ChatRoster[]>('GET', path);

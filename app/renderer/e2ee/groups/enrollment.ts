@@ -45,6 +45,7 @@ export class Enrollment {
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
     this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, participantUserId);
     // Refuses the chat of anybody else, before the message is stored as one for that chat.
+    if (this.link.partnerOf(chatId) !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
     await this.log.rosters.chatRosters(chatId);
     await this.link.store.save_initial_send({
       chatId,
