@@ -10,6 +10,7 @@ import {
 import { signText, TestAccount, type TestKey } from '@nadri/shared/e2ee/roster-fixture';
 import { type DeviceRoster, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DraftValue } from '../../renderer/content/draft-value';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import { forgeAccount, forgeGroup } from './forged-group';
@@ -146,6 +147,42 @@ test("a device from before a reset doesn't come back among the account's own", a
   await protect(clara);
   await maintain(clara);
   await expectSameOwnGroup(clara, lost, (await lost.transport.identity()).id, 'SECURITY_UNTRUSTED_MLS_LEAF');
+});
+
+test('no draft reaches a revoked device whose group has come in the midst of the writing', async () => {
+  const { device: dina } = await begin(world, 'Дина');
+  const { chatId } = await dina.transport.beginDirect(
+    boris.userId,
+    'привет',
+    'plain',
+    {},
+    crypto.randomUUID(),
+  );
+  const laptop = await world.addDevice(dina);
+  const { id } = await laptop.transport.identity();
+  await trustOf(dina).revokeDevice(id);
+  await maintain(dina);
+
+  let pauses = 0;
+  const write = (revision: number, pause: () => Promise<void> | void) =>
+    dina.selfGroup.write(chatId, revision, crypto.randomUUID(), { text: 'тайна' } as DraftValue, pause);
+  await write(0, () => void pauses++);
+  const { groupId, bytes } = await forgeGroup(laptop, id, dina);
+  const { sequence } = await dina.run('get_checkpoint', { chatId: `self:${dina.userId}` });
+  const writing = write(1, async () => {
+    // Right after the last look at the group, the background pass takes its turn.
+    if (--pauses !== 0) return;
+    lieTo(dina, {
+      '/crypto/self/state': (state: ChatCryptoState) => ({
+        ...state,
+        ...{ groupId, sequence: sequence + 9, epoch: 1 },
+      }),
+      '/crypto/self/welcomes': () => [{ id: crypto.randomUUID(), sequence: sequence + 9, epoch: 1, bytes }],
+      '/crypto/self/events': () => [],
+    });
+    await expect(dina.selfGroup.syncSelf()).rejects.toThrow('did not converge');
+  });
+  await expect(writing).rejects.toThrow('Self group rekey required');
 });
 
 /** The founder's welcome doesn't replace the group of the account's own devices. */

@@ -158,8 +158,7 @@ export class SelfGroup implements GroupFollower {
     const missing = active.find((id) => !members.has(id));
 
     if (!extra && !missing) {
-      const present = await this.log.groups.committedMembers(this.chatId);
-      if (present.some(({ deviceId }) => !active.includes(deviceId))) {
+      if (await this.hasOutsiders(roster)) {
         // Another device has just taken it out, or the service only says so: then nothing more is written here.
         await this.applyEvents(roster, pause);
         return false;
@@ -188,6 +187,13 @@ export class SelfGroup implements GroupFollower {
     }
     await this.applyEvents(roster, pause);
     return false;
+  }
+
+  /** The service may say that a revoked device has left; only the group itself shows who can read. */
+  private async hasOutsiders(roster: DeviceRoster): Promise<boolean> {
+    const active = new Set(activeDevices(roster).map(({ id }) => id));
+    const members = await this.log.groups.committedMembers(this.chatId);
+    return members.some(({ deviceId }) => !active.has(deviceId));
   }
 
   private async claimKeyPackage(deviceId: string): Promise<KeyPackage> {
@@ -284,9 +290,12 @@ export class SelfGroup implements GroupFollower {
 
   /** Renews the group's keys when they are due, so that the next message is safe to write. */
   private async rotateBeforeSelfApplication(): Promise<void> {
-    if (!bindingsMatch(await this.roster(), await this.state())) {
+    const ownRoster = await this.roster();
+    if (!bindingsMatch(ownRoster, await this.state())) {
       throw new Error('Self credential reconciliation pending');
     }
+    // Since the group was brought in line, a welcome may have replaced it.
+    if (await this.hasOutsiders(ownRoster)) throw new Error('Self group rekey required');
     if (!(await this.log.groups.localCheckpoint(this.chatId)).rotationRequired) return;
     const { id } = await this.link.identity();
     for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
