@@ -277,6 +277,8 @@ export class History {
     await this.link.identity();
     try {
       if ((await this.log.groups.localCheckpoint(chatId)).groupId) return true;
+      // The first message may still wait for the chat's keys.
+      if ((await this.link.store.get_initial_send({ chatId })).initial) return true;
       // A backup or a transfer brings the history before the group.
       return (await this.link.store.get_history({ chatId, last: 1 })).messages.length > 0;
     } catch (error) {

@@ -1,6 +1,10 @@
 import type { ChatCryptoMode } from '@nadri/api-client';
 import { TestClient } from '@nadri/local-service/testing/client';
-import { deviceUnconfirmed, existingChatPeerWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  type DirectEnrollmentPending,
+  deviceUnconfirmed,
+  existingChatPeerWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Composer } from '../../renderer/chats/composer/composer';
 import { chatNotReadyText, otherAttachmentsUnderWayText } from '../../renderer/core/user-error-message';
@@ -136,6 +140,16 @@ test('nothing leaves a chat in clear that waits for keys', async () => {
   await boris.transport.registerFirstDevice();
   await boris.transport.ensureKeyPackage();
   await repeatEverything(chatId, boris, 'secret_first');
+});
+
+test('a first message that waits for keys shows that its chat is not plain, though the page has forgotten it', async () => {
+  const device = await world.register('Анна');
+  const keyless = await TestClient.register(world.service.origin, 'Борис');
+  const begun = device.transport.beginDirect(keyless.id, 'secret_first', 'plain', {}, crypto.randomUUID());
+  const { chatId } = await begun.catch((error: DirectEnrollmentPending) => error);
+  call(chatId, 'legacy_plain');
+  open(device);
+  expect(await anna.chats.list.cryptoMode(chatId)).toBe('e2ee_required');
 });
 
 test("nothing leaves a community's channel in clear after a sign-out on a computer that was never confirmed", async () => {
