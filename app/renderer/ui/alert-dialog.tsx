@@ -27,7 +27,7 @@ interface AlertDialogContentProps extends Omit<ComponentProps<typeof AlertParts.
 
 export function AlertDialogContent({ className, size = 'default', ...popup }: AlertDialogContentProps) {
   return (
-    <AlertParts.Portal data-slot="alert-dialog-portal">
+    <AlertParts.Portal data-slot="alert-dialog-portal" container={document.body}>
       <AlertParts.Backdrop
         data-slot="alert-dialog-overlay"
         forceRender

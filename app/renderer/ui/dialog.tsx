@@ -43,7 +43,8 @@ export function DialogContent({
   ...popup
 }: DialogContentProps) {
   return (
-    <DialogParts.Portal>
+    // Not within the dialog that it belongs to, over which another one may lie by now.
+    <DialogParts.Portal container={document.body}>
       <DialogParts.Backdrop
         data-slot="dialog-overlay"
         forceRender={forceOverlay}

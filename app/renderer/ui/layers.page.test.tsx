@@ -2,7 +2,7 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useLayoutEffect, useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { ConfirmDialog } from './alert-dialog';
+import { AlertDialog, AlertDialogContent, ConfirmDialog } from './alert-dialog';
 import { Dialog, DialogContent, DialogHeader, DialogTrigger } from './dialog';
 import { closeTopLayer, isUnderModalLayer, openLayer, subscribeToLayers, useLayer } from './layers';
 import { Menu, MenuContent, MenuItem, MenuTrigger, SubMenu } from './menu';
@@ -144,6 +144,46 @@ it('closes an open menu when a dialog appears by itself', async () => {
   rerender(menu(true));
   await waitFor(() => expect(item('Ответить')).toBeNull());
   await waitFor(() => expect(dialog()?.contains(document.activeElement)).toBe(true));
+});
+
+it.each(['a dialog', 'a question'])('lets %s open over a call that has come in meanwhile', async (kind) => {
+  const user = userEvent.setup();
+  const screenWith = (isCalled: boolean, isAsked: boolean, close = () => {}) => (
+    <>
+      <Dialog open>
+        <DialogContent>
+          <DialogHeader title="Встреча" />
+          {kind === 'a dialog' ? (
+            <Dialog open={isAsked} onOpenChange={close}>
+              <DialogContent>Разрешить запись?</DialogContent>
+            </Dialog>
+          ) : (
+            <AlertDialog open={isAsked} onOpenChange={close}>
+              <AlertDialogContent>Разрешить запись?</AlertDialogContent>
+            </AlertDialog>
+          )}
+        </DialogContent>
+      </Dialog>
+      <Dialog open={isCalled}>
+        <DialogContent>Входящий звонок</DialogContent>
+      </Dialog>
+    </>
+  );
+  // What comes last in the document is drawn on top.
+  const top = () => [...document.querySelectorAll('[role$="dialog"]')].at(-1);
+  const expectOnTop = (text: string) =>
+    waitFor(() => {
+      expect(top()?.textContent).toContain(text);
+      expect(top()?.contains(document.activeElement)).toBe(true);
+    });
+  const { rerender } = render(screenWith(false, false));
+  await expectOnTop('Встреча');
+  rerender(screenWith(true, false));
+  await expectOnTop('Входящий звонок');
+  rerender(screenWith(true, true, () => rerender(screenWith(true, false))));
+  await expectOnTop('Разрешить запись?');
+  await user.keyboard('{Escape}');
+  await expectOnTop('Входящий звонок');
 });
 
 function Opened({ close }: { close: () => void }) {
