@@ -66,6 +66,7 @@ async function measure(name: string, act = async () => {}): Promise<void> {
   await act();
   await anna.waitForTimeout(SECONDS * 1000);
   const [levels, others, commits, redrawn] = (await read()).map((count, index) => count - before[index]!);
+  if (!levels) throw new Error('Nobody was heard, so nothing was measured.');
   console.log(
     name.padEnd(12),
     `in ${SECONDS} s: ${levels} changes of levels, ${others} other changes,`,
@@ -73,18 +74,20 @@ async function measure(name: string, act = async () => {}): Promise<void> {
   );
 }
 
-await anna.evaluate(COUNT_CHANGES);
-await anna.locator('li[data-speaking]').first().waitFor({ timeout: 30_000 });
-await measure('messages');
-// For comparison, something that has to be drawn.
-await measure('muting', () => boris.getByRole('button', { name: 'Выключить микрофон' }).click());
-await boris.getByRole('button', { name: 'Включить микрофон' }).click();
-await boris.getByRole('button', { name: 'Включить камеру' }).first().click();
-await anna.getByRole('tab', { name: 'Эфир' }).click();
-await anna.getByLabel('Видео камеры').waitFor();
-await measure('stage');
-
-await Promise.all(installations.map((installation) => installation.remove()));
-await service.close();
-rmSync(dataFolder, { recursive: true, force: true });
+try {
+  await anna.evaluate(COUNT_CHANGES);
+  await anna.locator('li[data-speaking]').first().waitFor({ timeout: 30_000 });
+  await measure('messages');
+  // For comparison, something that has to be drawn.
+  await measure('muting', () => boris.getByRole('button', { name: 'Выключить микрофон' }).click());
+  await boris.getByRole('button', { name: 'Включить микрофон' }).click();
+  await boris.getByRole('button', { name: 'Включить камеру' }).first().click();
+  await anna.getByRole('tab', { name: 'Эфир' }).click();
+  await anna.getByLabel('Видео камеры').waitFor();
+  await measure('stage');
+} finally {
+  await Promise.all(installations.map((installation) => installation.remove()));
+  await service.close();
+  rmSync(dataFolder, { recursive: true, force: true });
+}
 process.exit();
