@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../../attachments/account-media';
+import { recentEmojisKey } from '../../content/emoji/recent-emojis';
 import type { MentionContext } from '../../content/mention-typing';
 import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
@@ -293,4 +294,14 @@ test('a chat of which there is only what is saved takes no files', async () => {
   expect(screen.queryByText('Отпустите, чтобы прикрепить')).toBeNull();
   fireEvent.drop(field, { dataTransfer });
   expect(composer.asked).toEqual([]);
+});
+
+test('quick clicks on a recent emoji all insert that one', async () => {
+  localStorage.setItem(recentEmojisKey('anna'), JSON.stringify(['👍', '🔥', '😂']));
+  const { field } = await openGroup();
+  fireEvent.click(screen.getByRole('button', { name: 'Открыть выбор эмодзи' }));
+  await screen.findByText('Последние');
+  const underPointer = () => screen.getAllByRole('button', { name: /^Вставить / })[2]!;
+  for (let click = 0; click < 3; click += 1) fireEvent.click(underPointer());
+  expect(field.value).toBe('😂😂😂');
 });

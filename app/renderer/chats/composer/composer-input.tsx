@@ -321,7 +321,8 @@ function EmojiButton({ disabled, onSelect }: { disabled: boolean; onSelect: (emo
               recent={recent}
               onSelect={(emoji) => {
                 onSelect(emoji);
-                setRecent(recentEmojis.record(user.id, emoji));
+                // Shown at the next opening: it must not move under the pointer.
+                recentEmojis.record(user.id, emoji);
               }}
             />
           </Suspense>

@@ -24,15 +24,13 @@ class RecentList {
     return normalizeRecentEmojis(readStoredJson(guardedLocalStorage, this.keyOf(userId)));
   }
 
-  /** Returns the new list. */
-  record(userId: string, emoji: string): string[] {
+  record(userId: string, emoji: string): void {
     const recent = normalizeRecentEmojis([emoji, ...this.read(userId)]);
     try {
       localStorage.setItem(this.keyOf(userId), JSON.stringify(recent));
     } catch {
       // The list isn't important enough to report an error.
     }
-    return recent;
   }
 }
 
