@@ -19,6 +19,7 @@ import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-o
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import { BrowserArchives } from './browser-archives';
 import { BrowserRecords } from './browser-records';
+import { SWEEP_INTERVAL_MS } from './crypto-store-client';
 import { objectKeys, readObjects, separateObjects } from './pending-uploads';
 import { invokeProtectedJsonStore } from './protected-json-store';
 
@@ -38,7 +39,6 @@ const OWN_OPS: ReadonlySet<string> = new Set(['identity', 'archive_gc']);
 
 /** Then other tabs get their turn. */
 const MAX_JOBS_OF_TURN = 16;
-const SWEEP_INTERVAL_MS = 5 * 60_000;
 
 const timingIds = ({ chatId, messageId, expectedClientEventId, clientEventId }: Fields): CryptoTimingIds =>
   ({ chatId, messageId, clientEventId: expectedClientEventId ?? clientEventId }) as CryptoTimingIds;

@@ -8,6 +8,9 @@ export interface StoreRequest {
 
 export type StoreReply = { id: number; result: Record<string, unknown> } | { id: number; error: string };
 
+/** Old archives are looked for at most this often. */
+export const SWEEP_INTERVAL_MS = 5 * 60_000;
+
 interface Waiting {
   resolve(result: Record<string, unknown>): void;
   reject(error: Error): void;

@@ -19,7 +19,7 @@ test('a page knows no session but asks for one, and forgets it at sign-out', () 
   expect([platform.getToken(), platform.getSession()]).toEqual([null, null]);
 });
 
-test('old archives are removed once the user is not busy any more', async () => {
+test('old archives are removed once the user is not busy any more, and not again for a while', async () => {
   vi.useFakeTimers();
   Object.defineProperty(navigator, 'storage', { value: { persist: async () => true }, configurable: true });
   const invoke = vi.spyOn(CryptoStoreClient.prototype, 'invoke').mockResolvedValue({});
@@ -32,6 +32,9 @@ test('old archives are removed once the user is not busy any more', async () => 
   endActivity();
   await vi.advanceTimersByTimeAsync(2_000);
   expect(operations()).toEqual(['identity', 'identity', 'archive_gc']);
+  await platform.invokeCrypto('anna', 'identity');
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(operations().at(-1)).toBe('identity');
 });
 
 test.each([

@@ -9,7 +9,7 @@ import type {
 import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
 import { waitForCryptoQuiet } from '../../e2ee/crypto-activity';
 import type { PlatformAdapter, PlatformCapabilities } from '../platform';
-import { CryptoStoreClient } from './crypto-store-client';
+import { CryptoStoreClient, SWEEP_INTERVAL_MS } from './crypto-store-client';
 import { isStandaloneDisplay } from './install-help';
 import { offlineChats } from './offline/offline-chats';
 import { inNotificationTurn } from './push/notification-turn';
@@ -93,7 +93,8 @@ export class WebPlatformAdapter implements PlatformAdapter {
   private session: StoredSession | null = { accessToken: '', refreshToken: '' };
   private readonly uploads = new Map<string, AbortController>();
   private isStorageKept = false;
-  private readonly sweeping = new Set<string>();
+  /** By account; `Infinity` while old archives are being removed. */
+  private readonly nextSweeps = new Map<string, number>();
 
   async invokeCrypto(userId: string, operation: string, input?: Record<string, unknown>) {
     const result = await this.store.invoke(userId, operation, input);
@@ -108,13 +109,16 @@ export class WebPlatformAdapter implements PlatformAdapter {
 
   /** Where the user is busy, no message waits for this. */
   private async removeOldArchives(userId: string): Promise<void> {
-    if (this.sweeping.has(userId)) return;
-    this.sweeping.add(userId);
+    if (performance.now() < (this.nextSweeps.get(userId) ?? 0)) return;
+    this.nextSweeps.set(userId, Number.POSITIVE_INFINITY);
     await waitForCryptoQuiet(userId, () => false);
-    await this.store
-      .invoke(userId, 'archive_gc')
-      .catch((error) => console.warn('[crypto] Old archives were not removed', error));
-    this.sweeping.delete(userId);
+    try {
+      await this.store.invoke(userId, 'archive_gc');
+      this.nextSweeps.set(userId, performance.now() + SWEEP_INTERVAL_MS);
+    } catch (error) {
+      this.nextSweeps.delete(userId);
+      console.warn('[crypto] Old archives were not removed', error);
+    }
   }
 
   async purgeLegacyResources(): Promise<void> {
