@@ -81,7 +81,7 @@ describe('key packages', () => {
     const ref = createHash('sha256').update(Buffer.from(text, 'base64')).digest('hex');
     expect((await device.run('key_package_refs')).refs).toEqual([ref]);
 
-    travel(2 * 60_000);
+    travel(181 * DAY);
     const fields = { identity: 'phone', ttlSeconds: 60 };
     await device.run('key_package', { ...fields, retainedRefs: [ref] });
     expect((await device.run('key_package_refs')).refs).toContain(ref);
@@ -108,7 +108,11 @@ describe('key packages', () => {
     await expect(
       late.run('join', { chatId, welcome: missed, sequence: 2, expectedEpoch: 7 }),
     ).rejects.toThrow(/^join_failed$/);
-    travel(61_000);
+    travel(179 * DAY);
+    const { state } = late;
+    await late.run('join', { chatId, welcome: missed, sequence: 2 });
+    late.state = state;
+    travel(2 * DAY);
     await expect(late.run('join', { chatId, welcome: missed, sequence: 2 })).rejects.toThrow(
       /^welcome_lifetime_expired$/,
     );
@@ -212,19 +216,13 @@ describe('a group', () => {
     expect(await refresh(creator)).toHaveLength(2);
   });
 
-  it('lets a device catch up after two weeks, but not after its keys are long gone', async () => {
+  it('lets a device catch up after months', async () => {
     const [creator, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
     const added = await TestDevice.create('c');
     const keyPackage = await added.keyPackage(60);
     const { commit } = await creator.run('add_member', { chatId, keyPackage, targetDeviceId: 'c' });
-    const before = second.state;
-    travel(14 * DAY);
+    travel(300 * DAY);
     await second.run('apply_commit', { chatId, commit, sequence: 2 });
-    second.state = before;
-    travel(17 * DAY);
-    await expect(second.run('apply_commit', { chatId, commit, sequence: 2 })).rejects.toThrow(
-      /^commit_lifetime_expired$/,
-    );
   });
 
   it('turns a refreshed device away from its old place', async () => {

@@ -10,6 +10,7 @@ import {
 } from 'ts-mls/keyPackage.js';
 import type { Lifetime } from 'ts-mls/lifetime.js';
 import { decodeMlsMessage, encodeMlsMessage, type MLSMessage } from 'ts-mls/message.js';
+import { unprotectPrivateMessage } from 'ts-mls/messageProtection.js';
 import { decryptSenderData, type PrivateMessage } from 'ts-mls/privateMessage.js';
 import { processPrivateMessage } from 'ts-mls/processMessages.js';
 import type { Proposal } from 'ts-mls/proposal.js';
@@ -20,6 +21,7 @@ import {
   type DeviceState,
   packageRefsOf,
   readDeviceState,
+  readerOfState,
   type SigningKey,
   type StoredGroup,
   type StoredKeyPackage,
@@ -59,8 +61,12 @@ const DAY_SECONDS = 86_400;
 const CLOCK_TOLERANCE_SECONDS = DAY_SECONDS;
 /** Nobody could suspend a creator whose leaf has expired, and it would block every later addition. */
 const CREATOR_LIFETIME_SECONDS = 10 * 365 * DAY_SECONDS;
-/** A device that comes back after two weeks must still be able to follow the commits that it missed. */
-const COMMIT_GRACE_SECONDS = 30 * DAY_SECONDS;
+/** A device that comes back after a long time must still be able to follow the commits that it missed. */
+const COMMIT_GRACE_SECONDS = 3650 * DAY_SECONDS;
+/** Nobody is added with an old package, but who was added in time may be away for months. */
+const OPENING_GRACE_SECONDS = 180 * DAY_SECONDS;
+/** Checking a tree takes long when it is large. Somebody may have come in meanwhile, which the store judges by name. */
+const UNKNOWN_LEAVES = 100;
 /** New members renew their leaf one after another, so that they don't cross the creator's additions. */
 const LEAF_RENEWAL_DELAY = HOUR;
 const LEAF_RENEWAL_STEP = 10 * MINUTE;
@@ -70,6 +76,8 @@ const LEAF_RENEWAL_SLOTS = 64;
 const LONGEST_MEMBER = 4 * 1024;
 /** More than any application writes. The host accepts no response that is much longer. */
 const LONGEST_PAYLOAD = 2 * 1024 * 1024;
+/** From some thousands of levels on, an object can be read but not written again. */
+const DEEPEST_PAYLOAD = 100;
 
 /** Refusals that tell the caller what to do next; any other failure of these operations reads the same. */
 const TELLING_CODES = new Set([
@@ -81,6 +89,7 @@ const FAILURE_CODES = new Map([
   ['apply_commit', 'commit_rejected'],
   ['inspect_commit', 'commit_rejected'],
   ['receive', 'message_rejected'],
+  ['receive_some', 'message_rejected'],
   ['join', 'join_failed'],
 ]);
 const READ_ONLY = new Set(['sign', 'members', 'key_package_refs', 'get_checkpoint', 'group_status']);
@@ -130,12 +139,16 @@ function signingKey(device: DeviceState, publicKey: string | null): SigningKey {
   return key;
 }
 
-/** Null for what is no object in JSON, or too long. Any member can send that, and those who read it must get past it. */
+const isShallow = (value: unknown, depth = 0): boolean =>
+  typeof value !== 'object' ||
+  (depth < DEEPEST_PAYLOAD && Object.values(value ?? {}).every((one) => isShallow(one, depth + 1)));
+
+/** Null for what is no object in JSON, too long or too deep. Any member can send that, and those who read it must get past it. */
 function readPayload(message: Uint8Array): object | null {
   if (message.length > LONGEST_PAYLOAD) return null;
   try {
     const payload = JSON.parse(fromUtf8(message));
-    return typeof payload === 'object' ? payload : null;
+    return typeof payload === 'object' && isShallow(payload) ? payload : null;
   } catch {
     return null;
   }
@@ -299,6 +312,21 @@ export function createCore(primitives: Primitives) {
     const state = groups.decode(group.mls);
     const { privateMessage, sender } = await readGroupMessage(state, textField(request, 'commit'), 'commit');
 
+    const { keySchedule, secretTree, ratchetTree, groupContext } = state;
+    const { content } = await unprotectPrivateMessage(
+      keySchedule.senderDataSecret,
+      privateMessage,
+      secretTree,
+      ratchetTree,
+      groupContext,
+      clientConfig.keyRetentionConfig,
+      suite,
+    );
+    ensure(
+      content.content.contentType === 'commit' && content.content.commit.proposals.length <= 2,
+      'commit_content',
+    );
+
     let expired = false;
     const result = await processPrivateMessage(state, privateMessage, emptyPskIndex, suite, (incoming) => {
       if (incoming.kind !== 'commit' || incoming.senderLeafIndex !== sender.leafIndex) return 'reject';
@@ -324,6 +352,25 @@ export function createCore(primitives: Primitives) {
     if (newState.groupActiveState.kind === 'removedFromGroup') group.removed = true;
     group.seq = sequence;
     return { senderDeviceId: sender.deviceId };
+  }
+
+  async function receive(device: DeviceState, request: Fields): Promise<Fields> {
+    const group = activeGroupOf(device, request);
+    checkEpoch(request, group.epoch);
+    const sequence = nextSequence(request, group);
+    const state = groups.decode(group.mls);
+    try {
+      const { result, senderDeviceId } = await openMessage(state, textField(request, 'bytes'));
+      group.mls = groups.encode(result.newState);
+      group.seq = sequence;
+      return { payload: readPayload(result.message), senderDeviceId };
+    } catch (failure) {
+      // A member of this very epoch can open whatever anybody can.
+      const isSpoilt = request['skipInvalid'] === true && request['expectedEpoch'] !== undefined;
+      if (!isSpoilt) throw failure;
+      group.seq = sequence;
+      return { payload: null };
+    }
   }
 
   /** Leaves that still live on the lifetime of the key package they came with. */
@@ -404,7 +451,9 @@ export function createCore(primitives: Primitives) {
         leaf: toBase64(privatePackage.hpkePrivateKey),
       };
       // A package that the service has given out may still have a welcome on its way.
-      const usable = device.packages.filter(({ ref, exp }) => exp > nowSeconds() || retained.has(ref));
+      const usable = device.packages.filter(
+        ({ ref, exp }) => exp + OPENING_GRACE_SECONDS > nowSeconds() || retained.has(ref),
+      );
       device.packages = [...usable, stored];
       return { keyPackage };
     },
@@ -473,7 +522,7 @@ export function createCore(primitives: Primitives) {
       const addressed = new Set(welcome.secrets.map(({ newMember }) => toBase64(newMember)));
       const stored = device.packages.find(({ kpRef }) => addressed.has(kpRef));
       ensure(stored, 'welcome_key_package_missing');
-      ensure(stored.exp > nowSeconds(), 'welcome_lifetime_expired');
+      ensure(stored.exp + OPENING_GRACE_SECONDS > nowSeconds(), 'welcome_lifetime_expired');
 
       const published = decodeMessage(stored.kp) as MLSMessage & { keyPackage: KeyPackage };
       const privateKeys: PrivateKeyPackage = {
@@ -481,7 +530,15 @@ export function createCore(primitives: Primitives) {
         hpkePrivateKey: fromBase64(stored.leaf),
         signaturePrivateKey: fromBase64(signingKey(device, stored.pub).seed),
       };
-      const state = await joinFromWelcome(welcome, published.keyPackage, privateKeys, suite, clientConfig);
+      const allowed = Object.keys(request['allowedMembers'] ?? {}).length;
+      const state = await joinFromWelcome(
+        welcome,
+        published.keyPackage,
+        privateKeys,
+        suite,
+        clientConfig,
+        allowed ? allowed + UNKNOWN_LEAVES : Number.POSITIVE_INFINITY,
+      );
       const epoch = Number(state.groupContext.epoch);
       checkEpoch(request, epoch);
       const groupId = fromUtf8(state.groupContext.groupId);
@@ -513,23 +570,28 @@ export function createCore(primitives: Primitives) {
       };
     },
 
-    async receive(device, request) {
-      const group = activeGroupOf(device, request);
-      checkEpoch(request, group.epoch);
-      const sequence = nextSequence(request, group);
-      const state = groups.decode(group.mls);
-      try {
-        const { result, senderDeviceId } = await openMessage(state, textField(request, 'bytes'));
-        group.mls = groups.encode(result.newState);
-        group.seq = sequence;
-        return { payload: readPayload(result.message), senderDeviceId };
-      } catch (failure) {
-        // A member of this very epoch can open whatever anybody can.
-        const isSpoilt = request['skipInvalid'] === true && request['expectedEpoch'] !== undefined;
-        if (!isSpoilt) throw failure;
-        group.seq = sequence;
-        return { payload: null };
+    receive,
+
+    /** One after another, as many as fit into one answer. */
+    async receive_some(device, request) {
+      const opened: Fields[] = [];
+      let length = 0;
+      for (const event of request['events'] as Fields[]) {
+        length += textField(event, 'bytes').length;
+        if (opened.length && length > LONGEST_PAYLOAD) break;
+        opened.push(await receive(device, event));
       }
+      return { opened };
+    },
+
+    /** Puts one group in as another state has it; `part` is a state with that group alone as it was here. */
+    exchange_group(device, request) {
+      const chatId = textField(request, 'chatId');
+      const other = readDeviceState(request['other']).groups.get(chatId);
+      const part = readerOfState(writeDeviceState(device)).partFor({ op: 'members', chatId });
+      if (other) device.groups.set(chatId, other);
+      else device.groups.delete(chatId);
+      return { part };
     },
 
     checkpoint(device, request) {

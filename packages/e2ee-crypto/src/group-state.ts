@@ -24,7 +24,13 @@ const UNUSED_NODE: SecretTreeNode = { handshake: NO_SECRET, application: NO_SECR
 
 /** Only members have messages to decrypt, so only their leaves need secrets. */
 function withoutUnusedSecrets(secrets: SecretTree, tree: RatchetTree): SecretTree {
-  return secrets.map((node, index) => (tree[index]?.nodeType === 'leaf' ? node : UNUSED_NODE));
+  // What was skipped never comes, and its secret would open everything after it.
+  const onlyNext = (ratchet: SecretTreeNode['application']) => ({ ...ratchet, unusedGenerations: {} });
+  return secrets.map(({ handshake, application }, index) =>
+    tree[index]?.nodeType === 'leaf'
+      ? { handshake: onlyNext(handshake), application: onlyNext(application) }
+      : UNUSED_NODE,
+  );
 }
 
 /** Text to MLS state and back. The text holds no past epochs: events arrive strictly in order. */

@@ -29,6 +29,7 @@ export async function joinFromWelcome(
   privateKeys: PrivateKeyPackage,
   suite: CiphersuiteImpl,
   clientConfig: ClientConfig,
+  mostLeaves: number,
 ): Promise<ClientState> {
   ensure(welcome.cipherSuite === suite.name, 'welcome_suite');
   const initKey = await suite.hpke.importPrivateKey(privateKeys.initPrivateKey);
@@ -44,6 +45,7 @@ export async function joinFromWelcome(
 
   const tree = ratchetTreeFromExtension(info);
   ensure(tree, 'welcome_tree');
+  ensure(tree.filter((node) => node?.nodeType === 'leaf').length <= mostLeaves, 'welcome_tree');
   const signer = tree[leafToNodeIndex(toLeafIndex(info.signer))];
   ensure(signer?.nodeType === 'leaf', 'welcome_signer');
   ensure(

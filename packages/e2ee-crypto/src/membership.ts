@@ -1,10 +1,25 @@
 import type { AuthenticationService } from 'ts-mls/authenticationService.js';
 import type { LeafNode } from 'ts-mls/leafNode.js';
-import type { RatchetTree } from 'ts-mls/ratchetTree.js';
+import { getHpkePublicKey, type RatchetTree } from 'ts-mls/ratchetTree.js';
 import { ensure } from './refusal';
 import { fromUtf8 } from './text';
 
 const MAXIMUM_DEVICE_ID_BYTES = 64;
+
+/** The points of low order, for which nothing can be sealed: with one in the tree no member could change the group. */
+const KEYS_FOR_NOBODY = new Set([
+  '00'.repeat(32),
+  `01${'00'.repeat(31)}`,
+  'e0eb7a7c3b41b8ae1656e3faf19fc46ada098deb9c32b1fd866205165f49b800',
+  '5f9c95bca3508c24b1d0b1559c83ef5b04445cc4581c8e86d8224eddd09f1157',
+  `ec${'ff'.repeat(30)}7f`,
+  `ed${'ff'.repeat(30)}7f`,
+  `ee${'ff'.repeat(30)}7f`,
+]);
+
+/** The highest bit of a key means nothing. */
+const hexOf = (key: Uint8Array) =>
+  Array.from(key, (byte, at) => (at === 31 ? byte & 0x7f : byte).toString(16).padStart(2, '0')).join('');
 
 export interface Member {
   leafIndex: number;
@@ -44,5 +59,14 @@ export function checkMembership(tree: RatchetTree): void {
     ensure(new Set(members.map(property)).size === members.length, 'membership_not_unique');
   distinct(({ deviceId }) => deviceId);
   distinct(({ leaf }) => leaf.signaturePublicKey.join());
-  distinct(({ leaf }) => leaf.hpkePublicKey.join());
+  const keys = tree.flatMap((node) => (node ? [hexOf(getHpkePublicKey(node))] : []));
+  ensure(
+    keys.every((key) => key.length === 64 && !KEYS_FOR_NOBODY.has(key)),
+    'membership_key',
+  );
+  ensure(new Set(keys).size === keys.length, 'membership_not_unique');
+  ensure(
+    members.every(({ leaf }) => leaf.capabilities.credentials.includes('basic')),
+    'membership_unsupported',
+  );
 }

@@ -1,11 +1,24 @@
 import { gcm } from '@noble/ciphers/aes.js';
 import { ed25519, x25519 } from '@noble/curves/ed25519.js';
+import { bytesToNumberLE } from '@noble/curves/utils.js';
 import { hmac } from '@noble/hashes/hmac.js';
-import { sha256 } from '@noble/hashes/sha2.js';
+import { sha256, sha512 } from '@noble/hashes/sha2.js';
 import type { Primitives } from './primitives';
 
 /** Characters per call of String.fromCharCode: engines limit the number of arguments. */
 const TEXT_SLICE = 0x8000;
+
+/** The library also takes a few signatures that Node refuses: then not everybody would see the same. */
+function isExact(signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean {
+  const { Point } = ed25519;
+  const [r, s] = [signature.subarray(0, 32), signature.subarray(32)];
+  const hash = sha512.create().update(r).update(publicKey).update(message).digest();
+  const k = Point.Fn.create(bytesToNumberLE(hash));
+  const expected = Point.BASE.multiplyUnsafe(bytesToNumberLE(s)).subtract(
+    Point.fromBytes(publicKey).multiplyUnsafe(k),
+  );
+  return expected.toBytes().every((byte, index) => byte === r[index]);
+}
 
 /** Plain JavaScript: runs in every browser, also where WebCrypto lacks the two curves. */
 export const portablePrimitives: Primitives = {
@@ -20,7 +33,10 @@ export const portablePrimitives: Primitives = {
   ed25519Sign: (seed, message) => ed25519.sign(message, seed),
   ed25519Verify(publicKey, message, signature) {
     try {
-      return ed25519.verify(signature, message, publicKey, { zip215: false });
+      return (
+        ed25519.verify(signature, message, publicKey, { zip215: false }) &&
+        isExact(signature, message, publicKey)
+      );
     } catch {
       return false;
     }

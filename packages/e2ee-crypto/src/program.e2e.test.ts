@@ -16,6 +16,7 @@ const OPERATIONS = [
   'checkpoint',
   'create_device',
   'create_group',
+  'exchange_group',
   'get_checkpoint',
   'group_status',
   'inspect_commit',
@@ -128,7 +129,11 @@ describe('the program', () => {
     await desktop.run('apply_commit', { chatId, commit: second.commit, sequence });
     await phone.run('join', { chatId, welcome: second.welcome, sequence });
     await say(desktop, [web, phone]);
+    const earlier = desktop.state;
     await say(web, [desktop, phone]);
+    const { part } = await desktop.run('exchange_group', { chatId, other: earlier });
+    expect((await desktop.run('get_checkpoint', { chatId })).sequence).toBe(sequence - 1);
+    await desktop.run('exchange_group', { chatId, other: part });
 
     const { publicKey } = await desktop.run('prepare_signing_key');
     const bytes = Buffer.from('proof').toString('base64');
