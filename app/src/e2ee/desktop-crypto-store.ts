@@ -110,7 +110,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     if (op === 'attachment_upload_get') return { pending: previous ? await files.read(previous) : null };
     if (!next) return result;
     const upload = next.attachmentUpload;
-    const isNew = op === 'attachment_upload_set' && upload && !previous;
+    const isNew = op === 'attachment_upload_set' && upload && upload.messageId !== previous?.messageId;
     const stored = isNew ? { ...next, attachmentUpload: await files.write(upload) } : next;
     await this.#records.write(userId, stored);
 

@@ -36,7 +36,7 @@ export async function readVersionedFile(path: string): Promise<VersionedContent 
   });
 }
 
-async function unlessMissing<T>(read: () => Promise<T>): Promise<T | null> {
+export async function unlessMissing<T>(read: () => Promise<T>): Promise<T | null> {
   try {
     return await read();
   } catch (error) {

@@ -2,7 +2,7 @@ import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
-import { flushFolder, writeFlushed } from './durable-file';
+import { flushFolder, unlessMissing, writeFlushed } from './durable-file';
 
 /** The encrypted objects of an attachment message that waits to be sent; the record keeps only their envelopes. */
 export class PendingUploadFiles {
@@ -27,12 +27,12 @@ export class PendingUploadFiles {
     return { ...upload, objects: upload.objects.map((object) => ({ ...object, ciphertext: '' })) };
   }
 
-  /** The upload with its objects' bytes. */
+  /** The upload with its objects' bytes. One whose file is gone is empty, so that the message can still be cancelled. */
   async read(upload: PendingAttachmentUpload): Promise<PendingAttachmentUpload> {
     const objects: PendingAttachmentUpload['objects'] = [];
     for (const { envelope, ciphertext } of upload.objects) {
-      const stored = ciphertext || (await readFile(this.uploadPath(envelope.objectId), 'base64'));
-      objects.push({ envelope, ciphertext: stored });
+      const read = () => readFile(this.uploadPath(envelope.objectId), 'base64');
+      objects.push({ envelope, ciphertext: ciphertext || ((await unlessMissing(read)) ?? '') });
     }
     return { ...upload, objects };
   }

@@ -18,7 +18,7 @@ export async function sweepFiles(
   const archivePrefix = `archive-${userId}-`;
   const uploadPrefix = `upload-${userId}-`;
   /** Left by a process that was killed while it wrote the record. */
-  const unfinishedRecordPrefix = `crypto-${userId}.bin.`;
+  const unfinishedRecord = new RegExp(`^crypto-${userId}\\.bin\\.[0-9a-f-]{36}\\.tmp$`);
   const archives = referencedArchives(record);
   const uploads = referencedUploads(userId, record);
   for (const name of await readdir(root)) {
@@ -30,14 +30,15 @@ export async function sweepFiles(
       if (mtimeMs < now - UNREFERENCED_ARCHIVE_LIFETIME_MS) await rm(path);
     } else if (name.startsWith(uploadPrefix) && name.endsWith('.cipher') && !uploads.has(name)) {
       await rm(path);
-    } else if (name.startsWith(unfinishedRecordPrefix)) {
+    } else if (unfinishedRecord.test(name)) {
       await rm(path);
     }
   }
 }
 
 function referencedUploads(userId: string, record: CryptoRecord): Set<string> {
-  const uploads = [record, ...(record.retiredIdentities ?? []).map(({ secret }) => secret)];
+  const identities = [record, ...(record.retiredIdentities ?? []).map(({ secret }) => secret)];
+  const uploads = identities.flatMap((identity) => [identity, ...Object.values(identity.setAside ?? {})]);
   return new Set(
     uploads.flatMap(({ attachmentUpload }) =>
       (attachmentUpload?.objects ?? []).map(({ envelope }) => uploadFileName(userId, envelope.objectId)),

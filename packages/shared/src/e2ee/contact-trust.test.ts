@@ -80,6 +80,20 @@ test('an account reset waits as a candidate until a pin accepts it', async () =>
   expect(contactView(record, account.userId)).toMatchObject({ status: 'verified', revision: 2 });
 });
 
+test('an account reset that nobody has accepted is over when another device has accepted the next one', async () => {
+  const account = new TestAccount();
+  account.add();
+  const record: ContactRecord = {};
+  await observe(record, account.roster);
+  account.reset();
+  await observe(record, account.roster);
+  account.reset();
+  const last = await observe({}, account.roster);
+  mergeContactPins(record, { [account.userId]: pinOf(last) }, ownerId);
+  expect(await observe(record, account.roster)).toEqual(last);
+  expect(contactView(record, account.userId).status).toBe('verified');
+});
+
 test('another genesis is refused for an unpinned contact and shown for a pinned one', async () => {
   const account = new TestAccount();
   account.add();

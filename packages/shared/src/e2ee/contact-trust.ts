@@ -94,7 +94,8 @@ export async function observeContact(
   const accepted = await verifyRoster(roster, trusted);
   record.trustedRosters = { ...record.trustedRosters, [userId]: accepted };
   mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(accepted) });
-  if (candidate?.identityFingerprint === accepted.identityFingerprint) {
+  // Also when the user has accepted a later reset on another device, which this one then hears first.
+  if (roster.events.some(({ eventHash }) => eventHash === candidate?.eventHash)) {
     delete record.identityCandidates![userId];
   }
   return accepted;
@@ -112,7 +113,7 @@ function assertNotOlder(fresh: RosterCheckpoint, known: (RosterCheckpoint | unde
 }
 
 /** The new identity comes from an account reset that continues the trusted chain. */
-function extendsByReset(roster: DeviceRoster, trusted: KnownRoster): boolean {
+export function extendsByReset(roster: DeviceRoster, trusted: KnownRoster): boolean {
   const reset = roster.events.findLast((event) => event.action === 'account_reset');
   const known = roster.events.find((event) => event.version === trusted.version);
   return !!reset && reset.version > trusted.version && known?.eventHash === trusted.eventHash;

@@ -44,6 +44,16 @@ export interface PendingCommit {
   beforeState: string;
 }
 
+/** What a chat waits with while others go on. */
+export interface SetAside {
+  pendingSend?: PendingSend;
+  pendingCommit?: PendingCommit;
+  /** The group as it will be once the service has taken the event. Until then the state holds it as it was before. */
+  group?: string;
+  deferredSend?: DeferredSend;
+  attachmentUpload?: PendingAttachmentUpload;
+}
+
 export interface PendingKeyPackage {
   id: string;
   bytes: string;
@@ -193,6 +203,7 @@ export interface DeviceFields {
   pendingCommit?: PendingCommit;
   deferredSend?: DeferredSend;
   attachmentUpload?: PendingAttachmentUpload;
+  setAside?: ByChat<SetAside>;
   pendingKeyPackage?: PendingKeyPackage;
   credentialRotation?: CredentialRotation;
   recoveryDevice?: RecoveryDeviceKey;

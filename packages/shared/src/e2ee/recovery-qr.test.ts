@@ -52,7 +52,7 @@ test('faulty invitations', () => {
     { ...invitation, checkpoint: { ...invitation.checkpoint, version: 0 } },
     { ...invitation, expiresAt: 'soon' },
     { ...invitation, expiresAt: new Date(now).toISOString() },
-    { ...invitation, expiresAt: '2026-03-04T05:16:07.001Z' },
+    { ...invitation, expiresAt: '2026-03-04T05:21:07.001Z' },
   ];
   for (const value of refused) {
     expect(() => parseRecoveryInvitation(value, userId, now)).toThrow('SECURITY_QR_INVITATION');

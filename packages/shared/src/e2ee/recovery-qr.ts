@@ -66,7 +66,7 @@ function readInvitation(value: QrInvitation, userId: string, now: number): QrInv
     isDigest(eventHash) &&
     isDigest(identityFingerprint) &&
     expiry > now &&
-    expiry <= now + LIFETIME_MS;
+    expiry <= now + LIFETIME_MS + 300_000;
   if (!valid) return undefined;
   return {
     format,

@@ -5,7 +5,7 @@ import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { StoreResult } from './store-operations';
 
 /** What the account loses together with its old identity. */
-const OLD_IDENTITY_FIELDS = [
+export const OLD_IDENTITY_FIELDS = [
   'deferredHistoryCursors',
   'historyByChat',
   'applicationEventsByChat',
@@ -16,6 +16,7 @@ const OLD_IDENTITY_FIELDS = [
   'pendingCommit',
   'deferredSend',
   'attachmentUpload',
+  'setAside',
   'pendingKeyPackage',
   'credentialRotation',
   'initialSends',

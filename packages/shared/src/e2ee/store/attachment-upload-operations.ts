@@ -43,18 +43,48 @@ const isObjectOf = (
 const holds = (history: readonly HistoryMessage[] | undefined, messageId: unknown) =>
   !!history?.some((message) => message.messageId === messageId);
 
+/** The chat's upload gets the place; that of another one waits with its chat. */
+function makeRoom(record: CryptoRecord, chatId: string): void {
+  const other = record.attachmentUpload;
+  if (!other || other.chatId === chatId) return;
+  record.setAside = { ...record.setAside };
+  record.setAside[other.chatId] = { ...record.setAside[other.chatId], attachmentUpload: other };
+  delete record.attachmentUpload;
+}
+
+function takeTurn(record: CryptoRecord, chatId: string): boolean {
+  const held = ownEntry(record.setAside, chatId);
+  if (!held?.attachmentUpload) return false;
+  const { attachmentUpload, ...rest } = held;
+  makeRoom(record, chatId);
+  record.attachmentUpload = attachmentUpload;
+  record.setAside = { ...record.setAside, [chatId]: rest };
+  if (!Object.keys(rest).length) delete record.setAside[chatId];
+  return true;
+}
+
 function requireUpload(record: CryptoRecord, messageId: unknown, failure: string): PendingAttachmentUpload {
   const upload = record.attachmentUpload;
   if (!upload || upload.messageId !== messageId) throw new Error(failure);
   return upload;
 }
 
-/** There is at most one pending message with encrypted attachments; the store keeps its ciphertexts in files. */
+/** A chat has at most one pending message with encrypted attachments; the store keeps its ciphertexts in files. */
 export const attachmentUploadOperations: HandoffFamily = {
   attachment_upload_status({ record }) {
     const upload = record.attachmentUpload;
     return { pending: upload ? { chatId: upload.chatId, messageId: upload.messageId } : null };
   },
+
+  attachment_upload_chats({ record }) {
+    const waiting = Object.entries(record.setAside ?? {}).filter(
+      ([, { attachmentUpload }]) => attachmentUpload,
+    );
+    const { attachmentUpload: upload } = record;
+    return { chatIds: [...(upload ? [upload.chatId] : []), ...waiting.map(([chatId]) => chatId)] };
+  },
+
+  attachment_upload_take: ({ record, input }) => ({ taken: takeTurn(record, String(input.chatId)) }),
 
   /** For uploads of earlier versions, which had no event id yet. */
   attachment_upload_bind({ record, input }) {
@@ -67,8 +97,9 @@ export const attachmentUploadOperations: HandoffFamily = {
 
   /** An existing upload stays. The caller checks by its message id whether it is the given one. */
   attachment_upload_set({ record, input }) {
+    const upload = input.pending as PendingAttachmentUpload;
+    makeRoom(record, upload.chatId);
     if (!record.attachmentUpload) {
-      const upload = input.pending as PendingAttachmentUpload;
       assertUpload(upload);
       record.attachmentUpload = upload;
     }
@@ -77,6 +108,11 @@ export const attachmentUploadOperations: HandoffFamily = {
 
   attachment_upload_clear({ record, input }) {
     const { messageId } = input;
+    // Another window may have sent files meanwhile.
+    const held = Object.values(record.setAside ?? {}).find(
+      ({ attachmentUpload }) => attachmentUpload?.messageId === messageId,
+    );
+    if (held?.attachmentUpload) takeTurn(record, held.attachmentUpload.chatId);
     const histories = record.historyByChat ?? {};
     const isRepeat =
       !record.attachmentUpload && Object.values(histories).some((history) => holds(history, messageId));

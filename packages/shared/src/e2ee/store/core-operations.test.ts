@@ -68,11 +68,14 @@ test.each([
 test('several messages take one write, and one that is refused refuses them all', async () => {
   const payloads = [message('один'), message('два')];
   const store = new TestStore();
-  store.callCore = async ({ state, sequence }) => ({
-    state: `${state}>${sequence}`,
-    payload: payloads[Number(sequence) - 1],
-    senderDeviceId: sender,
-  });
+  // As many at a time as fit into one answer: here one.
+  store.callCore = async ({ state, events }) => {
+    const [{ sequence }] = events as [{ sequence: number }];
+    return {
+      state: `${state}>${sequence}`,
+      opened: [{ payload: payloads[sequence - 1], senderDeviceId: sender }],
+    };
+  };
   const events = payloads.map(({ clientEventId }, index) => ({
     chatId,
     sequence: index + 1,

@@ -7,6 +7,7 @@ import {
   assertApplicationBinding,
 } from '../message-actions';
 import { withApplication } from './application-record';
+import { isGroupSetAside, withoutOldGroup } from './set-aside';
 import {
   type CallCore,
   type CoreReply,
@@ -42,7 +43,8 @@ const ALWAYS_ALLOWED: readonly string[] = ['sign', 'key_package_refs', 'get_chec
 /** Passes the page's request to the core, and accepts the result only if it agrees with what the service announced. */
 export async function passToCore(op: string, call: StoreCall): Promise<StoreOutcome> {
   const { record, input, callCore } = call;
-  if ((record.pendingSend || record.pendingCommit) && !ALWAYS_ALLOWED.includes(op)) {
+  const isHeld = isGroupSetAside(record, input.chatId) && op !== 'join' && !coreReadOps.includes(op);
+  if ((record.pendingSend || record.pendingCommit || isHeld) && !ALWAYS_ALLOWED.includes(op)) {
     throw new Error('Pending operation must be resolved');
   }
   const reply = await callCore({ ...input, op, state: record.state });
@@ -52,7 +54,8 @@ export async function passToCore(op: string, call: StoreCall): Promise<StoreOutc
 
   const { state } = reply;
   if (typeof state !== 'string') throw new Error('Crypto core omitted state');
-  const next = { ...record, state };
+  const next =
+    op === 'join' ? withoutOldGroup({ ...record, state }, String(input.chatId)) : { ...record, state };
   if (op === 'receive') return take(call, reply, next);
   if (op === 'apply_commit') checkSender(input, reply);
   if (op === 'apply_commit' || op === 'join') await checkMembers(callCore, state, input);
@@ -68,6 +71,8 @@ function take({ userId, input }: StoreCall, reply: CoreReply, next: CryptoRecord
   try {
     checkSender(input, reply);
     checkAnnounced(input, payload);
+    // It may be in other hands by now, and would verify anybody.
+    if (input.isSenderRevoked && payload.kind === 'contact-trust') throw new Error('SECURITY_CONTACT_OWNER');
     const application = {
       chatId: String(input.chatId),
       payload,

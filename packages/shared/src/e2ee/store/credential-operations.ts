@@ -16,7 +16,7 @@ export const credentialOperations = {
 
   async prepare_key_package({ record, input, callCore }) {
     if (record.pendingKeyPackage) return { result: { pending: record.pendingKeyPackage } };
-    if (record.pendingSend || record.pendingCommit || record.deferredSend) {
+    if (record.pendingSend || record.pendingCommit) {
       throw new Error('Pending operation must be resolved');
     }
     const { ttlSeconds, retainedRefs } = input;
@@ -85,7 +85,7 @@ async function rotate({
   input,
   callCore,
 }: StoreCall<'prepare_credential_rotation'>): Promise<StoreOutcome<{ pending: CredentialRotation }>> {
-  if (record.pendingSend || record.pendingCommit || record.pendingKeyPackage || record.deferredSend) {
+  if (record.pendingSend || record.pendingCommit || record.pendingKeyPackage) {
     throw new Error('Pending operation must be resolved');
   }
   const { state, pending } = await prepareRotation(

@@ -158,9 +158,10 @@ async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreRe
     requirePayload(copy, payload);
     recordApplication(record, chatId, payload, senderDeviceId, sequence, event.createdAt, senderUserId);
   } catch (error) {
-    // The author has signed it, so an invalid copy stays invalid. Like `receive`, the import must skip it.
-    const isAuthors = (error as Error).message !== 'SECURITY_DEFERRED_SIGNATURE';
-    if (input.skipInvalid !== true || !isAuthors) throw error;
+    // The author has signed it, so an invalid copy stays invalid. Like `receive`, the import must skip it. So does one of a
+    // device that an account reset has taken its keys from.
+    const isFinal = (error as Error).message !== 'SECURITY_DEFERRED_SIGNATURE' || !authorKeys.length;
+    if (input.skipInvalid !== true || !isFinal) throw error;
   }
   const current = known?.generation === generation ? known : undefined;
   const cursor: DeferredHistoryCursor = {

@@ -1,6 +1,8 @@
+import { extendsByReset } from '../contact-trust';
 import type { CryptoRecord, DeviceFields, DeviceIdentity } from '../crypto-record';
 import { sha, unb64 } from '../encoding';
 import { type DeviceRoster, type RosterCheckpoint, verifyRoster } from '../roster-trust';
+import { OLD_IDENTITY_FIELDS } from './account-reset-operations';
 import { createIdentity } from './identity-operations';
 import { adoptedRecovery } from './recovery-snapshot';
 import type { StoreCall, StoreOutcome } from './store-operation';
@@ -15,6 +17,7 @@ const DEVICE_FIELDS = [
   'pendingCommit',
   'deferredSend',
   'attachmentUpload',
+  'setAside',
   'pendingKeyPackage',
   'credentialRotation',
   'recoveryDevice',
@@ -31,9 +34,26 @@ const DEVICE_FIELDS = [
 /** Gives a revoked device a new identity, with which it can request to be admitted again. */
 export async function reenroll({ userId, record, input, callCore }: StoreCall): Promise<StoreOutcome> {
   if (reenrollmentRetry(record, record, input)) return { result: identityOf(record) };
-  const checkpoint = await verifyReenrollment(userId, record, record, input);
-  const next = prepareReenrollment(userId, record, record, await createIdentity(callCore), checkpoint);
+  const known = await sinceLastReset(userId, record, input.roster as DeviceRoster | undefined);
+  const checkpoint = await verifyReenrollment(userId, record, known, input);
+  const next = prepareReenrollment(userId, record, known, await createIdentity(callCore), checkpoint);
   return { result: identityOf(next), next };
+}
+
+/** When another device has given the account a new identity, nothing of the old one goes over to it. */
+async function sinceLastReset(
+  userId: string,
+  record: CryptoRecord,
+  roster: DeviceRoster | undefined,
+): Promise<CryptoRecord> {
+  const trusted = record.trustedRosters?.[userId];
+  if (!roster || !trusted || !extendsByReset(roster, trusted)) return record;
+  const next = { ...record };
+  for (const field of OLD_IDENTITY_FIELDS) delete next[field];
+  const { [userId]: _, ...identities } = record.contactIdentityCheckpoints ?? {};
+  next.contactIdentityCheckpoints = identities;
+  next.trustedRosters = { ...record.trustedRosters, [userId]: await verifyRoster(roster) };
+  return next;
 }
 
 const identityOf = ({ id, publicKey }: DeviceIdentity) => ({ id, publicKey });

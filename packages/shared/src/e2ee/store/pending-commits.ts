@@ -2,6 +2,7 @@ import { ownEntry } from '../../values';
 import type { CryptoRecord, PendingCommit } from '../crypto-record';
 import { checkMembers } from './core-operations';
 import { checkpointRequest } from './pending-sends';
+import { isGroupSetAside } from './set-aside';
 import { changeCore, requireAccepted, type StoreFamily, withoutState } from './store-operation';
 
 const CORE_OPERATIONS: Record<string, string> = {
@@ -15,11 +16,11 @@ const CORE_OPERATIONS: Record<string, string> = {
 export const pendingCommitOperations = {
   async prepare_commit({ record, input, callCore }) {
     const membershipAction = String(input.membershipAction);
-    const { pendingSend, pendingCommit: earlier, deferredSend } = record;
-    // Messages set aside are not encrypted yet, and may be waiting for exactly this change of their group.
-    const isWaitingElsewhere =
-      deferredSend && deferredSend.chatId !== String(input.chatId) && membershipAction !== 'update';
-    if (pendingSend || earlier || isWaitingElsewhere) throw new Error('Pending operation must be resolved');
+    const { pendingSend, pendingCommit: earlier } = record;
+    // Messages to be encrypted again don't matter: one may be waiting for exactly this change of its group.
+    if (pendingSend || earlier || isGroupSetAside(record, input.chatId)) {
+      throw new Error('Pending operation must be resolved');
+    }
     const op = ownEntry(CORE_OPERATIONS, membershipAction);
     if (!op) throw new Error('Invalid membership action');
 

@@ -66,8 +66,9 @@ test('a refused send is taken back and encrypted again under another event id', 
   await expect(store.run('prepare_send', sendOf(message()))).rejects.toThrow(
     'Pending operation must be resolved',
   );
-  const elsewhere = { chatId: randomUUID(), membershipAction: 'add' };
-  await expect(store.run('prepare_commit', elsewhere)).rejects.toThrow('Pending operation must be resolved');
+  const elsewhere = { chatId: randomUUID(), clientEventId: randomUUID(), membershipAction: 'add' };
+  await store.run('prepare_commit', elsewhere);
+  await store.run('abort_commit', elsewhere);
   // It may be waiting for a change of its own group.
   const commit = { chatId, clientEventId: randomUUID(), membershipAction: 'remove' };
   await store.run('prepare_commit', commit);

@@ -4,6 +4,7 @@ import { type ContactTrustApplication, recordContactApplication } from '../conta
 import type { CryptoRecord, DeferredSend, PendingAttachmentUpload, PendingSend } from '../crypto-record';
 import { type ApplicationPayload, assertApplicationFits } from '../message-actions';
 import { withApplication } from './application-record';
+import { isMessageSetAside, withoutDeferred } from './set-aside';
 import { changeCore, type StoreCall, type StoreFamily } from './store-operation';
 
 const REMEMBERED_RECEIPTS = 100;
@@ -17,7 +18,9 @@ export const pendingSendOperations = {
     // Checked on a copy, because a posted event must be valid.
     recordContactApplication({ ...record }, userId, chatId, payload as unknown as ContactTrustApplication);
     if (record.cancelledSendIds?.includes(String(input.clientEventId))) throw new Error('SEND_CANCELLED');
-    if (record.pendingSend || record.pendingCommit || record.deferredSend) {
+    // Messages of a chat stay in order.
+    const isFirst = record.deferredSend?.chatId !== chatId && !isMessageSetAside(record, chatId);
+    if (record.pendingSend || record.pendingCommit || !isFirst) {
       throw new Error('Pending operation must be resolved');
     }
     assertApplicationFits(record, chatId, payload, record.id, userId);
@@ -75,7 +78,7 @@ export const pendingSendOperations = {
   abort_send({ record, input }) {
     const { chatId, messageId, payload, firstEventId } = requirePending(record, input);
     const deferredSend = { chatId, messageId, payload, firstEventId };
-    const next = { ...withoutPending(record), deferredSend };
+    const next = { ...withoutDeferred(withoutPending(record)), deferredSend };
     return { result: { deferred: true }, next };
   },
 
@@ -87,7 +90,23 @@ export const pendingSendOperations = {
     ) {
       throw new Error('Pending self draft mismatch');
     }
-    return { result: { dropped: true }, next: withoutPending(record) };
+    if (!input.mayArrive) return { result: { dropped: true }, next: withoutPending(record) };
+    // Its key is never used again, and should it be accepted after all, it is known as this device's own.
+    const cancelled = [...(record.cancelledSendIds ?? []), pendingSend.clientEventId];
+    const cancelledSendIds = cancelled.slice(-REMEMBERED_CANCELLATIONS);
+    return { result: { dropped: true }, next: { ...record, pendingSend: undefined, cancelledSendIds } };
+  },
+
+  async pass_dropped_send({ record, input, callCore }) {
+    if (!record.cancelledSendIds?.includes(String(input.clientEventId))) {
+      throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
+    }
+    const { state } = await changeCore(
+      callCore,
+      checkpointRequest(record, input),
+      'Crypto checkpoint failed',
+    );
+    return { result: { sequence: input.sequence as number }, next: { ...record, state } };
   },
 
   deferred_send({ record: { deferredSend } }) {
@@ -157,7 +176,12 @@ async function encrypt(
   };
   return {
     result: { pending: publicPart(pendingSend) },
-    next: { ...record, state, pendingSend, deferredSend: undefined },
+    next: {
+      ...record,
+      state,
+      pendingSend,
+      ...(record.deferredSend?.chatId === chatId && { deferredSend: undefined }),
+    },
   };
 }
 

@@ -9,6 +9,7 @@ import { localOperations } from './local-operations';
 import { pendingCommitOperations } from './pending-commits';
 import { pendingSendOperations } from './pending-sends';
 import { receiveBatch } from './receive-batch';
+import { setAsideOperations } from './set-aside';
 import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation';
 import type { StoreResult } from './store-operations';
 import { assertTransferReady } from './transfer-gate';
@@ -25,6 +26,7 @@ const gatedOperations = new Map<string, StoreOperation>([
     ...localOperations,
     ...pendingCommitOperations,
     ...pendingSendOperations,
+    ...setAsideOperations,
   }),
   ...passedCoreOps.map((op): [string, StoreOperation] => [op, (call) => passToCore(op, call)]),
 ]);

@@ -132,7 +132,11 @@ async function mergeBackup({
   const [privateKey, recipient] = readingKey(record, sealed);
   const content = await openSnapshot(privateKey, recipient, userId, sealed, storage);
   const before = record.historyByChat;
-  merge(userId, record, content);
+  const isAuthorActive = snapshot.roster.devices.some(
+    ({ id, status }) => id === snapshot.authorizerDeviceId && status === 'active',
+  );
+  // A revoked device may be in other hands: whom it has verified doesn't count.
+  merge(userId, record, isAuthorActive ? content : { ...(content as object), contactPins: {} });
   recovery.version = snapshot.version;
   recovery.dirty = true;
   delete recovery.pending;

@@ -29,6 +29,7 @@ export class TestStore {
       bytes: JSON.stringify(payload),
       commit: 'commit',
       keyPackage: 'package',
+      part: `group of ${state}`,
     };
   };
 

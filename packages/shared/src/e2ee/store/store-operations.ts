@@ -68,6 +68,8 @@ export interface ReceivedEvent {
   expectedAttachmentObjectIds?: readonly string[];
   /** An event that no history accepts counts as read, without a payload, instead of being refused. */
   skipInvalid?: boolean;
+  /** Of the account's own devices. */
+  isSenderRevoked?: boolean;
 }
 
 /** A message set aside until its chat is up to date. */
@@ -338,8 +340,19 @@ export interface StoreOperations {
   }): Promise<{ sequence: number }>;
   /** Sets the message aside, to be encrypted again. */
   abort_send(input: { chatId: string; clientEventId: string }): Promise<{ deferred: true }>;
-  /** Only for drafts, which are not stored. */
-  drop_send(input: { chatId: string; clientEventId: string }): Promise<{ dropped: true }>;
+  /** Only for drafts, which are not stored. With `mayArrive` the service may still accept it. */
+  drop_send(input: {
+    chatId: string;
+    clientEventId: string;
+    mayArrive?: boolean;
+  }): Promise<{ dropped: true }>;
+  /** Such a draft has been accepted after all. */
+  pass_dropped_send(input: {
+    chatId: string;
+    clientEventId: string;
+    sequence: number;
+    epoch: number;
+  }): Promise<{ sequence: number }>;
   deferred_send(): Promise<{ deferred: HeldSend | null }>;
   prepare_deferred_send(input: {
     chatId: string;
@@ -348,6 +361,11 @@ export interface StoreOperations {
     expectedEpoch: number;
   }): Promise<{ pending: Omit<OfferedSend, 'payload'> }>;
   cancel_local_send(input: { chatId: string; clientEventId: string }): Promise<{ cancelled: true }>;
+  /** The chat's event or message holds up no other from now on. */
+  set_aside(input: { chatId: string; clientEventId: string }): Promise<{ setAside: boolean }>;
+  /** Back to where it was before it was set aside. */
+  take_up(input: { chatId: string }): Promise<{ takenUp: boolean }>;
+  set_aside_chats(): Promise<{ chats: { chatId: string; messageIds: string[]; hasEvent: boolean }[] }>;
   get_initial_send(input: { chatId: string }): Promise<{ initial: InitialSend | null }>;
   save_initial_send(
     input: { chatId: string } & Omit<InitialSend, 'messageId'> & { messageId?: string },
@@ -357,6 +375,10 @@ export interface StoreOperations {
   attachment_upload_status(): Promise<{
     pending: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'> | null;
   }>;
+  /** The chats that have an upload, first the one whose turn it is. */
+  attachment_upload_chats(): Promise<{ chatIds: string[] }>;
+  /** Gives the turn to the chat's upload, if it waits. */
+  attachment_upload_take(input: { chatId: string }): Promise<{ taken: boolean }>;
   attachment_upload_bind(input: {
     messageId: string;
     clientEventId: string;

@@ -23,6 +23,8 @@ const ADMITTED_HANDOFF_OPS: ReadonlySet<string> = new Set([
   'deferred_import',
   'deferred_send_bind',
   'attachment_upload_status',
+  'attachment_upload_chats',
+  'attachment_upload_take',
   'attachment_upload_bind',
   'attachment_upload_get',
   'attachment_upload_set',

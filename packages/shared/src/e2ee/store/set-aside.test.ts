@@ -1,0 +1,76 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import type { PendingAttachmentUpload } from '../crypto-record';
+import { chatId, message, TestStore } from './store-fixture';
+
+const sendIn = (chat: string) => {
+  const payload = message('Привет', { chatId: chat });
+  const { clientEventId, messageId } = payload;
+  return { chatId: chat, clientEventId, messageId, payload, expectedSequence: 0, expectedEpoch: 1 };
+};
+const held = 'Pending operation must be resolved';
+
+test('what one chat waits with holds up no other, and its own chat goes on with it', async () => {
+  const store = new TestStore();
+  const [here, elsewhere] = [sendIn(chatId), sendIn(randomUUID())];
+  await store.run('prepare_send', here);
+  await store.run('set_aside', here);
+  await store.run('prepare_send', elsewhere);
+  await expect(store.run('take_up', { chatId })).rejects.toThrow(held);
+  await store.run('ack_send', { ...elsewhere, sequence: 1 });
+
+  // Its group stands where the service last had it, so nothing may change it meanwhile.
+  for (const op of ['receive', 'apply_commit', 'prepare_commit']) {
+    await expect(store.run(op, { chatId, membershipAction: 'update' })).rejects.toThrow(held);
+  }
+  await store.run('take_up', { chatId });
+  expect((await store.run('pending_send')).pending).toMatchObject({ clientEventId: here.clientEventId });
+  await store.run('ack_send', { ...here, sequence: 5 });
+  expect((await store.run('get_history', { chatId })).messages).toMatchObject([
+    { messageId: here.messageId },
+  ]);
+  expect(await store.run('set_aside_chats')).toEqual({ chats: [] });
+});
+
+test('each chat keeps its own message that is to be encrypted again', async () => {
+  const store = new TestStore();
+  const sends = [sendIn(chatId), sendIn(randomUUID())];
+  for (const send of sends) {
+    await store.run('prepare_send', send);
+    await store.run('abort_send', send);
+  }
+  for (const send of sends) {
+    await store.run('take_up', send);
+    const again = { chatId: send.chatId, clientEventId: randomUUID() };
+    expect((await store.run('prepare_deferred_send', again)).pending.messageId).toBe(send.messageId);
+    await store.run('ack_send', { ...again, sequence: 2 });
+  }
+});
+
+test('a message that waited is encrypted again once its group has been joined anew', async () => {
+  const store = new TestStore();
+  const send = sendIn(chatId);
+  await store.run('prepare_send', send);
+  await store.run('set_aside', send);
+  store.replies['members'] = { members: [] };
+  await store.run('join', { chatId, welcome: 'welcome', sequence: 3, allowedMembers: {} });
+  await store.run('take_up', { chatId });
+  expect((await store.run('deferred_send')).deferred).toMatchObject({ messageId: send.messageId });
+});
+
+test('the files of one chat wait while those of another go out', async () => {
+  const store = new TestStore();
+  const uploadIn = (chat: string) =>
+    ({ chatId: chat, messageId: randomUUID(), objects: [] }) as unknown as PendingAttachmentUpload;
+  const [here, elsewhere] = [uploadIn(chatId), uploadIn(randomUUID())];
+  store.record = {
+    ...store.record,
+    attachmentUpload: here,
+    setAside: { [elsewhere.chatId]: { attachmentUpload: elsewhere } },
+  };
+  await store.run('attachment_upload_take', { chatId: elsewhere.chatId });
+  expect((await store.run('attachment_upload_get')).pending).toEqual(elsewhere);
+  expect(await store.run('attachment_upload_chats')).toEqual({ chatIds: [elsewhere.chatId, chatId] });
+  await store.run('attachment_upload_take', { chatId });
+  expect((await store.run('attachment_upload_get')).pending).toEqual(here);
+});
