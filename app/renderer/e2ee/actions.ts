@@ -182,7 +182,9 @@ export class Actions {
     const { pending: upload } = await this.link.store.attachment_upload_status();
     const { deferred } = await this.link.store.deferred_send();
     const held = [await this.log.delivery.pendingSend(), upload, deferred];
-    return [...new Set(held.flatMap((one) => (one?.chatId === chatId ? [one.messageId] : [])))];
+    const ids = held.flatMap((one) => (one?.chatId === chatId ? [one.messageId] : []));
+    const { chats } = await this.link.store.set_aside_chats();
+    return [...new Set([...ids, ...chats.flatMap((one) => (one.chatId === chatId ? one.messageIds : []))])];
   }
 
   /** Takes back what is unsent in the chat, or the given message alone, unless the service has it already. */
@@ -190,19 +192,29 @@ export class Actions {
     const { pending: upload } = await this.link.store.attachment_upload_status();
     const running = !onlyId || upload?.messageId === onlyId ? this.link.runningUpload(chatId) : undefined;
     running?.abort();
-    const cancel = () => this.cancelUnsent(chatId, onlyId);
+    const cancel = async () =>
+      (await this.log.delivery.takingBack(chatId, () => this.cancelUnsent(chatId, onlyId))) ??
+      this.cancelFirst(chatId, onlyId);
+    const { chatIds } = await this.link.store.attachment_upload_chats();
     // Another chat's files may take long.
-    return running || upload?.chatId === chatId ? this.attachments.serializeAttachments(cancel) : cancel();
+    if (!running && !chatIds.includes(chatId)) return cancel();
+    return this.attachments.serializeAttachments(async () => {
+      await this.link.store.attachment_upload_take({ chatId });
+      return cancel();
+    });
   }
 
-  private async cancelUnsent(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
+  private async cancelFirst(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
+    const isForgotten = await this.enrollment.forgetFirstMessage(chatId, onlyId);
+    if (onlyId && (await this.log.delivery.storedMessage(chatId, onlyId))) return 'accepted';
+    return isForgotten ? 'cancelled' : 'empty';
+  }
+
+  /** Undefined when nothing was on its way. */
+  private async cancelUnsent(chatId: string, onlyId?: string): Promise<CancelOutcome | undefined> {
     let unsent = (await this.unsent(chatId)).filter(({ messageId }) => !onlyId || messageId === onlyId);
     const messageIds = [...new Set(unsent.map(({ messageId }) => messageId))];
-    if (!messageIds.length) {
-      const isForgotten = await this.enrollment.forgetFirstMessage(chatId, onlyId);
-      if (onlyId && (await this.log.delivery.storedMessage(chatId, onlyId))) return 'accepted';
-      return isForgotten ? 'cancelled' : 'empty';
-    }
+    if (!messageIds.length) return undefined;
     // While its event is being cancelled, a message may be encrypted again and sent as another event.
     while (unsent[0]) {
       await this.takeBack(unsent[0]);

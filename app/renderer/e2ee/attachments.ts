@@ -14,6 +14,10 @@ import type { MessageData } from './groups/sending';
 import { isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;
+const LEAST_UPLOAD_MS = 60_000;
+const SLOWEST_BYTES_PER_MS = 8;
+/** Uploads that nobody waits for: files that a user sends now go first. */
+const unattended = new WeakSet<AbortController>();
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
 /** Sends messages with files. What is being uploaded survives a restart. */
@@ -34,6 +38,7 @@ export class Attachments {
     messageData?: MessageData,
     takenBack?: AbortSignal,
   ): Promise<string> {
+    for (const upload of this.link.coordination.uploads.values()) if (unattended.has(upload)) upload.abort();
     return this.serializeAttachments(async () => {
       if (takenBack?.aborted) throw new Error(interruptedText);
       return this.abortable(chatId, (signal) =>
@@ -51,16 +56,18 @@ export class Attachments {
     });
   }
 
-  /** Continues an interrupted upload; returns its message's id. */
-  async resumeAttachmentUpload(): Promise<string | null> {
-    const { pending } = await this.link.store.attachment_upload_status();
-    return pending && this.serializeAttachments(() => this.resumePending());
+  /** Continues the chat's interrupted upload; returns its message's id. */
+  async resumeAttachmentUpload(chatId: string): Promise<string | null> {
+    const { chatIds } = await this.link.store.attachment_upload_chats();
+    return chatIds.includes(chatId) ? this.serializeAttachments(() => this.resumePending(chatId)) : null;
   }
 
-  private async resumePending(): Promise<string | null> {
+  private async resumePending(chatId: string, isUnattended = false): Promise<string | null> {
+    await this.link.store.attachment_upload_take({ chatId });
     const { pending } = await this.link.store.attachment_upload_status();
-    if (!pending) return null;
-    return this.abortable(pending.chatId, async (signal) => {
+    if (pending?.chatId !== chatId) return null;
+    return this.abortable(chatId, async (signal, controller) => {
+      if (isUnattended) unattended.add(controller);
       const upload = await this.pendingUpload();
       if (!upload || upload.messageId !== pending.messageId) return null;
       try {
@@ -84,14 +91,21 @@ export class Attachments {
   }
 
   /**
-   * Files that a crash or a lost connection has stopped take the account's only place for an upload. Nobody waits for
-   * them here: with a slow connection that takes minutes.
+   * Goes on with files that a crash or a lost connection has stopped. Nobody waits for them here: with a slow connection that
+   * takes minutes.
    */
   finishInterruptedUpload(): void {
     if (this.link.coordination.attachments.has(this.link.userId)) return;
-    // In the queue at once: files that are sent a moment later would find the upload in their way. The chat that it belongs
-    // to shows what is wrong with it.
-    this.serializeAttachments(() => this.resumePending()).catch(() => {});
+    // In the queue at once: files that are sent a moment later would find the upload in their way.
+    this.serializeAttachments(() => this.resumeAll()).catch(() => {});
+  }
+
+  private async resumeAll(): Promise<void> {
+    const { chatIds } = await this.link.store.attachment_upload_chats();
+    for (const chatId of chatIds) {
+      // The chat that it belongs to shows what is wrong with it.
+      await this.resumePending(chatId, true).catch(() => {});
+    }
   }
 
   serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
@@ -99,13 +113,16 @@ export class Attachments {
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
-  private async abortable<T>(chatId: string, step: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  private async abortable<T>(
+    chatId: string,
+    step: (signal: AbortSignal, controller: AbortController) => Promise<T>,
+  ): Promise<T> {
     const { uploads } = this.link.coordination;
     const controller = new AbortController();
     const key = `${this.link.userId}:${chatId}`;
     uploads.set(key, controller);
     try {
-      return await step(controller.signal);
+      return await step(controller.signal, controller);
     } finally {
       if (uploads.get(key) === controller) uploads.delete(key);
     }
@@ -134,16 +151,16 @@ export class Attachments {
     givenId?: string,
     givenData?: MessageData,
   ): Promise<string> {
+    await this.link.store.attachment_upload_take({ chatId });
     const earlier = await this.pendingUpload();
     // A message that a catch-up has delivered leaves its upload behind, which would keep the next files from going out.
     const isOver =
       earlier && givenId && (await this.log.delivery.storedMessage(earlier.chatId, earlier.messageId));
     if (isOver) await this.link.store.attachment_upload_clear({ messageId: earlier.messageId });
     if (givenId && (await this.log.delivery.storedMessage(chatId, givenId))) return givenId;
-    if (earlier && !isOver) {
-      if (earlier.chatId !== chatId || (givenId && earlier.messageId !== givenId)) {
-        throw new Error(otherAttachmentsUnderWayText);
-      }
+    // The upload of another chat waits there.
+    if (earlier?.chatId === chatId && !isOver) {
+      if (givenId && earlier.messageId !== givenId) throw new Error(otherAttachmentsUnderWayText);
       return this.resumeAttachmentUploadUnlocked(signal, earlier);
     }
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
@@ -191,10 +208,6 @@ export class Attachments {
     const { chatId, messageId, clientEventId } = upload;
     if (!(await this.log.delivery.storedMessage(chatId, messageId))) {
       await this.log.rosters.assertContactSend(chatId);
-      await this.log.receiving.sync(chatId);
-      const isRegrouped = await this.log.membership.reconcileMembership(chatId);
-      await this.log.rosters.assertContactSend(chatId);
-      if (isRegrouped) await this.log.receiving.sync(chatId);
       for (const { envelope, ciphertext } of upload.objects) {
         if (signal.aborted) throw new Error(interruptedText);
         await this.uploadObject(signal, envelope, ciphertext, clientEventId);
@@ -247,13 +260,23 @@ export class Attachments {
     );
     // The form's own content type names its boundary.
     const { 'Content-Type': _, ...headers } = await this.link.proofHeaders('PUT', path);
-    const response = await this.link.services.fetch(this.link.baseUrl + path, {
-      method: 'PUT',
-      headers,
-      body: form,
-      credentials: 'include',
-      signal,
-    });
-    await this.link.readResponse(response, 'PUT', path);
+    const abort = new AbortController();
+    const follow = () => abort.abort(signal.reason);
+    signal.addEventListener('abort', follow, { once: true });
+    // Others' files wait for this one.
+    const timer = setTimeout(follow, LEAST_UPLOAD_MS + ciphertextSize / SLOWEST_BYTES_PER_MS);
+    try {
+      const response = await this.link.services.fetch(this.link.baseUrl + path, {
+        method: 'PUT',
+        headers,
+        body: form,
+        credentials: 'include',
+        signal: abort.signal,
+      });
+      await this.link.readResponse(response, 'PUT', path);
+    } finally {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', follow);
+    }
   }
 }

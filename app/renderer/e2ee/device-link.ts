@@ -70,6 +70,7 @@ const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
   'prepare_deferred_send',
   'prepare_key_package',
   'prepare_send',
+  'take_up',
 ]);
 
 const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
@@ -99,6 +100,7 @@ const idsOf = (body: RequestBody | undefined) => {
 export class DeviceLink {
   private metadataOperations = 0;
   operationMetadata: Map<string, Promise<unknown>> | undefined;
+  private metadataTakenAt = 0;
   private accountSnapshot: { answers: Map<string, Promise<unknown>>; takenAt: number } | undefined;
   /** Fails unless the state continues what this device knows of the chat's group. No other state is ever given out. */
   checkGroupState?: (chatId: string, state: ChatCryptoState) => Promise<void>;
@@ -197,6 +199,7 @@ export class DeviceLink {
     const created = this.metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
     // Two operations at a time could give each other old responses: both continue without.
     this.operationMetadata = created;
+    this.metadataTakenAt = performance.now();
     try {
       return await step();
     } finally {
@@ -220,6 +223,17 @@ export class DeviceLink {
   forgetAnswers(): void {
     this.operationMetadata?.clear();
     this.accountSnapshot?.answers.clear();
+  }
+
+  /** What the step has read of chats, for `recallAnswers` if the request that comes next changes nothing. */
+  get chatAnswers(): ReadonlyMap<string, Promise<unknown>> {
+    return new Map(this.operationMetadata);
+  }
+
+  recallAnswers(answers: ReadonlyMap<string, Promise<unknown>>): void {
+    const now = performance.now();
+    if (now - this.metadataTakenAt > LONGEST_SNAPSHOT_MS) this.metadataTakenAt = now;
+    else for (const [path, answer] of answers) this.operationMetadata?.set(path, answer);
   }
 
   private get accountAnswers(): Map<string, Promise<unknown>> | undefined {

@@ -203,9 +203,10 @@ export class History {
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
       return this.localPending(chatId, known);
     }
-    await this.resumeUpload(chatId);
-    await this.log.commits.deliverPendingCommit();
-    await this.log.delivery.retryPendingSend();
+    await this.attachments.resumeAttachmentUpload(chatId);
+    this.attachments.finishInterruptedUpload();
+    await this.log.commits.deliverPendingCommit(chatId);
+    await this.log.delivery.retryPendingSend(chatId);
     if (!alive()) return this.localPending(chatId, known);
     const [local, state, me] = await Promise.all([
       this.log.groups.localCheckpoint(chatId),
@@ -224,16 +225,6 @@ export class History {
     }
     await this.log.receiving.sync(chatId);
     return this.localHistory(chatId, known);
-  }
-
-  /** An upload that can't go on, such as an expired one, is the matter of its own chat. */
-  private async resumeUpload(chatId: string): Promise<void> {
-    try {
-      await this.attachments.resumeAttachmentUpload();
-    } catch (error) {
-      const { pending: upload } = await this.link.store.attachment_upload_status();
-      if (!upload || upload.chatId === chatId) throw error;
-    }
   }
 
   /** A user who is no longer in the group keeps what was received before. */

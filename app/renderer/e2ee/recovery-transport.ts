@@ -29,7 +29,7 @@ function createParts(chats: ChatParts) {
     transfers,
   );
   const upkeep = new GroupUpkeep(link, log, selfGroup, enrollment, attachments, backups);
-  return { link, log, devices, backups, rotation, restore, reset, transfers, start, upkeep };
+  return { link, log, selfGroup, devices, backups, rotation, restore, reset, transfers, start, upkeep };
 }
 
 /** Everything that changes which devices an account trusts, and what keeps its history from being lost. */
@@ -43,7 +43,7 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
   readonly withAccountSnapshot = method(this.parts.link, 'withAccountSnapshot');
   readonly accountSigns = method(this.parts.upkeep, 'accountSigns');
   readonly maintainGroups = method(this.parts.upkeep, 'maintainGroups');
-  readonly ensureKeyPackage = method(this.parts.log.keyPackages, 'ensureKeyPackage');
+  readonly ensureKeyPackage = method(this.parts.selfGroup, 'ensureKeyPackage');
   readonly joinAvailableWelcomes = method(this.parts.log.welcomes, 'joinAvailableWelcomes');
 
   // Devices

@@ -273,11 +273,11 @@ export class TrustPass {
     await transport.ensureKeyPackage();
     const requests = await transport.pending();
     if (this.isOver) return false;
-    const accepted = requests.find(
+    const accepted = requests.filter(
       ({ status, authorizerDeviceId }) => status === 'accepted' && authorizerDeviceId === deviceId,
     );
     const { incomingRequest, incomingViaQr } = this.state.getState();
-    if (accepted && accepted.id === incomingRequest?.id) {
+    if (accepted.some(({ id }) => id === incomingRequest?.id)) {
       // The user has let it in, and only the response was lost.
       this.change({ enteredRequestCode: '', transferPreparing: !incomingViaQr, actionError: '' });
     }
@@ -318,8 +318,8 @@ export class TrustPass {
     if (waitingMessages.join('\n') !== shown.join('\n')) this.state.setState({ waitingMessages });
   }
 
-  /** Lays the history ready for a device that this one has let in. */
-  private async handOver(request: TransferRequest | undefined): Promise<void> {
+  /** Lays the history ready for a device that this one has let in. One that was never opened since keeps no other waiting. */
+  private async handOver([request, ...others]: readonly TransferRequest[]): Promise<void> {
     if (!request) {
       this.change({ transferCode: '', transferNote: '', transferPreparing: false });
       return;
@@ -331,6 +331,7 @@ export class TrustPass {
         transferNote: waiting.length ? HANDOVER_PARTIAL : '',
       });
     } catch (error) {
+      if (others.length) return this.handOver(others);
       if (errorText(error).includes('SECURITY_')) this.change({ transferNote: HANDOVER_STOPPED });
       // What is laid ready stays so.
       else if (!this.state.getState().transferCode) this.change({ transferNote: HANDOVER_LATER });

@@ -147,8 +147,8 @@ test('cancelling in one chat lets a file go up in another', async () => {
     outcome = await anna.open(CryptoTransport).cancelPending(chatId);
   });
   await anna.transport.sendAttachments(otherId, 'файл', 'plain', [{ file, displayMode: 'file' }]);
-  // The file's own preparation has brought the waiting message to the service.
-  expect(outcome).toBe('empty');
+  expect(outcome).toBe('cancelled');
+  expect(await boris.read(chatId)).toEqual([]);
   expect((await clara.read(otherId)).at(-1)).toBe('файл');
 });
 
@@ -204,7 +204,7 @@ test('a message that the user has to decide on gives its place to others', async
   expect((await clara.read(otherId)).at(-1)).toBe('мимо');
   expect(await boris.read(chatId)).toEqual([]);
   await anna.run('outbox_patch', { id: messageId, patch: { state: 'waiting' } });
-  interrupt(anna, /^after core\.deferred_send_bind$/, () =>
+  interrupt(anna, /^after core\.deferred_send_read$/, () =>
     anna.run('outbox_patch', { id: messageId, patch: { state: 'error', retryable: false } }),
   );
   // Stopped while it is on its way: it must not be called sent.

@@ -44,7 +44,7 @@ test('whoever comes later can open a chat that the other one had begun in vain',
   expect(await anna.read(chatId)).toEqual(['я здесь']);
 });
 
-test('a device that comes too late for its welcome gets a new one', async () => {
+test('a device whose keys have run out since it was let in finds everything', async () => {
   const dima = world.install(await TestClient.register(world.service.origin, 'Дима'));
   await dima.transport.registerFirstDevice();
   const lifetimeSeconds = 20;
@@ -53,14 +53,9 @@ test('a device that comes too late for its welcome gets a new one', async () => 
   const chatId = await world.createGroup([anna, dima]);
   await anna.transport.send(chatId, 'успеешь?');
   await new Promise((resolve) => setTimeout(resolve, expired - Date.now()));
-  const history = await dima.transport.history(chatId);
-  expect(history).toMatchObject({ length: 0, pendingMaterial: true });
-
-  await anna.transport.maintainGroupMaterial(chatId);
-  await anna.transport.send(chatId, 'с возвращением');
-  expect(await dima.read(chatId)).toEqual(['с возвращением']);
-  await dima.transport.send(chatId, 'спасибо');
-  expect(await anna.read(chatId)).toEqual(['успеешь?', 'с возвращением', 'спасибо']);
+  expect(await dima.read(chatId)).toEqual(['успеешь?']);
+  await dima.transport.send(chatId, 'да');
+  expect(await anna.read(chatId)).toEqual(['успеешь?', 'да']);
 });
 
 test('who was removed and let in again reads on from there', async () => {

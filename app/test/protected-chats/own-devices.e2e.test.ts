@@ -1,4 +1,3 @@
-import { enrollmentOwnKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
 import { acceptDevice } from './device';
@@ -68,7 +67,7 @@ test('a new device that has brought no keys yet holds up no backup of the others
   await protect(computer);
   const tablet = await signIn(world, computer);
   await acceptDevice(computer, tablet);
-  await expect(computer.selfGroup.syncSelf()).rejects.toThrow(enrollmentOwnKeyWaiting);
+  await computer.selfGroup.syncSelf();
   await expect(trustOf(computer).flush()).resolves.toMatchObject({ version: expect.any(Number) });
 
   await tablet.transport.registerFirstDevice();

@@ -57,6 +57,20 @@ test('a group takes a participant back after an account reset once a member has 
   expect(await boris.read(groupId)).toEqual(['это я', 'Клара, это ты?', 'с возвращением', 'спасибо']);
 });
 
+test('after an account reset any of its new devices can found a group', async () => {
+  const dina = await world.register('Дина');
+  const renewed = await signIn(world, dina);
+  await trustOf(renewed).prepareAccountReset(PASSWORD);
+  await trustOf(renewed).completeAccountReset();
+  await trustOf(renewed).initialize();
+  const laptop = await world.addDevice(renewed);
+  const chatId = await world.createGroup([laptop, anna, boris]);
+  await laptop.transport.send(chatId, 'новая группа');
+  expect(await anna.read(chatId)).toEqual(['новая группа']);
+  await anna.transport.send(chatId, 'я здесь');
+  expect(await boris.read(chatId)).toEqual(['новая группа', 'я здесь']);
+});
+
 test('nobody writes copies for the new devices of a participant whom no member has approved', async () => {
   const vera = await world.register('Вера');
   // Without keys he can't be added yet: authors write copies for him.

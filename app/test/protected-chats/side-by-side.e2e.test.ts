@@ -75,12 +75,10 @@ test('a message that came too late goes out again although the chat is read at t
   });
   interrupt(anna, /^before POST .*events$/, () => boris.transport.send(chatId, 'раньше'));
   interrupt(anna, /^after core\.abort_send$/, async () => {
-    interrupt(anna, /^before GET .*events/, async () => {
-      const turn = sends.get(anna.userId);
-      readOn();
-      await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn));
-      await boris.transport.send(chatId, 'и ещё раньше');
-    });
+    const turn = sends.get(anna.userId);
+    readOn();
+    await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn));
+    await boris.transport.send(chatId, 'и ещё раньше');
   });
   await anna.transport.send(chatId, 'опоздала');
   await reading;

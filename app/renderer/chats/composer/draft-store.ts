@@ -330,7 +330,7 @@ function rememberOwn(entry: DraftEntry, mutationId: string): void {
 /** Whether the service's state comes from this device, or is as empty as before. */
 function isOwn(entry: DraftEntry, { mutationId, revision, value }: DraftServerState): boolean {
   return (
-    (value === null && entry.server.value === null) ||
+    sameDraftValue(value, entry.server.value) ||
     mutationId === entry.writing ||
     !!entry.queuedMutations?.includes(mutationId) ||
     (value === null && !!entry.queuedVersions?.some((version) => revision === version.revision + 1))

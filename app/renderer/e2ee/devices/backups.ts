@@ -18,7 +18,7 @@ import { isGroupWaiting, isIdentityChanged, pauseAfterConflict } from '../groups
 import type { GroupLog } from '../groups/group-log';
 import type { DraftRow, SelfGroup } from '../groups/self-group';
 import type { GroupWaitingNotice } from '../groups/welcomes';
-import { apiFailureStatus } from '../transport-errors';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
 import { recoveryFlights } from './recovery-flights';
@@ -222,7 +222,9 @@ export class Backups {
   private async mergeHistory(
     input: RecoverySnapshot & { roster: DeviceRoster },
   ): Promise<{ merged: true; historyChanged: boolean }> {
-    const answer = await this.link.store.recovery_merge({ ...input });
+    // An older list would still have the devices that were revoked since.
+    const roster = await this.log.rosters.checkedOwnRoster();
+    const answer = await this.link.store.recovery_merge({ ...input, roster });
     if (answer.historyChanged) this.historyRevision++;
     return answer;
   }
@@ -269,7 +271,7 @@ export class Backups {
   private async followGroups(): Promise<GroupProgress> {
     const chats = await this.recoveryChats();
     const { waiting } = await this.log.welcomes.joinAvailableWelcomes();
-    if (waiting.some(({ kind }) => kind === 'security' || kind === 'connection')) {
+    if (waiting.some(({ kind }) => kind === 'security')) {
       throw new Error('SECURITY_RECOVERY_GROUP_SYNC');
     }
     this.availableHistoryWaiting = waiting;
@@ -283,10 +285,11 @@ export class Backups {
       } catch (error) {
         // Left on another device since the list was made.
         if (await this.log.groups.isChatLost(chatId, error)) continue;
-        if (!isGroupWaiting(error)) throw error;
+        if (!isGroupWaiting(error) && errorText(error).includes('SECURITY_')) throw error;
+        // What keeps one group back must not cost the others their backup. Without a connection, none is made anyway.
         waiting.push({
           chatId,
-          kind: isIdentityChanged(error) ? 'identity' : 'material',
+          kind: isIdentityChanged(error) ? 'identity' : isGroupWaiting(error) ? 'material' : 'connection',
           message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
         });
       }

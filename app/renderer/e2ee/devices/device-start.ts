@@ -52,8 +52,8 @@ export class DeviceStart {
     if (reset?.receipt) {
       const { operationId } = reset;
       await this.log.keyPackages.ensureKeyPackage();
-      await this.restore.resumeLostGroups(operationId);
-      await this.link.store.account_reset_finish({ operationId });
+      const isComplete = await this.restore.resumeLostGroups(operationId);
+      if (isComplete) await this.link.store.account_reset_finish({ operationId });
     }
     return result;
   }

@@ -39,7 +39,7 @@ export class KeyRotation {
 
     // Other devices leave this one out of their backups until they find its key signed with the new credential.
     await this.devices.ensureRecoveryKey();
-    await this.log.commits.deliverPendingCommit();
+    await this.log.commits.deliverPendingCommit(this.log.groups.selfChatId);
     const chats = await this.backups.recoveryChats();
     await this.log.welcomes.joinAvailableWelcomes();
     const { selfGroup } = this;
@@ -53,7 +53,7 @@ export class KeyRotation {
         if (lacksKey(await this.log.groups.chatState(chatId))) await this.log.membership.updateLeaf(chatId);
       } catch (error) {
         // A chat that waits, for example for the user to accept a contact's new identity, gets the key by its maintenance.
-        if (!isGroupWaiting(error) && !(await this.log.groups.isChatLost(chatId, error))) throw error;
+        console.warn('[crypto] a group does not have the new key yet', chatId, error);
       }
     }
 
@@ -78,8 +78,8 @@ export class KeyRotation {
   }
 
   private async prepareRotation(): Promise<CredentialRotation> {
-    await this.log.commits.deliverPendingCommit();
-    await this.log.delivery.retryPendingSend();
+    await this.log.commits.deliverPendingCommit(this.log.groups.selfChatId);
+    await this.log.delivery.retryPendingSend(this.log.groups.selfChatId);
     await this.log.keyPackages.ensureKeyPackage();
     await this.backups.flush();
     const place = nextPlace(await this.log.rosters.checkedOwnRoster());

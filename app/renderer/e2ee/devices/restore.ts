@@ -21,7 +21,7 @@ export interface EmergencyCodeList {
 }
 
 export interface RestoreResult extends DeviceIdentity {
-  /** The account is restored; its closing backup is still to be made. */
+  /** The account is restored; its closing backup or the group of some chat is still to be made. */
   backupPending?: true;
 }
 
@@ -125,7 +125,7 @@ export class Restore {
     await this.devices.ensureRecoveryKey();
     await this.log.keyPackages.ensureKeyPackage();
     await this.selfGroup.syncSelf();
-    await this.resumeLostGroups(operationId);
+    const isComplete = await this.resumeLostGroups(operationId);
     await this.restoreDrafts();
     const me = await this.link.identity();
     try {
@@ -134,6 +134,7 @@ export class Restore {
       if (isCryptoNetworkError(error)) return { ...me, backupPending: true };
       throw error;
     }
+    if (!isComplete) return { ...me, backupPending: true };
     await this.link.store.restore_finish({ operationId });
     return me;
   }
@@ -242,8 +243,9 @@ export class Restore {
     return restore;
   }
 
-  /** Starts new groups where no device can let this one in. */
-  async resumeLostGroups(operationId: string): Promise<void> {
+  /** Starts new groups where no device can let this one in. Returns whether none has failed, which is to be tried again. */
+  async resumeLostGroups(operationId: string): Promise<boolean> {
+    let isComplete = true;
     const chats = await this.backups.recoveryChats();
     const { checkpoints } = await this.backups.recoveryStatus();
     for (const chat of chats) {
@@ -253,9 +255,15 @@ export class Restore {
         (chat.generation < known.generation ||
           (chat.generation === known.generation && chat.sequence < known.sequence));
       if (isRolledBack) throw new Error('SECURITY_RECOVERY_CHAT_ROLLBACK');
-      if (await this.hasLiveMember(chat)) continue;
-      await this.resetGroup(operationId, chat);
+      try {
+        if (!(await this.hasLiveMember(chat))) await this.resetGroup(operationId, chat);
+      } catch (error) {
+        // One chat must not keep the user from all others.
+        if (errorText(error).includes('SECURITY_')) throw error;
+        isComplete = false;
+      }
     }
+    return isComplete;
   }
 
   private async hasLiveMember(chat: RecoveryChat): Promise<boolean> {
@@ -303,7 +311,13 @@ export class Restore {
     for (const { chatId, revision, mutationId } of plan) {
       const { saved } = await this.link.store.get_draft_payload({ chatId });
       const value = saved?.payload['value'] as DraftValue | null | undefined;
-      if (value) await this.selfGroup.write(chatId, revision, mutationId, value);
+      if (!value) continue;
+      try {
+        await this.selfGroup.write(chatId, revision, mutationId, value);
+      } catch (error) {
+        // With nothing left on its way, only this draft's chat has failed.
+        if (await this.log.delivery.pendingSend()) throw error;
+      }
     }
   }
 }

@@ -62,6 +62,14 @@ export const memberDevices = (state: Pick<ChatCryptoState, 'members'> | null | u
 export const lastReset = ({ events }: Pick<DeviceRoster, 'events'>): RosterEvent | undefined =>
   events.findLast(({ action }) => action === 'account_reset');
 
+/** Those that have come to the account with this reset or after it. */
+export function devicesSince({ events }: Pick<DeviceRoster, 'events'>, reset: RosterEvent): Set<string> {
+  const admitting = events.filter(
+    ({ version, action }) => version >= reset.version && (action === 'add' || action === 'account_reset'),
+  );
+  return new Set(admitting.map(({ targetDeviceId }) => targetDeviceId));
+}
+
 /**
  * Who may appear in the group of the account's own devices, with the keys that each may carry. Devices from before a reset
  * may not: the service alone has said which they were.

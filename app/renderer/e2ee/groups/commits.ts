@@ -30,7 +30,7 @@ export class Commits {
   ): Promise<void> {
     const local = await this.groups.localCheckpoint(chatId);
     const expectedEpoch = (basis ?? local).epoch;
-    const allowedMembers = offer.keyPackage ? await this.rosters.allowedMembers(chatId) : undefined;
+    const allowedMembers = offer.keyPackage ? (await this.rosters.groupDevices(chatId)).allowed : undefined;
     try {
       await this.link.store.prepare_commit({
         chatId,
@@ -45,26 +45,48 @@ export class Commits {
       if ((await this.groups.localCheckpoint(chatId)).epoch !== expectedEpoch) throw new GroupMovedError();
       throw error;
     }
-    await this.retryPendingCommit();
+    await this.retryPendingCommit(chatId);
   }
 
-  /** Delivers the account's pending commit, whatever its chat; fails when the service refuses it. */
-  retryPendingCommit(): Promise<void> {
+  /** What another chat finds between two turns, it may set aside. */
+  private inTurn<T>(step: () => Promise<T>): Promise<T> {
     return runInOrder(this.link.coordination.commit, this.link.userId, () =>
-      this.link.inOneTab('commit', () => this.retryPendingCommitUnlocked()),
+      this.link.inOneTab('commit', step),
     );
   }
 
+  /**
+   * Delivers the account's pending commit, whatever its chat. Fails when the service refuses that of the given chat; that of
+   * any other one is set aside then.
+   */
+  retryPendingCommit(chatId: string): Promise<void> {
+    return this.inTurn(() => this.retryPendingCommitUnlocked(chatId));
+  }
+
+  deliverPendingCommit(chatId: string): Promise<void> {
+    return this.inTurn(() => this.deliverPendingUnlocked(chatId));
+  }
+
   /** If somebody else was first, what the commit was for is decided again after catching up. */
-  async deliverPendingCommit(): Promise<void> {
+  private async deliverPendingUnlocked(chatId: string): Promise<void> {
     try {
-      await this.retryPendingCommit();
+      await this.retryPendingCommitUnlocked(chatId);
     } catch (error) {
       if (!isConflict(error)) throw error;
     }
   }
 
-  private async retryPendingCommitUnlocked(): Promise<void> {
+  /** Puts what was set aside in the chat back in its place, and delivers it if it is a commit. Returns whether there was anything. */
+  takeUp(chatId: string): Promise<boolean> {
+    return this.inTurn(async () => {
+      await this.deliverPendingUnlocked(chatId);
+      const { takenUp } = await this.link.store.take_up({ chatId });
+      if (takenUp) await this.deliverPendingUnlocked(chatId);
+      return takenUp;
+    });
+  }
+
+  private async retryPendingCommitUnlocked(askingChatId: string): Promise<void> {
     const { pending } = await this.link.store.pending_commit();
     if (!pending) return;
     const { chatId, clientEventId } = pending;
@@ -79,12 +101,18 @@ export class Commits {
           sequence,
           bytes: pending.welcome,
         };
-        await this.link.request('POST', `${this.groups.groupPath(chatId)}/welcomes`, welcome, true);
+        const path = `${this.groups.groupPath(chatId)}/welcomes`;
+        await this.link.request('POST', path, welcome, true).catch((error) => {
+          // The change itself has been accepted. Whoever lacks a welcome asks to be let in again.
+          if (!isConflict(error)) throw error;
+        });
       }
       await this.acknowledgeCommit(pending, accepted);
     } catch (error) {
-      if (!(await this.groups.isChatLost(chatId, error))) throw error;
-      await this.link.store.abort_commit({ chatId, clientEventId });
+      // The service may have accepted it, and the account may get the chat back.
+      if (await this.groups.isChatLost(chatId, error)) {
+        await this.link.store.set_aside({ chatId, clientEventId });
+      } else if (!(await this.groups.setAside(pending, askingChatId))) throw error;
     }
   }
 
@@ -94,7 +122,7 @@ export class Commits {
    */
   private async checkParticipants(chatId: string): Promise<void> {
     try {
-      await this.rosters.checkChatRosters(chatId);
+      await this.rosters.groupDevices(chatId);
     } catch (error) {
       if (!isStuck(error)) throw error;
     }

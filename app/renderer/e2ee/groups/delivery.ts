@@ -12,7 +12,8 @@ import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-opera
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
-import { activeDevices, type ChatCryptoState, chatPath } from './chat-records';
+import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from './chat-records';
+import type { Commits } from './commits';
 import {
   assertEventNotRefused,
   cancelledText,
@@ -27,9 +28,22 @@ import type { Groups } from './groups';
 import type { Rosters } from './rosters';
 import type { SelfDelivery } from './self-delivery';
 
-/** An event to be taken back, of which a message set aside has no bytes. */
 type Withdrawal = Pick<OfferedSend, 'chatId' | 'messageId' | 'clientEventId'> &
-  Partial<Pick<OfferedSend, 'bytes' | 'attachmentObjectIds'>>;
+  Partial<Pick<OfferedSend, 'attachmentObjectIds'>>;
+
+/** Reads on in a chat in the midst of a send. */
+interface Reader {
+  /** Takes messages that have overtaken the send, without asking for anything. False when that doesn't suffice. */
+  takeNews(chatId: string, events: readonly CryptoEvent[]): Promise<boolean>;
+  catchUp(chatId: string): Promise<unknown>;
+}
+
+/** Why an event was refused. */
+interface Overtaking {
+  events: readonly CryptoEvent[];
+  /** What was read for the refused event. */
+  answers: ReadonlyMap<string, Promise<unknown>>;
+}
 
 interface CancelAnswer {
   status: string;
@@ -40,16 +54,24 @@ interface CancelAnswer {
 
 const REFUSED_STATUSES = new Set([400, 403]);
 
-/** Encrypts events and brings them to the service, each exactly once. The account has one place for what is on its way. */
+/** A message that was only overtaken by others costs fewer requests than one whose group has to be looked at again. */
+const MAX_OVERTAKINGS = 4 * MAX_CONFLICTS;
+
+/**
+ * Encrypts events and brings them to the service, each exactly once. The account has one place for what is on its way: what
+ * can't go on there is set aside as soon as another chat needs it.
+ */
 export class Delivery {
+  private overtaking: Overtaking | undefined;
+
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
     private readonly rosters: Rosters,
     private readonly policy: GroupPolicy,
+    private readonly commits: Commits,
     private readonly selfDelivery: SelfDelivery,
-    /** Reads on in a chat in the midst of a send. */
-    private readonly catchUp: (chatId: string) => Promise<unknown>,
+    private readonly reader: Reader,
   ) {}
 
   /**
@@ -62,11 +84,12 @@ export class Delivery {
     messageId = payload.messageId,
   ): Promise<void> {
     return this.serializeSend(async () => {
-      await this.retryPendingSendUnlocked();
+      await this.retryPendingSendUnlocked(chatId);
+      await this.takeUpUnlocked(chatId, false);
       // What was left over may have been this very message.
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
       await this.prepareSend(chatId, payload, messageId);
-      await this.retryPendingSendUnlocked(payload.clientEventId);
+      await this.retryPendingSendUnlocked(chatId, payload.clientEventId);
       await this.assertSent(chatId, payload);
     });
   }
@@ -111,16 +134,69 @@ export class Delivery {
     return (await this.link.store.pending_send()).pending;
   }
 
-  async retryPendingSend(clientEventId?: string): Promise<string | null> {
+  /** Only that of the given chat: what another one has left over is set aside. */
+  async retryPendingSend(chatId: string): Promise<string | null> {
     if (!(await this.pendingSend()) && !(await this.deferredSend())) return null;
-    return this.serializeSend(() => this.retryPendingSendUnlocked(clientEventId));
+    return this.serializeSend(() => this.retryPendingSendUnlocked(chatId));
+  }
+
+  /** Goes on with what was set aside in the chat. */
+  async takeUp(chatId: string, rebasing: boolean): Promise<void> {
+    if (rebasing) await this.takeUpUnlocked(chatId, true);
+    else if (await this.isSetAside(chatId)) {
+      await this.serializeSend(() => this.takeUpUnlocked(chatId, false));
+    }
+  }
+
+  /** Delivers it in the same turn: in between, another chat could set it aside again. */
+  private async takeUpUnlocked(chatId: string, rebasing: boolean): Promise<void> {
+    if (!(await this.isSetAside(chatId))) return;
+    await this.retryPendingSendUnlocked(chatId, undefined, rebasing);
+    if (await this.commits.takeUp(chatId)) {
+      await this.retryPendingSendUnlocked(chatId, undefined, rebasing);
+    }
+  }
+
+  private async isSetAside(chatId: string): Promise<boolean> {
+    const { chats } = await this.link.store.set_aside_chats();
+    return chats.some((one) => one.chatId === chatId && one.hasEvent);
+  }
+
+  /** For a step that takes back what is unsent in the chat: it finds also what was set aside there. */
+  async takingBack<T>(chatId: string, step: () => Promise<T>): Promise<T> {
+    if (!(await this.isSetAside(chatId))) return step();
+    return this.serializeSend(async () => {
+      await this.putBack(chatId);
+      return step();
+    });
+  }
+
+  /** Without delivering a message. */
+  private async putBack(chatId: string): Promise<void> {
+    if (!(await this.isSetAside(chatId)) || (await this.pendingSend())?.chatId === chatId) return;
+    await this.retryPendingSendUnlocked(chatId);
+    await this.commits.takeUp(chatId).catch(async (error) => {
+      // A commit that can't be delivered now is no reason to keep a message.
+      if (await this.isSetAside(chatId)) throw error;
+    });
+  }
+
+  /** A message that is to be encrypted again: to the send that is just doing so, it would seem taken back. */
+  async setAsideDeferred(deferred: HeldSend, askingChatId: string, rebasing = false): Promise<boolean> {
+    if (deferred.chatId === askingChatId) return false;
+    const step = () => this.groups.setAside(deferred, askingChatId);
+    return rebasing ? step() : this.serializeSend(step);
   }
 
   /**
    * `ownEventId` names the caller's own event: giving it up is then the caller's failure. So it is when `rebasing`, while a
    * message is encrypted again: what is delivered then is that message.
    */
-  async retryPendingSendUnlocked(ownEventId?: string, rebasing = false): Promise<string | null> {
+  async retryPendingSendUnlocked(
+    askingChatId: string,
+    ownEventId?: string,
+    rebasing = false,
+  ): Promise<string | null> {
     const pending = await this.pendingSend();
     if (!pending) {
       await this.giveUpLostDeferred();
@@ -128,6 +204,7 @@ export class Delivery {
     }
     const { chatId, clientEventId, messageId } = pending;
     if (chatId === this.groups.selfChatId) return this.selfDelivery.deliverSelfSend(pending);
+    if (await this.groups.setAside(pending, askingChatId)) return null;
     try {
       return await this.deliver(pending, rebasing);
     } catch (failure) {
@@ -150,13 +227,13 @@ export class Delivery {
   /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
   private async giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
     if (isGroupChangeRefused(reason)) {
-      await this.cancel((await this.deferredSend()) ?? pending);
+      await this.cancel(await this.presentForm(pending));
       return 'cancelled';
     }
     let failure = reason;
     if (isRefused(reason) || isIdentityChanged(reason)) {
       try {
-        return await this.withdraw((await this.deferredSend()) ?? pending);
+        return await this.withdraw(await this.presentForm(pending));
       } catch (error) {
         failure = error;
       }
@@ -168,10 +245,15 @@ export class Delivery {
     throw isCryptoNetworkError(failure) ? failure : reason;
   }
 
+  /** The message may have been set aside since, to be encrypted again. */
+  private async presentForm(pending: OfferedSend): Promise<OfferedSend | HeldSend> {
+    const deferred = await this.deferredSend();
+    return deferred?.messageId === pending.messageId ? deferred : pending;
+  }
+
   /** Cancelled on the service first, an event can't be taken late; one that the service has already counts as sent. */
-  async withdraw({ chatId, messageId, clientEventId, ...send }: Withdrawal) {
-    const { bytes, attachmentObjectIds: objectIds = [] } = send;
-    const body = { clientEventId, ...(bytes && { bytes }), objectIds };
+  async withdraw({ chatId, messageId, clientEventId, attachmentObjectIds: objectIds = [] }: Withdrawal) {
+    const body = { clientEventId, objectIds };
     const answer = await this.link.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
     if (answer.status !== 'accepted') {
       await this.cancel({ chatId, clientEventId });
@@ -194,22 +276,19 @@ export class Delivery {
     await this.assertNotPaused(pending);
 
     let accepted: { sequence: number; createdAt: string };
+    const answers = this.link.chatAnswers;
+    // Where others were faster, they may be so again: what they write then is here together with the refusal.
+    const reading = rebasing ? this.readAfter(pending).catch(() => []) : [];
     try {
-      // While the event is on its way, the store lets no welcome change the group that can read it.
-      if (await this.policy.hasOutsiders(chatId)) {
-        this.link.forgetAnswers();
-        throw new GroupMovedError();
-      }
-      accepted = await this.link.request(
-        'POST',
-        `${chatPath(chatId)}/events`,
-        eventOf(pending, deferredEnvelopes),
-        true,
-      );
+      const event = eventOf(pending, deferredEnvelopes);
+      accepted = await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
     } catch (error) {
       if (!isConflict(error)) throw error;
       assertEventNotRefused(error);
-      if (await this.reconcileAcceptedSend(pending)) return messageId;
+      const read = await reading;
+      const events = read.length ? read : await this.readAfter(pending);
+      if (await this.reconcileAcceptedSend(pending, events)) return messageId;
+      this.overtaking = error instanceof GroupMovedError ? undefined : { events, answers };
       await this.rebase(pending, error, rebasing);
       return messageId;
     }
@@ -219,6 +298,10 @@ export class Delivery {
       throw new Error('SECURITY_SEND_ACK_STATE');
     }
     return messageId;
+  }
+
+  private readAfter({ chatId, expectedSequence }: OfferedSend): Promise<CryptoEvent[]> {
+    return this.groups.groupEvents(chatId, expectedSequence);
   }
 
   private async acknowledge(
@@ -234,8 +317,11 @@ export class Delivery {
   }
 
   /** Whether the service has the event already, although its response was lost. */
-  private async reconcileAcceptedSend(pending: OfferedSend): Promise<boolean> {
-    const own = await this.groups.findOwnEvent(pending, 'application');
+  private async reconcileAcceptedSend(
+    pending: OfferedSend,
+    events: readonly CryptoEvent[],
+  ): Promise<boolean> {
+    const own = await this.groups.findOwnEvent(pending, 'application', undefined, events);
     if (own) await this.acknowledge(pending, own);
     return !!own;
   }
@@ -246,7 +332,7 @@ export class Delivery {
     await this.link.store.abort_send({ chatId, clientEventId });
     // The caller that encrypts it again tries again itself.
     if (rebasing) throw refusal;
-    await this.catchUpAndResend(chatId);
+    await this.catchUpAndResend(pending);
     if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
     await this.assertSent(chatId, payload);
   }
@@ -274,7 +360,7 @@ export class Delivery {
         // The user may have cancelled it.
         if (await this.isDeferred(chatId, messageId)) throw error;
       }
-      await this.retryPendingSendUnlocked(undefined, rebasing);
+      await this.retryPendingSendUnlocked(chatId, undefined, rebasing);
     };
     return rebasing ? step() : this.serializeSend(step);
   }
@@ -288,6 +374,7 @@ export class Delivery {
   /** Takes the message back if it was set aside, and returns whether it was: while it waits, this device can't change the group itself. */
   takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
     return this.serializeSend(async () => {
+      await this.putBack(chatId);
       const deferred = await this.deferredSend();
       if (deferred?.chatId !== chatId || deferred.messageId !== messageId) return false;
       await this.cancel(deferred);
@@ -300,18 +387,35 @@ export class Delivery {
   }
 
   /** In a busy chat others may be first several times. What is still too late then stays set aside. */
-  private async catchUpAndResend(chatId: string): Promise<void> {
-    for (let attempt = 1; ; attempt++) {
+  private async catchUpAndResend({ chatId, messageId, clientEventId }: OfferedSend): Promise<void> {
+    let [conflicts, overtakings] = [0, 0];
+    while (conflicts < MAX_CONFLICTS && overtakings < MAX_OVERTAKINGS) {
+      const isOvertaken = await this.takeNews(chatId);
       try {
-        await this.catchUp(chatId);
+        if (isOvertaken) await this.resendDeferred({ chatId, messageId, clientEventId }, true);
+        else await this.reader.catchUp(chatId);
         return;
       } catch (error) {
         if (!isConflict(error)) throw error;
-        if (attempt === MAX_CONFLICTS) return;
+        if (isOvertaken) {
+          overtakings++;
+          continue;
+        }
         this.link.forgetAnswers();
-        await pauseAfterConflict(attempt);
+        await pauseAfterConflict(++conflicts);
       }
     }
+  }
+
+  /** Whether nothing but messages was in the way: who is in the group and who may be has not changed by them. */
+  private async takeNews(chatId: string): Promise<boolean> {
+    const { overtaking } = this;
+    this.overtaking = undefined;
+    if (!overtaking) return false;
+    this.link.recallAnswers(overtaking.answers);
+    if (await this.reader.takeNews(chatId, overtaking.events)) return true;
+    this.link.forgetAnswers();
+    return false;
   }
 
   /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
@@ -320,7 +424,8 @@ export class Delivery {
     const state = await this.groups.requireGroupState(chatId);
     const { envelopes: bound } = await this.link.store.deferred_send_read({ clientEventId });
     if (bound) return bound;
-    const isCurrent = state.sequence === expectedSequence && state.epoch === expectedEpoch;
+    // Messages that have come since the state was read don't change it.
+    const isCurrent = state.sequence <= expectedSequence && state.epoch === expectedEpoch;
     const envelopes =
       isCurrent && state.membershipPolicy === DEFERRED_HISTORY_POLICY
         ? await this.createDeferredEnvelopes(pending, state)
@@ -333,9 +438,8 @@ export class Delivery {
     state: ChatCryptoState,
   ): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
-    const rosters = await this.rosters.checkedRosters(chatId);
     // Without those that a reset has brought which no member has approved: anybody could have made it.
-    const allowed = await this.rosters.checkChatRosters(chatId, rosters);
+    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
     const me = await this.link.identity();
     const deviceIds = state.deferredHistoryDeviceIds;
     const recipients = rosters

@@ -42,10 +42,10 @@ export class Enrollment {
     const body = { participantUserId };
     const enrollment = await this.link.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
     const { chatId, cryptoMode } = enrollment;
-    if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
     this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, participantUserId);
     // Refuses the chat of anybody else, before the message is stored as one for that chat.
     if (this.link.partnerOf(chatId) !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
+    if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
     await this.log.rosters.chatRosters(chatId);
     await this.link.store.save_initial_send({
       chatId,
@@ -145,8 +145,8 @@ export class Enrollment {
   }
 
   private async completeClaimedEnrollment(chatId: string): Promise<void> {
-    const [allowed, state, me, local] = await Promise.all([
-      this.log.rosters.checkChatRosters(chatId),
+    const [{ allowed }, state, me, local] = await Promise.all([
+      this.log.rosters.groupDevices(chatId),
       this.log.groups.chatState(chatId),
       this.link.identity(),
       this.log.groups.localCheckpoint(chatId),
@@ -159,13 +159,13 @@ export class Enrollment {
     }
     if (!state) {
       // The store founds no group while anything else of the account is under way, be it for a chat that is lost.
-      await this.log.commits.deliverPendingCommit();
-      await this.log.delivery.retryPendingSend();
+      await this.log.commits.deliverPendingCommit(chatId);
+      await this.log.delivery.retryPendingSend(chatId);
       // An interrupted attempt may have left the group on this device alone.
       if (local.groupId) await this.bindGroup(chatId, local.groupId);
       else await this.createGroup(chatId);
     }
-    await this.log.commits.retryPendingCommit();
+    await this.log.commits.retryPendingCommit(chatId);
     await this.log.policy.completeRosters(chatId);
     await this.log.membership.reconcileMembership(chatId, true);
     await this.complete(chatId);

@@ -25,11 +25,12 @@ export function createGroupLog(link: DeviceLink) {
   const policy = new GroupPolicy(link, groups, admissions, rosters);
   link.checkGroupState = (chatId, state) => policy.verifyGroupPolicy(chatId, state);
   const commits = new Commits(link, groups, rosters);
-  const welcomes = new Welcomes(link, groups, admissions, rosters, keyPackages);
-  const selfDelivery = new SelfDelivery(link, groups);
-  const delivery = new Delivery(link, groups, rosters, policy, selfDelivery, (chatId) =>
-    receiving.syncUnlocked(chatId, true),
-  );
+  const welcomes = new Welcomes(link, groups, rosters, keyPackages);
+  const selfDelivery = new SelfDelivery(link, groups, policy);
+  const delivery = new Delivery(link, groups, rosters, policy, commits, selfDelivery, {
+    takeNews: (chatId, events) => receiving.takeNews(chatId, events),
+    catchUp: (chatId) => receiving.syncUnlocked(chatId, true),
+  });
   const receiving = new Receiving(link, groups, rosters, policy, commits, welcomes, delivery);
   const membership = new Membership(link, groups, rosters, policy, commits, {
     catchUp: (chatId) => receiving.sync(chatId),

@@ -9,7 +9,6 @@ import {
   READY_DEVICES_POLICY,
   verifyMembershipPolicy,
 } from '@nadri/shared/e2ee/group-membership-policy';
-import { rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus } from '../transport-errors';
 import {
@@ -20,6 +19,7 @@ import {
   memberDevices,
   readableVersions,
 } from './chat-records';
+import { GroupMovedError } from './conflicts';
 import type { Groups } from './groups';
 import type { ResetAdmissions } from './reset-admissions';
 import type { Rosters } from './rosters';
@@ -102,17 +102,23 @@ export class GroupPolicy {
    * left; only the group itself shows who can read.
    */
   async hasOutsiders(chatId: string): Promise<boolean> {
-    const rosters = await this.rosters.checkedRosters(chatId);
-    const readers = new Map(
-      rosters
-        .filter(({ canRead }) => canRead)
-        .flatMap((roster) => {
-          const keys = rosterLeafCredentials(roster);
-          return activeDevices(roster).map(({ id }) => [id, keys.get(id)] as const);
-        }),
-    );
+    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
+    const reading = rosters.filter(({ canRead }) => canRead).flatMap(activeDevices);
+    const readers = new Set(reading.map(({ id }) => id));
     const members = await this.groups.committedMembers(chatId);
-    return members.some(({ deviceId, publicKey }) => !readers.get(deviceId)?.includes(publicKey));
+    return members.some(
+      ({ deviceId, publicKey }) => !readers.has(deviceId) || !allowed[deviceId]?.includes(publicKey),
+    );
+  }
+
+  /** The only way out for what this device has encrypted: a welcome may have replaced the group since. */
+  async post<Answer>(chatId: string, method: 'POST' | 'PUT', path: string, body: object): Promise<Answer> {
+    // While an event is on its way, the store lets no welcome change the group that can read it.
+    if (await this.hasOutsiders(chatId)) {
+      this.link.forgetAnswers();
+      throw new GroupMovedError();
+    }
+    return this.link.request<Answer>(method, path, body, true);
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */

@@ -13,7 +13,10 @@ function openAccount(count: number) {
     link: {
       userId: 'anna',
       services: { scope: {} },
-      store: { deferred_send: async () => ({ deferred: null }) },
+      store: {
+        deferred_send: async () => ({ deferred: null }),
+        set_aside_chats: async () => ({ chats: [] }),
+      },
       withMetadataSnapshot: (step: () => unknown) => step(),
     },
     log: {

@@ -38,10 +38,10 @@ export class GroupUpkeep {
    * Undefined when the service gives no marks.
    */
   async accountSigns(deviceId: string): Promise<string | undefined> {
-    const { deferred } = await this.link.store.deferred_send();
+    const waitingHere = await this.waitingHere();
     try {
       const { mark } = await this.link.request('GET', `/crypto/devices/${deviceId}/mark`);
-      return JSON.stringify([mark, deferred?.messageId]);
+      return JSON.stringify([mark, ...waitingHere]);
     } catch (error) {
       if (!apiFailureStatus(error)) throw error;
       return undefined;
@@ -67,12 +67,12 @@ export class GroupUpkeep {
           'Ожидаем обновления ключей ваших устройств. Откройте Nadri на другом доверенном устройстве; попытка повторится автоматически.',
       });
     }
-    const { deferred } = await this.link.store.deferred_send();
+    const waitingHere = await this.waitingHere();
     let routineLooks = 0;
     let isComplete = true;
     for (const chat of chats) {
       const { chatId } = chat;
-      const isUrgent = deferred?.chatId === chatId || this.hasNews(chat);
+      const isUrgent = waitingHere.includes(chatId) || this.hasNews(chat);
       if (!isUrgent && this.isUnchanged(chat)) continue;
       if (!isUrgent && routineLooks === MAX_ROUTINE_LOOKS) {
         isComplete = false;
@@ -92,6 +92,13 @@ export class GroupUpkeep {
       }
     }
     return { waiting, isComplete };
+  }
+
+  /** The chats that have something to deliver. */
+  private async waitingHere(): Promise<string[]> {
+    const { deferred } = await this.link.store.deferred_send();
+    const { chats } = await this.link.store.set_aside_chats();
+    return [...(deferred ? [deferred.chatId] : []), ...chats.map(({ chatId }) => chatId)];
   }
 
   private hasNews(chat: RecoveryChat): boolean {

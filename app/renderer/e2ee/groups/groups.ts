@@ -1,5 +1,6 @@
 import type {
   GroupMemberKey,
+  HeldSend,
   LeafRefresh,
   LocalCheckpoint,
   OfferedCommit,
@@ -72,11 +73,11 @@ export class Groups {
     pending: Pick<OfferedCommit, 'chatId' | 'clientEventId' | 'bytes' | 'expectedSequence' | 'expectedEpoch'>,
     kind: CryptoEvent['kind'],
     reusedCode = 'SECURITY_MLS_EVENT_ID_REUSED',
+    events?: readonly CryptoEvent[],
   ): Promise<CryptoEvent | undefined> {
     const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
     const me = await this.link.identity();
-    const events = await this.groupEvents(chatId, expectedSequence);
-    const own = events.find(
+    const own = (events ?? (await this.groupEvents(chatId, expectedSequence))).find(
       (event) => event.clientEventId === clientEventId && event.senderDeviceId === me.id,
     );
     const epoch = kind === 'commit' ? expectedEpoch + 1 : expectedEpoch;
@@ -90,6 +91,16 @@ export class Groups {
       throw new Error(reusedCode);
     }
     return own;
+  }
+
+  /** What waits belongs to its chat: it holds up no other one that asks. The group of the own devices belongs to all. */
+  async setAside(
+    { chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>,
+    askingChatId: string,
+  ): Promise<boolean> {
+    if (chatId === askingChatId || chatId === this.selfChatId) return false;
+    await this.link.store.set_aside({ chatId, clientEventId });
+    return true;
   }
 
   /**

@@ -1,7 +1,8 @@
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 
-export const keyPackageLifetimeSeconds = 7 * 24 * 60 * 60;
+/** The longest that the service allows: a group waits for an absent participant whose packages have all run out. */
+export const keyPackageLifetimeSeconds = 30 * 24 * 60 * 60;
 
 const FRESH_KEY_PACKAGES = 8;
 const MAX_KEY_PACKAGES = 16;

@@ -121,16 +121,6 @@ export class Membership {
       const { epoch, leafRefresh } = await this.groups.groupStatus(chatId);
       const ownLeaf = leafRefresh.find((leaf) => leaf.deviceId === me.id);
       if (ownLeaf && (epoch !== 0 || ownLeaf.expired)) await this.updateLeafUnlocked(chatId);
-      const sibling = leafRefresh.find(
-        (leaf) => leaf.expired && leaf.deviceId !== deviceId && leaf.deviceId !== me.id,
-      );
-      if (sibling) {
-        if (await this.suspendExpiredSibling(chatId, sibling.deviceId)) continue;
-        throw new Error(
-          'Группа ждёт обновления ключей на другом доверенном устройстве. Откройте Nadri на нём: подготовка продолжится автоматически.',
-        );
-      }
-
       const rosters = await this.rosters.checkedRosters(chatId);
       const isTrusted = rosters.some(
         (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
@@ -143,9 +133,12 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
       } catch (error) {
         // Others have taken all of its keys, but its owner reads the chat on another device.
-        const owner = rosters.find(({ devices }) => devices.some(({ id }) => id === deviceId));
-        const isOwnerInside = owner?.devices.some(({ id }) => memberDevices(state).has(id));
-        if (!isOwnerInside || !isEnrollmentKeyWaiting(error)) throw error;
+        const members = memberDevices(state);
+        const isSomebodyInside = rosters.some(
+          ({ userId, canRead, devices }) =>
+            canRead && userId !== this.link.userId && devices.some(({ id }) => members.has(id)),
+        );
+        if (!isSomebodyInside || !isEnrollmentKeyWaiting(error)) throw error;
         return this.leaveOut(deviceId, error);
       }
       if (!claimed) return;
@@ -259,7 +252,7 @@ export class Membership {
     const { pending } = await this.link.store.pending_commit();
     if (pending?.chatId === chatId && pending.membershipAction === 'update') {
       try {
-        await this.commits.retryPendingCommit();
+        await this.commits.retryPendingCommit(chatId);
         return;
       } catch (error) {
         if (!isConflict(error)) throw error;
@@ -320,7 +313,6 @@ export class Membership {
     if (state?.members && !memberDevices(state).has(deviceId)) return;
     const isChat = chatId !== this.groups.selfChatId;
     const versions = readableVersions(rosters);
-    if (isChat) await this.renewExpiredLeaves(chatId, deviceId, versions);
 
     let keyPackage: KeyPackage;
     try {
@@ -339,27 +331,6 @@ export class Membership {
   private async groupRosters(chatId: string): Promise<ChatRoster[]> {
     if (chatId !== this.groups.selfChatId) return this.rosters.checkedRosters(chatId);
     return [{ ...(await this.rosters.checkedOwnRoster()), canRead: true }];
-  }
-
-  private async renewExpiredLeaves(
-    chatId: string,
-    recipient: string,
-    versions: Record<string, number>,
-  ): Promise<void> {
-    const me = await this.link.identity();
-    const { leafRefresh } = await this.groups.groupStatus(chatId);
-    for (const { deviceId, expired } of leafRefresh) {
-      if (!expired || deviceId === me.id || deviceId === recipient) continue;
-      const state = await this.groups.requireGroupState(chatId);
-      if (state.joinableDeviceIds?.includes(deviceId)) {
-        const keyPackage = await this.consumeKeyPackage(chatId, deviceId);
-        await this.commitRefresh(chatId, { targetDeviceId: deviceId, ...asOffer(keyPackage) }, versions);
-      } else if (!(await this.suspendExpiredSibling(chatId, deviceId))) {
-        throw new Error(
-          'Группа ждёт обновления ключей на другом доверенном устройстве. Подключение продолжится автоматически; история сохранена.',
-        );
-      }
-    }
   }
 
   private async commitRefresh(

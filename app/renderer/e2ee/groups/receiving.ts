@@ -1,12 +1,12 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
-import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
+import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { joinFlight, runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { type ChatRoster, type CryptoEvent, readableVersions } from './chat-records';
 import type { Commits } from './commits';
-import { isConflict, isStuck, thisDeviceWaiting } from './conflicts';
+import { isConflict, thisDeviceWaiting } from './conflicts';
 import type { Delivery } from './delivery';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
@@ -28,6 +28,9 @@ interface CatchUp {
 }
 
 const MAX_READMISSIONS = 8;
+
+/** Who finds more than that was away, and may find still more. */
+const MAX_NEWS = 50;
 
 /** The store writes its whole record for each step: some messages together save it work. */
 const LARGEST_BATCH = { web: 4, desktop: 16 };
@@ -67,8 +70,7 @@ export class Receiving {
   ): Promise<ApplicationPayload[]> {
     const catchUp: CatchUp = { rebasing, onEventsPage, payloads: [] };
     let devices = await this.chatDevices(chatId);
-    await this.commits.deliverPendingCommit();
-    await this.deliverPendingSend(rebasing);
+    await this.deliverPending(chatId, rebasing);
     await this.welcomes.ensureCurrentAdmission(chatId);
 
     const me = await this.link.identity();
@@ -79,8 +81,7 @@ export class Receiving {
       if (!page.length) break;
       if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
         // What this device sends meanwhile may be on the page before it is acknowledged here.
-        await this.commits.deliverPendingCommit();
-        await this.deliverPendingSend(rebasing);
+        await this.deliverPending(chatId, rebasing);
         const { sequence } = await this.groups.localCheckpoint(chatId);
         if (sequence > cursor) {
           cursor = sequence;
@@ -128,11 +129,33 @@ export class Receiving {
     return catchUp.payloads;
   }
 
+  /**
+   * Takes messages that were already read from the service, if there is nothing else among them: they change neither the
+   * group nor who may be in it, so nothing has to be asked. Returns whether that was so.
+   */
+  async takeNews(chatId: string, events: readonly CryptoEvent[]): Promise<boolean> {
+    if (!events.length || events.length > MAX_NEWS) return false;
+    const devices = await this.chatDevices(chatId);
+    const me = await this.link.identity();
+    for (;;) {
+      const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
+      if (events.some((event) => event.kind !== 'application' || event.epoch !== epoch)) return false;
+      const [batch] = this.batches(events.filter((event) => event.sequence > sequence));
+      if (!batch) return true;
+      try {
+        for (const [index, event] of batch.entries()) {
+          assertFollows(event, sequence + index + 1, devices.allowed, me.id);
+        }
+        await this.receive(chatId, batch, devices);
+      } catch {
+        // Another reader may have been faster. Otherwise catching up in the ordinary way shows what is wrong.
+        if ((await this.groups.localCheckpoint(chatId)).sequence === sequence) return false;
+      }
+    }
+  }
+
   private async chatDevices(chatId: string): Promise<ChatDevices> {
-    const { rosters, allowed } = await this.rosters.withCurrentRosters(async () => {
-      const found = await this.rosters.chatRosters(chatId);
-      return { rosters: found, allowed: await this.rosters.checkChatRosters(chatId, found) };
-    });
+    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
     const owners = Object.fromEntries(
       rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])),
     );
@@ -140,10 +163,11 @@ export class Receiving {
     return { rosters, allowed, owners };
   }
 
-  private deliverPendingSend(rebasing: boolean): Promise<string | null> {
-    return rebasing
-      ? this.delivery.retryPendingSendUnlocked(undefined, true)
-      : this.delivery.retryPendingSend();
+  private async deliverPending(chatId: string, rebasing: boolean): Promise<void> {
+    await this.commits.deliverPendingCommit(chatId);
+    if (rebasing) await this.delivery.retryPendingSendUnlocked(chatId, undefined, true);
+    else await this.delivery.retryPendingSend(chatId);
+    await this.delivery.takeUp(chatId, rebasing);
   }
 
   private *batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
@@ -208,10 +232,7 @@ export class Receiving {
   private async resendDeferred(chatId: string, rebasing: boolean): Promise<boolean> {
     const { deferred } = await this.link.store.deferred_send();
     if (!deferred) return true;
-    if (deferred.chatId !== chatId) {
-      await this.catchUpWithDeferred(deferred, rebasing);
-      return false;
-    }
+    if (await this.delivery.setAsideDeferred(deferred, chatId, rebasing)) return true;
     if (await this.delivery.outboxSendPaused(deferred)) {
       await this.link.store.cancel_local_send({ chatId, clientEventId: deferred.clientEventId });
       return true;
@@ -223,15 +244,6 @@ export class Receiving {
 
     await this.delivery.resendDeferred(deferred, rebasing);
     return true;
-  }
-
-  private async catchUpWithDeferred({ chatId, clientEventId }: HeldSend, rebasing: boolean): Promise<void> {
-    try {
-      await this.syncUnlocked(chatId, rebasing);
-    } catch (error) {
-      if (!isStuck(error) && !(await this.groups.isChatLost(chatId, error))) throw error;
-      await this.link.store.cancel_local_send({ chatId, clientEventId });
-    }
   }
 
   private async renewOwnKeys(chatId: string): Promise<boolean> {

@@ -10,7 +10,15 @@ import {
 } from '@nadri/shared/e2ee/roster-trust';
 import type { GroupMemberKey, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
-import { activeDevices, type ChatCryptoState, type ChatRoster, chatPath, lastReset } from './chat-records';
+import {
+  activeDevices,
+  type ChatCryptoState,
+  type ChatRoster,
+  chatPath,
+  devicesSince,
+  lastReset,
+  memberDevices,
+} from './chat-records';
 import type { Groups } from './groups';
 
 interface AdmissionAnswer {
@@ -22,7 +30,7 @@ interface AdmissionAnswer {
 
 export interface GroupResetContext extends AdmissionAnswer {
   groupState?: ChatCryptoState;
-  /** Readable participants whose last reset is not admitted. */
+  /** Participants whose last reset is not admitted, also when they are said to read no more. */
   pending: Set<string>;
   admitted: Set<string>;
   /** Who founded the present group after the reset. */
@@ -137,7 +145,11 @@ export class ResetAdmissions {
     const answer = await this.link.request<AdmissionAnswer>('GET', `${chatPath(chatId)}/reset-admissions`);
     if (!answer.scoped) return withoutResets(answer);
     const state = await this.link.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);
-    if (!state?.groupId) return withoutResets(answer);
+    if (!state?.groupId) {
+      // Nobody can have been admitted yet.
+      const reset = rosters.filter(lastReset).map(({ userId }) => userId);
+      return { ...withoutResets(answer), pending: new Set(reset) };
+    }
 
     const local = await this.link.store.get_checkpoint({ chatId });
     const me = await this.link.identity();
@@ -149,7 +161,7 @@ export class ResetAdmissions {
     const computation = { chatId, rosters, views, state, local, committed, pinnedMembers, context };
 
     const resets = rosters.flatMap((roster) => {
-      const event = roster.canRead && lastReset(roster);
+      const event = lastReset(roster);
       return event ? [{ roster, event }] : [];
     });
     for (const reset of resets) this.admitByGroup(computation, reset);
@@ -177,7 +189,7 @@ export class ResetAdmissions {
 
   /** The group itself may show that it has taken the new identity. */
   private admitByGroup(computation: Computation, reset: Reset): void {
-    const { context, state, views, committed, pinnedMembers } = computation;
+    const { context, state, local, views, committed, pinnedMembers } = computation;
     const { roster, event } = reset;
     const { userId } = roster;
     const view = views.get(userId)!;
@@ -187,15 +199,23 @@ export class ResetAdmissions {
     const isCreator =
       proof?.sequence === 0 &&
       proof.epoch === 0 &&
-      proof.deviceId === event.targetDeviceId &&
       proof.userId === userId &&
+      devicesSince(roster, event).has(proof.deviceId) &&
       (proof.rosterVersions[userId] ?? 0) >= event.version;
     if (isCreator) context.initialCreators.add(userId);
     const isPinned = Object.values(pinnedMembers?.members ?? {}).some(
       (member) =>
         member.userId === userId && member.identityFingerprint === view.checkpoint.identityFingerprint,
     );
+    // Those who vouched may be gone: who is about to join can still compare the codes.
+    const isCompared = !local.groupId && view.status === 'verified';
+    // Whoever let this account in again may have come later than all that it can check.
+    const members = memberDevices(state);
+    const isOwn =
+      userId === this.link.userId && [...devicesSince(roster, event)].some((id) => members.has(id));
     if (
+      isCompared ||
+      isOwn ||
       (isCreator && (userId === this.link.userId || view.status !== 'changed')) ||
       committed.some(({ deviceId, publicKey }) => listsActive(roster, deviceId, publicKey)) ||
       isPinned
@@ -205,7 +225,7 @@ export class ResetAdmissions {
   }
 
   private async admitBySponsor(computation: Computation, reset: Reset): Promise<void> {
-    const { chatId, rosters, state, local, committed, context } = computation;
+    const { chatId, rosters, state, local, context } = computation;
     const admission = this.admissionOf(computation, reset);
     if (!admission) return;
     const { userId } = reset.roster;
@@ -216,16 +236,37 @@ export class ResetAdmissions {
       context.admitted.add(userId);
       return;
     }
-    const sponsor = rosters.find((roster) => roster.canRead && roster.userId === admission.sponsorUserId);
+    // Who lags behind still has somebody in the group who has left since.
+    const sponsor = rosters.find(
+      ({ canRead, userId: id }) => id === admission.sponsorUserId && (canRead || local.groupId),
+    );
     if (!sponsor) return;
     const { allowed, historical } = local.groupId
-      ? { allowed: committed, historical: false }
+      ? { allowed: this.sponsorsInside(computation, admission, sponsor), historical: false }
       : this.sponsorsForJoining(computation, reset, admission, sponsor);
     const { sponsorDeviceId: id, sponsorPublicKey: publicKey } = admission;
     if (!hasCredential(allowed, { id, publicKey })) return;
+    // Another member will sign in place of a device that is gone.
+    if (!historical && !listsActive(sponsor, id, publicKey)) return;
     await verifyResetAdmission(admission, chatId, groupId, rosters, allowed, historical);
     await this.link.store.set_trust({ peerUserId, checkpoint: admission });
     context.admitted.add(userId);
+  }
+
+  /** Who lags behind sees the sponsor's newest key or device come into the group only later: its account vouches for it. */
+  private sponsorsInside(
+    { views, committed, context }: Computation,
+    { sponsorUserId, sponsorDeviceId, sponsorPublicKey }: ResetAdmission,
+    sponsor: ChatRoster,
+  ): readonly GroupMemberKey[] {
+    const keys = rosterLeafCredentials(sponsor);
+    const isSameAccount = lastReset(sponsor)
+      ? context.admitted.has(sponsorUserId)
+      : views.get(sponsorUserId)!.status !== 'changed';
+    const isInside = committed.some(({ deviceId, publicKey }) => keys.get(deviceId)?.includes(publicKey));
+    if (!isSameAccount || !isInside || !listsActive(sponsor, sponsorDeviceId, sponsorPublicKey))
+      return committed;
+    return [...committed, { deviceId: sponsorDeviceId, publicKey: sponsorPublicKey }];
   }
 
   /** A device without the group has only rosters and the group's policy to judge the sponsor by. */
@@ -285,16 +326,37 @@ export class ResetAdmissions {
     const { chatId, rosters, state, context } = computation;
     for (const reset of resets) {
       const { userId } = reset.roster;
+      // Also of those who have left: who was away meets them on the way.
       const admission = this.admissionOf(computation, reset);
       if (userId === this.link.userId || !context.admitted.has(userId) || !admission) continue;
-      const { sponsorDeviceId, sponsorPublicKey } = admission;
-      if (rosters.some((roster) => listsActive(roster, sponsorDeviceId, sponsorPublicKey))) continue;
+      const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
+      const isSponsored = rosters.some(
+        (roster) => roster.canRead && listsActive(roster, sponsorDeviceId, sponsorPublicKey),
+      );
+      if (isSponsored && !this.leansOn(computation, sponsorUserId, userId)) continue;
+      if (this.leansOn(computation, this.link.userId, userId)) {
+        const others = rosters.filter((one) => one.canRead && one.userId !== this.link.userId);
+        if (isSponsored || others.some((one) => !this.leansOn(computation, one.userId, userId))) continue;
+      }
       try {
         await this.postResetAdmission(chatId, state.groupId, reset, me);
       } catch {
         // Tried again at the next computation.
       }
     }
+  }
+
+  /** Whether the sponsor was itself let in by the participant, maybe through others: who was away could believe neither. */
+  private leansOn(computation: Computation, sponsorUserId: string, userId: string): boolean {
+    const seen = new Set<string>();
+    let at: string | undefined = sponsorUserId;
+    while (at && at !== userId && !seen.has(at)) {
+      seen.add(at);
+      const roster = computation.rosters.find((one) => one.userId === at);
+      const event = roster && lastReset(roster);
+      at = event && this.admissionOf(computation, { roster, event })?.sponsorUserId;
+    }
+    return at === userId;
   }
 
   async postResetAdmission(

@@ -16,7 +16,14 @@ import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { shareRun } from '../coordination';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
-import { activeDevices, type ChatRoster, chatPath, lastReset, ownGroupDevices } from './chat-records';
+import {
+  activeDevices,
+  type ChatRoster,
+  chatPath,
+  devicesSince,
+  lastReset,
+  ownGroupDevices,
+} from './chat-records';
 import type { Groups } from './groups';
 import type { GroupResetContext, ResetAdmissions } from './reset-admissions';
 
@@ -26,8 +33,15 @@ export interface ContactState extends ContactView, Partial<SafetyNumber> {
   groupScoped: boolean;
   groupAdmitted: boolean;
   canSponsor: boolean;
-  /** The participant's last reset has no admission yet. */
+  /** The participant's last reset has no admission yet, or none that this device can believe. */
   resetPending: boolean;
+}
+
+/** Who may be in a group. */
+export interface GroupDevices extends Pick<GroupResetContext, 'pending' | 'groupState'> {
+  rosters: ChatRoster[];
+  /** The credential keys that each device may carry there, also those that are still to be taken out. */
+  allowed: AllowedDevices;
 }
 
 /** Screens recognise this text. */
@@ -163,12 +177,12 @@ export class Rosters {
     if (chatId === this.groups.selfChatId) throw new Error('SECURITY_CHAT_ROSTER');
     const rosters = await this.link.request<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
     const partnerId = this.link.partnerOf(chatId);
+    if (!partnerId) return rosters;
     const known = [this.link.userId, partnerId];
     // Its devices would be let in, and nothing on the screen would show that somebody else reads or writes there.
-    if (partnerId && rosters.some(({ userId }) => !known.includes(userId))) {
-      throw new Error('SECURITY_CHAT_ROSTER');
-    }
-    return rosters;
+    if (rosters.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
+    // Nobody leaves a chat of two: a changed identity can't be made harmless by saying that it reads no more.
+    return rosters.map((roster) => ({ ...roster, canRead: true }));
   }
 
   /**
@@ -195,25 +209,25 @@ export class Rosters {
     });
   }
 
-  /** Like `checkChatRosters`, also for the group of the account's own devices. */
-  async allowedMembers(chatId: string): Promise<AllowedDevices> {
-    if (chatId !== this.groups.selfChatId) return this.checkChatRosters(chatId);
-    return ownGroupDevices(await this.checkedOwnRoster());
+  /**
+   * The only judgement on who may be in a group. It follows from what the accounts have signed and what this device
+   * remembers: the service decides no more than who takes part in a chat of several.
+   */
+  groupDevices(chatId: string): Promise<GroupDevices> {
+    return this.withCurrentRosters(async () => {
+      if (chatId !== this.groups.selfChatId) return this.chatDevices(chatId, await this.chatRosters(chatId));
+      const own = { ...(await this.checkedOwnRoster()), canRead: true };
+      return { rosters: [own], allowed: ownGroupDevices(own), pending: new Set() };
+    });
   }
 
-  /** The devices that may appear in the chat's group, with the credential keys that each may carry. */
-  async checkChatRosters(chatId: string, rosters?: readonly ChatRoster[]): Promise<AllowedDevices> {
-    if (!rosters) {
-      return this.withCurrentRosters(async () =>
-        this.checkChatRosters(chatId, await this.chatRosters(chatId)),
-      );
-    }
+  private async chatDevices(chatId: string, rosters: ChatRoster[]): Promise<GroupDevices> {
     const context = await this.admissions.groupResetContext(chatId, rosters);
     const allowed = new Map<string, string[]>();
     const seen = new Set<string>();
     for (const roster of rosters) {
       await this.checkRoster(roster);
-      const isChanged = roster.canRead && (await this.contactView(roster.userId)).status === 'changed';
+      const isChanged = (await this.contactView(roster.userId)).status === 'changed';
       if (isChanged && !(await this.isForMembers(roster, context))) {
         throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
       }
@@ -225,7 +239,8 @@ export class Rosters {
         if (!excluded.has(deviceId)) allowed.set(deviceId, keys);
       }
     }
-    return Object.fromEntries(allowed);
+    const { pending, groupState } = context;
+    return { rosters, allowed: Object.fromEntries(allowed), pending, groupState };
   }
 
   /**
@@ -243,11 +258,7 @@ export class Rosters {
 
   private devicesSinceReset(roster: ChatRoster, { pending }: GroupResetContext): Set<string> {
     const reset = roster.userId !== this.link.userId && pending.has(roster.userId) && lastReset(roster);
-    if (!reset) return new Set();
-    const admitting = roster.events.filter(
-      ({ version, action }) => version >= reset.version && (action === 'add' || action === 'account_reset'),
-    );
-    return new Set(admitting.map(({ targetDeviceId }) => targetDeviceId));
+    return reset ? devicesSince(roster, reset) : new Set();
   }
 
   /** Of the other participants; empty once `alive` says that nobody waits for it any more. */
@@ -265,7 +276,7 @@ export class Rosters {
       await this.checkRoster(roster);
     }
     const context = await this.admissions.groupResetContext(chatId, rosters);
-    const { canSponsor, admitted, needsEndorsement } = context;
+    const { canSponsor, admitted, pending, needsEndorsement } = context;
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
     return Promise.all(
       others.map(async (roster) => ({
@@ -273,7 +284,7 @@ export class Rosters {
         groupScoped: await this.isForMembers(roster, context),
         groupAdmitted: admitted.has(roster.userId),
         canSponsor,
-        resetPending: needsEndorsement.has(roster.userId),
+        resetPending: needsEndorsement.has(roster.userId) || pending.has(roster.userId),
       })),
     );
   }

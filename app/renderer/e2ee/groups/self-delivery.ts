@@ -2,7 +2,8 @@ import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { isConflict } from './conflicts';
-import type { Groups } from './groups';
+import type { GroupPolicy } from './group-policy';
+import type { AcceptedEvent, Groups } from './groups';
 
 interface DraftAnswer {
   accepted: boolean;
@@ -25,6 +26,7 @@ export class SelfDelivery {
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
+    private readonly policy: GroupPolicy,
   ) {}
 
   /** Returns the id of what was delivered; null when a draft has lost against another one. */
@@ -39,11 +41,16 @@ export class SelfDelivery {
     ) {
       throw new Error('SECURITY_SELF_DRAFT_PENDING');
     }
-    const isAccepted =
-      (await this.writeDraft(pending, draftChatId)) ||
-      !!(await this.groups.findOwnEvent(pending, 'application', REUSED_EVENT));
+    let failure: unknown;
+    const isWritten = await this.writeDraft(pending, draftChatId).catch((error) => {
+      failure = error;
+      return false;
+    });
+    const isAccepted = isWritten || !!(await this.groups.findOwnEvent(pending, 'application', REUSED_EVENT));
     if (!isAccepted) {
-      await this.dropUnacceptedSelfDraft(pending);
+      // The service can be reached: what is wrong with this draft is no matter of all others.
+      await this.dropUnacceptedSelfDraft(pending, !!failure);
+      if (failure) throw failure;
       return null;
     }
     const { chatId, clientEventId, expectedSequence } = pending;
@@ -64,12 +71,8 @@ export class SelfDelivery {
     const { baseRevision, mutationId } = payload;
     try {
       const body = { baseRevision, mutationId, value, expectedSequence, expectedEpoch };
-      const { accepted, state } = await this.link.request<DraftAnswer>(
-        'PUT',
-        `/chats/${draftChatId}/draft`,
-        body,
-        true,
-      );
+      const path = `/chats/${draftChatId}/draft`;
+      const { accepted, state } = await this.policy.post<DraftAnswer>(pending.chatId, 'PUT', path, body);
       // A mutation that is repeated is accepted too, though this event of it has no place in the group.
       return accepted && state.value?.clientEventId === clientEventId;
     } catch (error) {
@@ -83,7 +86,12 @@ export class SelfDelivery {
     const { chatId, clientEventId, messageId, bytes, expectedSequence, expectedEpoch } = pending;
     const event = { kind: 'application', bytes, clientEventId, expectedSequence, expectedEpoch };
     try {
-      const { sequence } = await this.link.request('POST', '/crypto/self/events', event, true);
+      const { sequence } = await this.policy.post<AcceptedEvent>(
+        chatId,
+        'POST',
+        '/crypto/self/events',
+        event,
+      );
       await this.link.store.ack_send({ chatId, clientEventId, sequence });
       return messageId;
     } catch (error) {
@@ -95,12 +103,15 @@ export class SelfDelivery {
     throw new Error(contactSyncConflict);
   }
 
-  private async dropUnacceptedSelfDraft({ chatId, clientEventId }: OfferedSend): Promise<void> {
+  private async dropUnacceptedSelfDraft(
+    { chatId, clientEventId }: OfferedSend,
+    mayArrive: boolean,
+  ): Promise<void> {
     const isStillPending = async () =>
       (await this.link.store.pending_send()).pending?.clientEventId === clientEventId;
     if (!(await isStillPending())) return;
     try {
-      await this.link.store.drop_send({ chatId, clientEventId });
+      await this.link.store.drop_send({ chatId, clientEventId, mayArrive });
     } catch (error) {
       if (!errorText(error).includes('Pending self draft mismatch') || (await isStillPending())) throw error;
     }

@@ -1,14 +1,12 @@
 import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
-import { enrollmentOwnKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { DraftServerState, DraftValue } from '../../content/draft-value';
 import { joinFlight } from '../coordination';
 import type { DeviceLink } from '../device-link';
-import { apiFailureStatus, errorText } from '../transport-errors';
+import { apiFailureStatus } from '../transport-errors';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -49,9 +47,11 @@ const UPDATE_TRIES = 8;
 const deviceWaiting =
   'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.';
 
-const bindingsMatch = (roster: DeviceRoster, { credentialBindings }: ChatCryptoState) =>
+/** A device that can't be let in yet gets the drafts once it is. */
+const bindingsMatch = (roster: DeviceRoster, state: ChatCryptoState) =>
   activeDevices(roster).every(
-    ({ id, credentialPublicKey }) => credentialBindings[id] === credentialPublicKey,
+    ({ id, credentialPublicKey }) =>
+      !memberDevices(state).has(id) || state.credentialBindings[id] === credentialPublicKey,
   );
 
 /** The group of the account's own devices, which carries its drafts and the contacts it has verified. */
@@ -111,7 +111,7 @@ export class SelfGroup implements GroupFollower {
   private async syncSelfUnlocked(pause: Pause): Promise<void> {
     await this.log.rosters.registerFirstDevice();
     await pause();
-    await this.log.keyPackages.ensureKeyPackage();
+    await this.ensureKeyPackage();
     await pause();
     const roster = await this.roster();
     await this.joinSelfWelcomes(roster);
@@ -123,9 +123,10 @@ export class SelfGroup implements GroupFollower {
     await this.deliverPending();
     await this.applyEvents(roster, pause);
 
+    const withoutKeys = new Set<string>();
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       await pause();
-      if (await this.convergeOnce(pause)) return;
+      if (await this.convergeOnce(pause, withoutKeys)) return;
     }
     throw new Error('Self group membership did not converge');
   }
@@ -142,23 +143,29 @@ export class SelfGroup implements GroupFollower {
     return this.link.request('POST', '/crypto/self/state', { groupId }, true);
   }
 
+  /** While anything is on its way, the store makes no keys: what a chat has left there is set aside first. */
+  async ensureKeyPackage(): Promise<void> {
+    await this.deliverPending().catch(() => {});
+    await this.log.keyPackages.ensureKeyPackage();
+  }
+
   private async deliverPending(): Promise<void> {
-    await this.log.commits.deliverPendingCommit();
-    await this.log.delivery.retryPendingSend();
+    await this.log.commits.deliverPendingCommit(this.chatId);
+    await this.log.delivery.retryPendingSend(this.chatId);
   }
 
   /** One change of the group at a time; true once there is nothing left to change. */
-  private async convergeOnce(pause: Pause): Promise<boolean> {
+  private async convergeOnce(pause: Pause, withoutKeys: Set<string>): Promise<boolean> {
     const roster = await this.roster();
     const state = await this.state();
     const me = await this.link.identity();
     const members = memberDevices(state);
     const active = activeDevices(roster).map(({ id }) => id);
     const extra = [...members].find((id) => !active.includes(id));
-    const missing = active.find((id) => !members.has(id));
+    const missing = active.find((id) => !members.has(id) && !withoutKeys.has(id));
 
     if (!extra && !missing) {
-      if (await this.hasOutsiders(roster)) {
+      if (await this.log.policy.hasOutsiders(this.chatId)) {
         // Another device has just taken it out, or the service only says so: then nothing more is written here.
         await this.applyEvents(roster, pause);
         return false;
@@ -181,7 +188,12 @@ export class SelfGroup implements GroupFollower {
     if (extra) {
       await this.tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
     } else {
-      const { id, bytes } = await this.claimKeyPackage(missing!);
+      const keyPackage = await this.claimKeyPackage(missing!);
+      if (!keyPackage) {
+        withoutKeys.add(missing!);
+        return false;
+      }
+      const { id, bytes } = keyPackage;
       const offer = { targetDeviceId: missing!, keyPackage: bytes, keyPackageId: id };
       await this.tryCommit(roster, state, { membershipAction: 'add', ...offer });
     }
@@ -189,19 +201,13 @@ export class SelfGroup implements GroupFollower {
     return false;
   }
 
-  /** The service may say that a revoked device has left; only the group itself shows who can read. */
-  private async hasOutsiders(roster: DeviceRoster): Promise<boolean> {
-    const active = new Set(activeDevices(roster).map(({ id }) => id));
-    const members = await this.log.groups.committedMembers(this.chatId);
-    return members.some(({ deviceId }) => !active.has(deviceId));
-  }
-
-  private async claimKeyPackage(deviceId: string): Promise<KeyPackage> {
+  /** Undefined for a device that has not been opened since it was accepted, or not for long. */
+  private async claimKeyPackage(deviceId: string): Promise<KeyPackage | undefined> {
     try {
       return await this.membership.consumeKeyPackage(this.chatId, deviceId);
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
-      throw new Error(enrollmentOwnKeyWaiting);
+      return undefined;
     }
   }
 
@@ -247,7 +253,6 @@ export class SelfGroup implements GroupFollower {
 
   private async applyEvents(roster: DeviceRoster, pause: Pause = noPause): Promise<void> {
     const chatId = this.chatId;
-    const allowedMembers = ownGroupDevices(roster);
     const me = await this.link.identity();
     let cursor = (await this.log.groups.localCheckpoint(chatId)).sequence;
     for (;;) {
@@ -257,7 +262,7 @@ export class SelfGroup implements GroupFollower {
       for (const event of page) {
         try {
           if (event.sequence !== cursor + 1) throw new Error('SECURITY_SELF_EVENT_GAP');
-          await this.applyEvent(event, allowedMembers, me.id);
+          await this.applyEvent(event, roster, me.id);
           cursor = event.sequence;
         } catch (error) {
           // Another tab of the browser may have sent it or read it first.
@@ -274,16 +279,21 @@ export class SelfGroup implements GroupFollower {
     }
   }
 
-  private async applyEvent(event: CryptoEvent, allowedMembers: AllowedDevices, ownId: string): Promise<void> {
+  private async applyEvent(event: CryptoEvent, roster: DeviceRoster, ownId: string): Promise<void> {
     const chatId = this.chatId;
+    const allowedMembers = ownGroupDevices(roster);
     const { sequence, epoch, bytes, senderDeviceId, clientEventId } = event;
     if (!Object.hasOwn(allowedMembers, senderDeviceId)) throw new Error('SECURITY_SELF_EVENT_GAP');
-    if (senderDeviceId === ownId) throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
+    if (senderDeviceId === ownId) {
+      await this.link.store.pass_dropped_send({ chatId, clientEventId, sequence, epoch });
+      return;
+    }
     const position = { sequence, expectedEpoch: epoch, expectedSenderDeviceId: senderDeviceId };
     if (event.kind === 'commit') {
       await this.log.welcomes.applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position });
     } else {
-      const content = { bytes, expectedClientEventId: clientEventId, skipInvalid: true };
+      const isSenderRevoked = !activeDevices(roster).some(({ id }) => id === senderDeviceId);
+      const content = { bytes, expectedClientEventId: clientEventId, skipInvalid: true, isSenderRevoked };
       await this.link.store.receive({ chatId, ...content, ...position });
     }
   }
@@ -295,7 +305,7 @@ export class SelfGroup implements GroupFollower {
       throw new Error('Self credential reconciliation pending');
     }
     // Since the group was brought in line, a welcome may have replaced it.
-    if (await this.hasOutsiders(ownRoster)) throw new Error('Self group rekey required');
+    if (await this.log.policy.hasOutsiders(this.chatId)) throw new Error('Self group rekey required');
     if (!(await this.log.groups.localCheckpoint(this.chatId)).rotationRequired) return;
     const { id } = await this.link.identity();
     for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
@@ -365,10 +375,12 @@ export class SelfGroup implements GroupFollower {
       if (!value || value.epoch >= epoch) continue;
       const { saved } = await this.link.store.get_draft_payload({ chatId });
       if (saved?.clientEventId !== value.clientEventId || !isPlainRecord(saved.payload['value'])) continue;
+      await this.rotateBeforeSelfApplication();
       try {
-        await this.writePrepared(chatId, revision, crypto.randomUUID(), saved.payload.value);
+        await this.publishDraft(chatId, revision, crypto.randomUUID(), saved.payload.value);
       } catch (error) {
-        if (!errorText(error).includes('DRAFT_CONFLICT')) throw error;
+        // With nothing left on its way, only this draft's chat has failed: it is tried again the next time.
+        if (await this.log.delivery.pendingSend()) throw error;
       }
     }
   }
@@ -381,6 +393,16 @@ export class SelfGroup implements GroupFollower {
     value: unknown,
   ): Promise<DraftRow> {
     await this.rotateBeforeSelfApplication();
+    await this.publishDraft(chatId, baseRevision, mutationId, value);
+    return this.draftRow(chatId);
+  }
+
+  private async publishDraft(
+    chatId: string,
+    baseRevision: number,
+    mutationId: string,
+    value: unknown,
+  ): Promise<void> {
     const state = await this.usableState();
     await this.publish(mutationId, {
       kind: 'draft',
@@ -393,7 +415,6 @@ export class SelfGroup implements GroupFollower {
       selfGroupId: state.groupId,
       value,
     });
-    return this.draftRow(chatId);
   }
 
   private draftRow(chatId: string): Promise<DraftRow> {

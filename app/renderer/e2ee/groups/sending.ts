@@ -145,45 +145,44 @@ export class Sending {
     return messageId;
   }
 
-  /**
-   * A message is set aside when the members have changed while it was sent. Its group may have nobody else to settle
-   * that, and until then no chat's message can go out.
-   */
+  /** A message waits when the members have changed while it was sent. Its group may have nobody else to settle that. */
   async regroupForDeferred(sendingTo: string): Promise<void> {
     const deferred = await this.delivery.deferredSend();
     if (!deferred) return;
     const { chatId, messageId } = deferred;
+    if (await this.delivery.setAsideDeferred(deferred, sendingTo)) return;
     try {
       if (await this.membership.reconcileMembership(chatId)) await this.receiving.sync(chatId);
     } catch (error) {
       if (isStuck(error)) await this.delivery.takeBackDeferred(chatId, messageId);
-      // What is wrong there is reported to a user who sends there.
-      if (chatId === sendingTo) throw error;
+      throw error;
     }
   }
 
-  /** Whether the group needs no catching up, by what this operation has read already. */
+  /** Whether the group needs no catching up but for messages, by what this operation has read already. */
   private async currentSendHead(chatId: string): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     if (!this.link.operationMetadata?.has(path)) return false;
-    const [state, local, { pending }] = await Promise.all([
+    const [state, local, { pending }, { chats }] = await Promise.all([
       this.groups.chatState(chatId),
       this.groups.localCheckpoint(chatId),
       this.link.store.pending_commit(),
+      this.link.store.set_aside_chats(),
     ]);
     if (
+      chats.some((one) => one.chatId === chatId) ||
       !local.groupId ||
       pending ||
       local.rotationRequired ||
       state?.rekeyRequired !== false ||
       !Number.isSafeInteger(state.sequence) ||
-      state.sequence !== local.sequence ||
       state.epoch !== local.epoch
     ) {
       return false;
     }
-    await this.rosters.checkChatRosters(chatId);
-    return true;
+    await this.rosters.groupDevices(chatId);
+    if (state.sequence <= local.sequence) return true;
+    return this.receiving.takeNews(chatId, await this.groups.groupEvents(chatId, local.sequence));
   }
 
   /** Returns once this device can encrypt for the chat; otherwise fails with what it waits for. */

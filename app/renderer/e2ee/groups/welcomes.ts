@@ -19,7 +19,6 @@ import { thisDeviceWaiting } from './conflicts';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { KeyPackages } from './key-packages';
-import type { ResetAdmissions } from './reset-admissions';
 import type { Rosters } from './rosters';
 
 /** Why a group could not be joined yet. */
@@ -55,7 +54,6 @@ export class Welcomes {
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
-    private readonly admissions: ResetAdmissions,
     private readonly rosters: Rosters,
     private readonly keyPackages: KeyPackages,
   ) {}
@@ -118,16 +116,12 @@ export class Welcomes {
   private async joinChat(welcome: CryptoWelcome): Promise<void> {
     const { chatId } = welcome;
     if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
-    const allowed = await this.rosters.withCurrentRosters(async () => {
-      const rosters = await this.rosters.chatRosters(chatId);
-      const { scoped, groupState, pending } = await this.admissions.groupResetContext(chatId, rosters);
-      const members = memberDevices(groupState);
-      const hasUnadmitted = rosters.some(
-        (roster) => pending.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
-      );
-      if (scoped && groupState && hasUnadmitted) throw new Error(groupAdmissionWaiting);
-      return this.rosters.checkChatRosters(chatId, rosters);
-    });
+    const { rosters, allowed, pending, groupState } = await this.rosters.groupDevices(chatId);
+    const members = memberDevices(groupState);
+    const hasUnadmitted = rosters.some(
+      (roster) => pending.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
+    );
+    if (hasUnadmitted) throw new Error(groupAdmissionWaiting);
     await this.joinWelcome(chatId, welcome, allowed);
   }
 

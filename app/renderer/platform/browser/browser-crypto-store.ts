@@ -157,7 +157,7 @@ export class BrowserCryptoStore {
     const upload = next.attachmentUpload;
     const isEnded = op === 'attachment_upload_clear' || op === 'cancel_local_send';
     const removed = isEnded && previous && !upload ? objectKeys(userId, previous) : [];
-    if (op === 'attachment_upload_set' && upload && !previous) {
+    if (op === 'attachment_upload_set' && upload && upload.messageId !== previous?.messageId) {
       const separated = separateObjects(userId, upload);
       await this.records.write(userId, record, { ...next, attachmentUpload: separated.upload }, separated);
     } else {

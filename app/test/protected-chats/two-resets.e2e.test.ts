@@ -1,0 +1,58 @@
+import { PASSWORD } from '@nadri/local-service/testing/client';
+import { expect, test } from 'vitest';
+import type { Installation } from './installation';
+import { maintain, protect, signIn, trustOf } from './trusted-devices';
+import { World } from './world';
+
+/** Connects another computer by its codes, with the history. */
+async function letIn(trusted: Installation, other: Installation): Promise<void> {
+  const asking = trustOf(other);
+  const deciding = trustOf(trusted);
+  const request = await asking.createTransfer();
+  const find = async () => (await deciding.pending()).find(({ id }) => id === request.id)!;
+  await deciding.decide(await find(), true, await asking.fingerprint(request));
+  await asking.initialize();
+  const { confirmationCode } = await deciding.finishAccepted(await find());
+  await asking.consumeTransfer(confirmationCode);
+  await asking.initialize();
+}
+
+test('after two resets of a participant, a code that one computer has compared opens the chat on the other too', async () => {
+  const world = await World.start();
+  const [anna, boris, clara] = (await Promise.all(
+    ['Анна', 'Борис', 'Клара'].map((name) => world.register(name)),
+  )) as [Installation, Installation, Installation];
+  await protect(anna);
+  const chatId = await world.createGroup([anna, boris, clara]);
+  const laptop = await world.addDevice(anna);
+  for (const device of [anna, laptop, anna, laptop]) await maintain(device);
+  await anna.transport.send(chatId, 'начало');
+  expect(await laptop.read(chatId)).toEqual(['начало']);
+
+  const reset = async () => {
+    const renewed = await signIn(world, clara);
+    await trustOf(renewed).prepareAccountReset(PASSWORD);
+    await trustOf(renewed).completeAccountReset();
+    await trustOf(renewed).initialize();
+    return renewed;
+  };
+  await reset();
+  // The laptop sees the first new code, which nobody accepts.
+  await laptop.read(chatId);
+  await trustOf(anna).revokeDevice((await laptop.transport.identity()).id);
+  await reset();
+
+  const [state] = (await anna.transport.contactStates(chatId)).filter(
+    ({ targetUserId }) => targetUserId === clara.userId,
+  );
+  await anna.transport.verifyContact(chatId, clara.userId, state!.payload!, state!.revision);
+  await anna.transport.approveGroupReset(chatId, clara.userId);
+  await anna.transport.send(chatId, 'с возвращением');
+
+  await letIn(anna, laptop);
+  for (const device of [anna, laptop, anna, laptop]) await maintain(device);
+  expect(await laptop.read(chatId)).toEqual(['начало', 'с возвращением']);
+  await laptop.transport.send(chatId, 'и от меня');
+  expect(await anna.read(chatId)).toEqual(['начало', 'с возвращением', 'и от меня']);
+  await world.close();
+});
