@@ -14,7 +14,7 @@ export const fileSizes = new WeakMap<File, Size>();
 const LARGEST_PICTURE = 500;
 export const DEFAULT_VIDEO_SIZE: Size = { width: 16, height: 9 };
 const VIDEO_TILE_MAX_WIDTH = 500;
-const VIDEO_TILE_MAX_HEIGHT = 560;
+export const VIDEO_TILE_MAX_HEIGHT = 560;
 
 /** Null for a missing or impossible size. */
 export function validMediaSize({ width, height }: MaybeSize): Size | null {

@@ -2,8 +2,44 @@ import { decryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
 import { attachmentRegistry, isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { serviceFetch } from '../core/service-fetch';
 
+/** A connection can end unnoticed. A file of which nothing came for so long has failed. */
+const SILENCE_LIMIT_MS = 60_000;
+
 /** Fetches from the service with the account's credentials. */
 export type ServiceFetch = (url: string, init: RequestInit) => Promise<Response>;
+
+/** As `fetchFromService`, but a response that falls silent ends with a failure. */
+async function fetchUnlessSilent(
+  url: string,
+  fetchFromService: ServiceFetch,
+  signal: AbortSignal | undefined,
+): Promise<Response> {
+  const limit = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const listen = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => limit.abort(), SILENCE_LIMIT_MS);
+  };
+  listen();
+  try {
+    const { body, status, headers } = await fetchFromService(url, {
+      credentials: 'include',
+      cache: 'no-store',
+      signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
+    });
+    const watch = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+      transform(piece, controller) {
+        listen();
+        controller.enqueue(piece);
+      },
+      flush: () => clearTimeout(timer),
+    });
+    return new Response(body?.pipeThrough(watch) ?? null, { status, headers });
+  } catch (error) {
+    clearTimeout(timer);
+    throw error;
+  }
+}
 
 /** Downloads an attachment; one of a protected chat is decrypted with its registered key. */
 export async function readAttachmentBlob(
@@ -15,7 +51,7 @@ export async function readAttachmentBlob(
   const envelope = encrypted ? attachmentRegistry.get(url) : undefined;
   if (encrypted && !envelope) throw new Error('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
 
-  const response = await fetchFromService(url, { credentials: 'include', cache: 'no-store', signal });
+  const response = await fetchUnlessSilent(url, fetchFromService, signal);
   if (!response.ok) {
     await response.body?.cancel().catch(() => {});
     throw new Error(`Attachment download ${response.status}`);

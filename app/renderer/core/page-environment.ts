@@ -9,6 +9,10 @@ export const telemetryBuildType = 'production';
 /** Whether this page belongs to the desktop application and not to a browser. */
 export const isDesktopPage = (): boolean => 'desktopApi' in globalThis;
 
+/** Whether a text field of the page has the focus. */
+export const isTypingText = (): boolean =>
+  !!document.activeElement?.matches('input, textarea, [contenteditable]');
+
 /** A runtime that does not say it counts as online. */
 export function isPageOnline(): boolean {
   return globalThis.navigator?.onLine ?? true;

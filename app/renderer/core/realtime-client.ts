@@ -81,6 +81,8 @@ export function socketAuthPayload(token: string): { token: string; clientMetadat
 export class RealtimeClient {
   private socket: Socket | null = null;
   private readonly listeners = new Map<RealtimeEventName, Set<(payload: never) => void>>();
+  /** The call and the voice channel that need the connection; one may ring while the user is in the other. */
+  private readonly urgentSessions = new Set<object>();
   /** Both sets belong to one connection: a closed one's late responses must not reach the next one's. */
   private joinedChatIds = new Set<string>();
   private pendingChatIds = new Set<string>();
@@ -110,9 +112,12 @@ export class RealtimeClient {
     this.socket.disconnect().connect();
   }
 
-  /** Messages can wait for a lost connection; users in a call give up after 20 seconds. */
-  setUrgent(isUrgent: boolean): void {
-    const longest = isUrgent ? URGENT_RECONNECTION_DELAY_MS : CONNECTION_OPTIONS.reconnectionDelayMax;
+  /** Messages can wait for a lost connection; a call or voice channel is given up after 20 seconds. */
+  setUrgent(session: object, isUrgent: boolean): void {
+    if (isUrgent) this.urgentSessions.add(session);
+    else this.urgentSessions.delete(session);
+    const longest =
+      this.urgentSessions.size > 0 ? URGENT_RECONNECTION_DELAY_MS : CONNECTION_OPTIONS.reconnectionDelayMax;
     this.socket?.io.reconnectionDelayMax(longest);
   }
 
@@ -292,13 +297,18 @@ export class RealtimeClient {
       voiceSessionId,
       replaceVoiceSessionIds: replaceVoiceSessionIds?.length ? replaceVoiceSessionIds : undefined,
     };
-    return this.confirmed<VoiceConnectResult>(
-      socket,
-      'voice:connect',
-      () => socket.emit('voice:connect', payload),
-      // A refusal does not name its channel.
-      { counts: (result) => !result.ok || result.connection?.channelId === channelId },
-    );
+    // A refusal does not name its channel.
+    const counts = (result: VoiceConnectResult) => !result.ok || result.connection?.channelId === channelId;
+    const send = () => socket.emit('voice:connect', payload);
+    try {
+      return await this.confirmed(socket, 'voice:connect', send, { counts });
+    } catch (error) {
+      // After an outage the system tries a connection again ever more seldom. A new one works at once.
+      if ((error as Error).message === 'voice:connect timeout' && socket.connected) {
+        socket.disconnect().connect();
+      }
+      throw error;
+    }
   }
 
   async disconnectVoice(trace?: TelemetryTraceSnapshot, voiceSessionId?: string): Promise<Result> {

@@ -27,6 +27,7 @@ export const otherAttachmentsUnderWayText = 'Сначала завершите �
 export const tooManyAttachmentsText =
   'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
 export const alreadySentText = 'Сообщение уже отправлено.';
+export const fileChangedText = 'Файл изменился или удалён после выбора. Уберите его и выберите снова.';
 export const historyGoneText = 'Старая история удалена.';
 export const protectedTargetText = 'Для этой пересылки выберите защищённый чат.';
 export const mentionsUnavailableText = 'Упоминания в защищённом чате пока недоступны.';
@@ -73,6 +74,12 @@ const CLAIMED_BY_OTHER_DEVICE =
 export const isClaimedElsewhere = (error: unknown): boolean =>
   error instanceof Error && CLAIMED_BY_OTHER_DEVICE.test(error.message);
 
+/** The engine reads a chosen file only as long as nobody has saved it again. */
+const isChangedFile = (error: unknown): boolean =>
+  error instanceof DOMException &&
+  (error.name === 'NotReadableError' || error.name === 'NotFoundError') &&
+  /requested file/i.test(error.message);
+
 function isPostponedMicrophone(error: unknown): error is DOMException {
   return (
     error instanceof DOMException &&
@@ -95,6 +102,7 @@ export function userErrorMessage(error: unknown): string {
   );
   return (
     (requirement && UPDATE_TEXTS[requirement.reason]) ??
+    (isChangedFile(error) ? fileChangedText : undefined) ??
     protectedChatText(message, error) ??
     (inner instanceof Error && inner.name === 'CryptoNetworkError'
       ? 'Не удалось связаться с сервером. Проверьте подключение к интернету.'

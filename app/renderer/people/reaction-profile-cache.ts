@@ -39,7 +39,7 @@ export class ReactionProfileCache {
     const entry = this.entryOf(profile.id);
     const known = entry.profile;
     const knownSince = known?.observedAt ?? 0;
-    const isSame = known?.avatarUrl === profile.avatarUrl && known.displayName === profile.displayName;
+    const isSame = known?.avatarUrl === profile.avatarUrl && known?.displayName === profile.displayName;
     if (known && (knownSince > observedAt || (knownSince === observedAt && isSame))) return;
     entry.profile = { ...profile, observedAt };
     entry.refreshAt = observedAt + REFRESH_AFTER_MS;

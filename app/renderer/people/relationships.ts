@@ -24,6 +24,7 @@ export class Relationships implements AccountPart {
   /** People on the screen, with the number of places that show them. */
   private readonly shown = new Map<string, number>();
   private knownRequests = '';
+  private isPolling = false;
 
   constructor(private readonly services: RelationshipsServices) {}
 
@@ -104,7 +105,11 @@ export class Relationships implements AccountPart {
   }
 
   private async poll(): Promise<void> {
+    // Requests that wait for their response would soon take all connections to the service.
+    if (this.isPolling) return;
+    this.isPolling = true;
     const answer = await this.services.chatsApi.listConversationRequests().catch(() => null);
+    this.isPolling = false;
     if (!Array.isArray(answer?.requests)) return;
     const requests = answer.requests
       .map(({ id, status, resolvedAt }) => `${id}:${status}:${resolvedAt ?? ''}`)

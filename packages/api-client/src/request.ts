@@ -1,3 +1,5 @@
+import { RequestTimeoutError } from './errors';
+
 export type HeaderMap = Record<string, string>;
 
 export const JSON_CONTENT_TYPE: HeaderMap = { 'Content-Type': 'application/json' };
@@ -31,12 +33,21 @@ export interface SingleRequest {
 /** "." and ".." lead to another path even when they are encoded. */
 const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?:\/|$)/i;
 
+/** How long a request may take with its response, unless its caller decides: some are never answered. */
+function limitOf({ method, body }: SingleRequest): AbortSignal {
+  const limitMs = body && typeof body !== 'string' ? 300_000 : method === 'GET' ? 60_000 : 30_000;
+  const limit = new AbortController();
+  AbortSignal.timeout(limitMs).addEventListener('abort', () => limit.abort(new RequestTimeoutError()));
+  return limit.signal;
+}
+
 /** Sends a request exactly once, whatever the answer. */
 export async function sendOnce(target: RequestTarget, request: SingleRequest): Promise<Response> {
-  const { path, headers, ...init } = request;
+  const { path, headers, signal = limitOf(request), ...init } = request;
   if (DOT_SEGMENT.test(path.split('?')[0]!)) throw new Error('Invalid request path');
   return target.connection.fetch(target.baseUrl + path, {
     ...init,
+    signal,
     headers: { ...target.headers, ...headers },
   });
 }

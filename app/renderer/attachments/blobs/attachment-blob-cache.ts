@@ -1,7 +1,13 @@
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
+import { LimitedRequests } from '../../content/limited-requests';
 
 const MIB = 1024 * 1024;
 const MINUTE_MS = 60_000;
+/**
+ * There are six connections to the service. With a slow line files keep theirs for minutes, so some have to stay free
+ * for messages, also while others are being uploaded.
+ */
+const DOWNLOADS_AT_ONCE = 2;
 
 export interface AttachmentBlobCacheOptions {
   load(url: string, signal: AbortSignal): Promise<Blob>;
@@ -35,6 +41,7 @@ export class AttachmentBlobCache {
   /** Those released longest ago first. */
   private readonly entries = new Map<string, Entry>();
   private readonly options: Required<AttachmentBlobCacheOptions>;
+  private readonly downloads = new LimitedRequests(DOWNLOADS_AT_ONCE);
 
   constructor(options: AttachmentBlobCacheOptions) {
     this.options = {
@@ -117,7 +124,10 @@ export class AttachmentBlobCache {
   private async load(url: string, entry: Entry): Promise<void> {
     const { signal } = entry.download;
     try {
-      const blob = await this.options.load(url, signal);
+      const blob = await this.downloads.run(async () => {
+        signal.throwIfAborted();
+        return this.options.load(url, signal);
+      });
       if (signal.aborted) return;
       entry.bytes = blob.size;
       this.change(entry, { blobUrl: URL.createObjectURL(blob), error: false });

@@ -14,8 +14,10 @@ import {
   usesMultipartUpload,
 } from '@nadri/shared/attachments/upload-limits';
 import { createStore } from 'zustand/vanilla';
+import { LimitedRequests } from '../../content/limited-requests';
 import { userErrorMessage } from '../../core/user-error-message';
 
+/** Of one message, and of all messages together when they use the page's few connections to the service. */
 const UPLOADS_AT_ONCE = 3;
 /** Progress is published no more often than a user can notice. */
 const PROGRESS_PAUSE_MS = 50;
@@ -108,6 +110,7 @@ export class AttachmentUploadQueue {
   readonly state = createStore<{ readonly jobs: readonly AttachmentUploadJob[] }>(() => ({ jobs: [] }));
   private readonly jobs = new Map<string, Job>();
   private readonly listeners = new Set<CompletionListener>();
+  private readonly forms = new LimitedRequests(UPLOADS_AT_ONCE);
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly services: QueueServices) {}
@@ -229,21 +232,32 @@ export class AttachmentUploadQueue {
     const isWanted = () => file.upload === upload && this.isCurrent(job);
     this.change(job, file, { status: 'uploading' });
     try {
-      const { attachment } = await chatsApi.uploadAttachment(job.request.chatId, source, {
-        displayMode,
-        signal: upload.signal,
-        partUploader: usesMultipartUpload(source) ? uploadPart : undefined,
-        onProgress: (progress) => {
-          if (isWanted()) this.progressed(job, file, progress);
-        },
-      });
+      const isInParts = usesMultipartUpload(source);
+      const send = () =>
+        chatsApi.uploadAttachment(job.request.chatId, source, {
+          displayMode,
+          signal: upload.signal,
+          partUploader: isInParts ? uploadPart : undefined,
+          onProgress: (progress) => {
+            if (isWanted()) this.progressed(job, file, progress);
+          },
+        });
+      const { attachment } = await (isInParts ? send() : this.forms.run(send));
       if (!isWanted()) {
         this.deleteAttachment(attachment);
         return;
       }
       file.attachment = attachment;
       this.change(job, file, { status: 'uploaded', progress: 100 });
-    } catch (error) {
+    } catch (failure) {
+      // For a file that has changed on the disk, the request only says that it failed.
+      const error = await source
+        .slice(0, 1)
+        .arrayBuffer()
+        .then(
+          () => failure,
+          (unreadable) => unreadable,
+        );
       if (isWanted()) this.change(job, file, { status: 'error', error: uploadErrorMessage(error, source) });
     }
   }
@@ -276,10 +290,20 @@ export class AttachmentUploadQueue {
       if (this.isCurrent(job)) this.drop(job);
     } catch (error) {
       job.isSending = false;
+      if (!this.isCurrent(job)) return;
+      if (error instanceof ApiError && error.status === 400) this.uploadAgain(job);
       const [first] = job.files;
-      if (this.isCurrent(job) && first) {
+      if (first) {
         this.change(job, first, { status: 'error', error: userErrorMessage(error) });
       }
+    }
+  }
+
+  /** The service forgets files that no message has used for a day. */
+  private uploadAgain(job: Job): void {
+    for (const file of job.files) {
+      file.attachment = null;
+      this.change(job, file, { status: 'queued', progress: 0 });
     }
   }
 

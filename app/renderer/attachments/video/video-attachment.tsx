@@ -7,7 +7,13 @@ import { Spinner } from '../../ui/spinner';
 import { useAuthorizedBlobUrl } from '../blobs/use-authorized-blob-url';
 import { useNearScreen } from '../blobs/use-near-screen';
 import { useMediaServices } from '../media-services';
-import { DEFAULT_VIDEO_SIZE, type Size, validMediaSize, videoDisplayWidth } from '../media-sizes';
+import {
+  DEFAULT_VIDEO_SIZE,
+  type Size,
+  VIDEO_TILE_MAX_HEIGHT,
+  validMediaSize,
+  videoDisplayWidth,
+} from '../media-sizes';
 import { useAttachmentSaving } from '../use-attachment-saving';
 import { useOpenMedia } from '../viewer/media-viewer-host';
 import { toViewerMedia, type ViewerMediaItem } from '../viewer/viewer-media';
@@ -92,6 +98,7 @@ function tileStyle(size: Size, fit: VideoAttachmentProps['fit']): CSSProperties 
   if (fit === 'box') return { width: '100%', height: '100%' };
   return {
     width: fit === 'width' ? '100%' : videoDisplayWidth(size),
+    maxHeight: VIDEO_TILE_MAX_HEIGHT,
     aspectRatio: `${size.width} / ${size.height}`,
   };
 }

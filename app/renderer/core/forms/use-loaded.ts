@@ -9,30 +9,49 @@ interface Loaded<Value> {
   reload(): Promise<boolean>;
 }
 
-/** Loads at first and whenever `version` changes. Only the newest load counts. `load` must keep its identity. */
+/**
+ * Loads at first and again after `version` has changed. Only the newest load counts, so a change waits for the load under
+ * way: with many changes in a row none would ever end as the newest. `load` must keep its identity.
+ */
 export function useLoaded<Value>(load: () => Promise<Value>, version?: unknown): Loaded<Value> {
   const [state, setState] = useState<{ value: Value | null; error: string | null }>({
     value: null,
     error: null,
   });
   const newest = useRef(0);
-  const reload = useCallback(async () => {
+  const isLoading = useRef(false);
+  const isDue = useRef(false);
+  const reload: () => Promise<boolean> = useCallback(async () => {
     const run = ++newest.current;
+    isLoading.current = true;
+    isDue.current = false;
+    const ended = (next: (before: typeof state) => typeof state) => {
+      if (run !== newest.current) return;
+      setState(next);
+      isLoading.current = false;
+      if (isDue.current) void reload();
+    };
     try {
       const value = await load();
-      if (run === newest.current) setState({ value, error: null });
+      ended(() => ({ value, error: null }));
       return true;
     } catch (error) {
-      if (run === newest.current) setState(({ value }) => ({ value, error: userErrorMessage(error) }));
+      ended(({ value }) => ({ value, error: userErrorMessage(error) }));
       return false;
     }
   }, [load]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version is loaded again
   useEffect(() => {
     void reload();
     return () => {
       newest.current += 1;
     };
+  }, [reload]);
+  const knownVersion = useRef(version);
+  useEffect(() => {
+    if (knownVersion.current === version) return;
+    knownVersion.current = version;
+    if (isLoading.current) isDue.current = true;
+    else void reload();
   }, [reload, version]);
   return { ...state, reload };
 }

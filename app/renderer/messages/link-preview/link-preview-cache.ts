@@ -1,12 +1,16 @@
 import { ApiError, type LinkPreview } from '@nadri/api-client';
+import { LimitedRequests } from '../../content/limited-requests';
 
 /** Scrolling recreates a message's card many times. After a failure it waits this long before another request. */
 const FAILURE_MS = 5 * 60_000;
+/** Slow sites keep a request waiting, and there are six connections to the service for everything. */
+const REQUESTS_AT_ONCE = 2;
 
 /** The previews that cards have fetched, by address. */
 class LinkPreviewCache {
   private previews = new Map<string, LinkPreview>();
   private readonly failures = new Map<string, number>();
+  private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
 
   /** Null when there was none a short time ago. */
   get(url: string): LinkPreview | null | undefined {
@@ -17,7 +21,7 @@ class LinkPreviewCache {
   async load(url: string, fetchPreview: (url: string) => Promise<LinkPreview>): Promise<LinkPreview> {
     const { previews } = this;
     try {
-      const preview = await fetchPreview(url);
+      const preview = await this.requests.run(() => fetchPreview(url));
       // Unless the cache was cleared meanwhile.
       previews.set(url, preview);
       return preview;

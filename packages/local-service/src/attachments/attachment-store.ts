@@ -61,6 +61,7 @@ export const attachmentSchema = [
     attachmentId TEXT NOT NULL REFERENCES attachments (id) ON DELETE CASCADE, number INTEGER NOT NULL,
     objectName TEXT NOT NULL, etag TEXT NOT NULL, PRIMARY KEY (attachmentId, number)
   ) WITHOUT ROWID`,
+  'CREATE INDEX attachmentsOfChat ON attachments (chatId)',
 ];
 
 /** Files of plain chats. Several attachments can share one stored object, which is deleted with the last of them. */
