@@ -114,9 +114,12 @@ export function updateAudioSettings(patch: Partial<AudioSettings>): AudioSetting
     microphoneSensitivityDbfs: clampSensitivityDbfs(merged.microphoneSensitivityDbfs),
   };
   const names = Object.keys(next) as (keyof AudioSettings)[];
-  if (names.every((name) => next[name] === previous[name])) return previous;
+  const changed = names.filter((name) => next[name] !== previous[name]).map((name) => [name, next[name]]);
+  if (changed.length === 0) return previous;
   try {
-    localStorage.setItem(SETTINGS_KEY, JSON.stringify(next));
+    // Another tab may have stored other choices in the meantime.
+    const stored = { ...readAudioSettings(), ...Object.fromEntries(changed) };
+    localStorage.setItem(SETTINGS_KEY, JSON.stringify(stored));
   } catch {
     // The choice holds until the page is loaded again.
   }

@@ -38,7 +38,8 @@ export function reconcileAudioDevices(devices: readonly DeviceInfo[]): AudioSett
   const settings = getAudioSettings();
   const gone = (Object.keys(CHOICES) as MediaDeviceKind[]).filter((kind) => {
     const ids = devices.filter((device) => device.kind === kind).map(({ deviceId }) => deviceId);
-    const isListed = ids.some((id) => !STAND_INS[kind].includes(id));
+    // Browsers name the cameras only once a camera is allowed, and so for each kind.
+    const isListed = ids.some((id) => id && !STAND_INS[kind].includes(id));
     return isListed && !ids.includes(settings[CHOICES[kind]]);
   });
   return replaceDevices(...gone.map((kind) => CHOICES[kind]));

@@ -1,4 +1,5 @@
 import { DEFAULT_DEVICE, getAudioSettings, replaceDevices, subscribeAudioSettings } from './audio-settings';
+import { classifyMediaError } from './media-errors';
 
 export const outputSinkId = ({ outputDeviceId } = getAudioSettings()): string =>
   outputDeviceId === DEFAULT_DEVICE ? '' : outputDeviceId;
@@ -12,8 +13,9 @@ export async function applyOutputSink(
   const deviceId = outputSinkId();
   try {
     await output.setSinkId(deviceId);
-  } catch {
-    if (!deviceId || !isOpen()) return;
+  } catch (error) {
+    // Browsers allow other devices only together with the microphone; the choice holds until then.
+    if (!deviceId || !isOpen() || classifyMediaError(error) === 'permission-denied') return;
     // Another one may have been chosen in the meantime.
     if (deviceId === outputSinkId()) replaceDevices('outputDeviceId');
     await applyOutputSink(output, isOpen);

@@ -14,7 +14,8 @@ import type { DirectCallController } from './direct-call-controller';
 export function CallAudioSettings({ controller }: { controller: DirectCallController }) {
   const { inputDeviceId, outputDeviceId, outputVolume, allowGameMode } = useAudioSettings();
   const gameMode = useStore(controller.state, (state) => state.gameMode);
-  const { devices } = useDeviceList();
+  // Browsers name the devices once the microphone is open.
+  const { devices } = useDeviceList(useStore(controller.state, (state) => state.mediaConnected));
   const options = (kind: MediaDeviceKind, standard: string) => [
     { value: DEFAULT_DEVICE, label: standard },
     ...deviceOptions(devices, kind).map(({ deviceId, label }) => ({ value: deviceId, label })),

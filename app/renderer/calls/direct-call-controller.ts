@@ -71,6 +71,8 @@ export class DirectCallController implements AccountPart {
   /** Calls cancelled before the service had given them an id. */
   private readonly abandonedRequests = new Set<string>();
   private readonly endWaiters = new Map<string, (result: CallResult) => void>();
+  /** How this side has ended calls, until the service confirms it: a lost network swallows what it was told. */
+  private readonly unconfirmedEnds = new Map<string, () => void>();
 
   constructor(private readonly services: DirectCallServices) {}
 
@@ -163,7 +165,7 @@ export class DirectCallController implements AccountPart {
     const { call } = this;
     const { status, callId } = this.state.getState();
     if (!call || call.isOver || status !== 'incoming' || !callId) return;
-    this.services.realtime.rejectCall(callId, call.trace.snapshot());
+    this.tellEnd(callId, () => this.services.realtime.rejectCall(callId, call.trace.snapshot()));
     this.record({ event_name: 'call_rejected', reason_code: 'call_rejected', outcome: 'cancelled' });
     this.finalize('ended', 'declined', 'rejected');
   }
@@ -172,7 +174,8 @@ export class DirectCallController implements AccountPart {
     const { call } = this;
     if (!call || call.isOver) return;
     const { callId, mediaConnected } = this.state.getState();
-    if (callId) this.services.realtime.endCall(callId, reason, call.trace.snapshot());
+    if (callId)
+      this.tellEnd(callId, () => this.services.realtime.endCall(callId, reason, call.trace.snapshot()));
     this.finalize('ended', mediaConnected ? 'completed' : 'cancelled', 'ended');
   }
 
@@ -261,7 +264,7 @@ export class DirectCallController implements AccountPart {
 
   private onIncoming({ trace, ...event }: IncomingCallEvent): void {
     const { status, callId } = this.state.getState();
-    if (event.callId === callId) return;
+    if (event.callId === callId || this.unconfirmedEnds.has(event.callId)) return;
     if (status !== 'idle') {
       this.services.realtime.rejectCall(event.callId);
       return;
@@ -316,6 +319,7 @@ export class DirectCallController implements AccountPart {
   }
 
   private onEnded({ callId, dismissed, reason, result, ...media }: CallEndedEvent): void {
+    this.unconfirmedEnds.delete(callId);
     const state = this.state.getState();
     if (!this.call || !callId || callId !== state.callId) return;
     if (dismissed) {
@@ -404,17 +408,30 @@ export class DirectCallController implements AccountPart {
     });
   }
 
-  /** The call may have ended during an outage. */
+  private tellEnd(callId: string, tell: () => void): void {
+    this.unconfirmedEnds.set(callId, tell);
+    tell();
+  }
+
+  /** The call may have ended during an outage, and what either side said last may be lost. */
   private async checkCall(): Promise<void> {
+    for (const tellAgain of this.unconfirmedEnds.values()) tellAgain();
     const { call } = this;
-    const { callId } = this.state.getState();
-    if (!call || call.isOver || !callId) return;
+    const { callId, chatId, peerUserId } = this.state.getState();
+    if (!call || call.isOver) return;
     const { realtime } = this.services;
+    // The service answers a repeated request with the same call.
+    if (call.requestId && chatId && peerUserId) {
+      realtime.startCall(call.requestId, chatId, peerUserId, call.trace.snapshot());
+    }
+    if (!callId) return;
     // After a failure the next connection checks again.
     const answer = await realtime.resumeCall(callId).catch(() => null);
     if (!answer || call.isOver) return;
     if (answer.active) {
-      if (!call.isAnswered && !call.hasSentAccept) call.hasAnswer();
+      if (call.isAnswered) return;
+      if (call.hasSentAccept) realtime.acceptCall(callId, call.trace.snapshot());
+      else call.hasAnswer();
       return;
     }
     // The service then reports how the call ended.
@@ -443,13 +460,13 @@ export class DirectCallController implements AccountPart {
       },
     );
     this.call = call;
-    realtime.setUrgent(true);
+    realtime.setUrgent(this, true);
     return call;
   }
 
   private close(call: RunningCall): void {
     call.close();
-    this.services.realtime.setUrgent(false);
+    this.services.realtime.setUrgent(this, false);
   }
 
   private failLocally(
@@ -461,7 +478,9 @@ export class DirectCallController implements AccountPart {
     if (call.isOver) return;
     console.warn('[calls] the call has failed', error);
     const { callId, mediaConnected } = this.state.getState();
-    if (tellsService && callId) this.services.realtime.endCall(callId, reason, call.trace.snapshot());
+    if (tellsService && callId) {
+      this.tellEnd(callId, () => this.services.realtime.endCall(callId, reason, call.trace.snapshot()));
+    }
     call.failure = microphoneFailureText(error);
     this.finalize(
       mediaConnected ? 'ended' : 'failed',

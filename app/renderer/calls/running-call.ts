@@ -7,9 +7,12 @@ import type { RealtimeClient } from '../core/realtime-client';
 import type { CallSignal } from '../core/realtime-events';
 import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
 import { recordedReconnect } from '../core/recorded-reconnect';
+import { within } from '../core/time-limit';
 import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
 import { type DirectCallState, microphoneFailureText } from './call-state';
+
+const REQUEST_LIMIT_MS = 5_000;
 
 type Connection = Pick<CallConnection, keyof CallConnection>;
 type Microphone = Pick<LiveMicrophone, 'open' | 'stream' | 'setEnabled' | 'close'>;
@@ -171,7 +174,9 @@ export class RunningCall {
     if (!this.iceServers) {
       // A call accepted during a short outage must not be lost.
       await realtime.waitUntilConnected(this.end.signal, reconnectPolicy.maxDurationMs);
-      this.iceServers = (await callsApi.getIceServers()).iceServers;
+      const request = () => within(REQUEST_LIMIT_MS, callsApi.getIceServers());
+      // One lost request must not end the call.
+      this.iceServers = (await request().catch(request)).iceServers;
     }
     if (this.isOver) return;
     this.microphone ??= media.microphone({

@@ -25,6 +25,7 @@ test.each([
       getCommunity: async () => ({
         community: { channels: [{ id: 'room', effectivePermissions }] } as unknown as Community,
       }),
+      getVoiceAccess: async () => ({}),
     },
   } as unknown as ConstructorParameters<typeof ShareNotices>[0]).start();
 

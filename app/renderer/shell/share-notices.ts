@@ -4,16 +4,18 @@ import type { VoicePresence } from '../communities/voice-presence';
 import type { AccountPart } from '../core/account-part';
 import type { PlatformAdapter } from '../platform/platform';
 import type { Stage } from '../voice/stage/stage';
-import type { ScreenShareStartedNotice } from '../voice/voice-channel';
+import { type ScreenShareStartedNotice, SHARE_IS_OVER } from '../voice/voice-channel';
 import type { Navigation } from './window/navigation';
 
 interface ShareNoticesServices {
   readonly stage: Stage;
   readonly voice: Pick<VoicePresence, 'state'>;
   readonly navigation: Pick<Navigation, 'state' | 'showError'>;
-  readonly communitiesApi: Pick<CommunitiesClient, 'getCommunity'>;
+  readonly communitiesApi: Pick<CommunitiesClient, 'getCommunity' | 'getVoiceAccess'>;
   readonly platform: Pick<PlatformAdapter, 'showNotification' | 'onNotificationOpenStream'>;
 }
+
+const NO_ACCESS = 'Нет доступа к голосовому каналу или трансляции';
 
 /** Tells the user that somebody in their voice channel shares a screen, and leads there. */
 export class ShareNotices implements AccountPart {
@@ -30,23 +32,26 @@ export class ShareNotices implements AccountPart {
     };
   }
 
-  /** The notice may be old: nobody leaves their channel for one that is closed to them. */
-  private async open({ communityId, channelId, userId }: StreamNotificationTarget): Promise<void> {
+  private async open(target: StreamNotificationTarget): Promise<void> {
     const { stage, navigation } = this.services;
-    if (stage.isIn(channelId) || (await this.mayEnter(communityId, channelId))) {
-      await stage.watch({ communityId, id: channelId }, userId);
-    } else {
-      navigation.showError('Нет доступа к голосовому каналу или трансляции');
-    }
+    const { communityId, channelId, userId } = target;
+    const obstacle = stage.isIn(channelId) ? null : await this.obstacleTo(target);
+    if (obstacle) navigation.showError(obstacle);
+    else await stage.watch({ communityId, id: channelId }, userId);
   }
 
-  private async mayEnter(communityId: string, channelId: string): Promise<boolean> {
+  /** The notice may be old: nobody enters a channel, and is heard there, for what they can't see. */
+  private async obstacleTo(target: StreamNotificationTarget): Promise<string | null> {
+    const { communitiesApi } = this.services;
+    const { communityId, channelId, userId } = target;
     try {
-      const { community } = await this.services.communitiesApi.getCommunity(communityId);
+      const { community } = await communitiesApi.getCommunity(communityId);
       const rights = community.channels.find(({ id }) => id === channelId)?.effectivePermissions ?? [];
-      return rights.includes('VIEW_CHANNEL') && rights.includes('CONNECT_VOICE');
+      if (!rights.includes('VIEW_CHANNEL') || !rights.includes('CONNECT_VOICE')) return NO_ACCESS;
+      const { activeScreenShareUserIds } = await communitiesApi.getVoiceAccess(channelId);
+      return activeScreenShareUserIds?.includes(userId) === false ? SHARE_IS_OVER : null;
     } catch {
-      return false;
+      return NO_ACCESS;
     }
   }
 

@@ -48,7 +48,10 @@ export class AccountVoice implements AccountPart {
         'voice:moderation:state': ({ serverMuted }) => session.setServerMuted(serverMuted),
         'voice:moderation:command': (command) => void this.obey(command),
         'voice:participants': (presence) => this.playCue(presence),
-        'realtime:ready': () => session.refreshMediaPermissions(),
+        'realtime:ready': () => {
+          session.connectionRestored();
+          session.refreshMediaPermissions();
+        },
         'community:updated': ({ communityId }) => {
           const { connection } = session.state.getState();
           if (connection?.communityId === communityId) session.refreshMediaPermissions();

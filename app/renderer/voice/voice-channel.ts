@@ -4,6 +4,8 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { VoiceConnection } from '../core/realtime-client';
 import type { ScreenShareInfo, ScreenShareRequest } from './share-settings';
 
+export const SHARE_IS_OVER = 'Трансляция уже завершена';
+
 export interface ParticipantAudio {
   readonly volume: number;
   readonly muted: boolean;

@@ -1,10 +1,12 @@
 import rnnoiseUrl from 'virtual:rnnoise-wasm-url';
 import { stopTracks } from '../../core/stop-tracks';
+import { within } from '../../core/time-limit';
 import { loadWorklet } from './load-worklet';
 import { rnnoiseWorkletSource } from './rnnoise-worklet';
 
 const SAMPLE_RATE = 48_000;
 const START_LIMIT_MS = 5_000;
+const DOWNLOAD_LIMIT_MS = 300_000;
 
 const NOTHING_MEASURED = {
   /** In frames of 10 ms. */
@@ -51,7 +53,7 @@ export function loadRnnoise(): Promise<ArrayBuffer> {
 }
 
 async function fetchRnnoise(): Promise<ArrayBuffer> {
-  const response = await fetch(rnnoiseUrl);
+  const response = await fetch(rnnoiseUrl, { signal: AbortSignal.timeout(DOWNLOAD_LIMIT_MS) });
   if (!response.ok) throw new Error(`RNNoise WASM returned HTTP ${response.status}`);
   return response.arrayBuffer();
 }
@@ -86,7 +88,8 @@ export async function createRnnoiseEnhancer(
       throw new Error(`RNNoise requires 48 kHz audio; AudioContext opened at ${context.sampleRate} Hz`);
     }
     await loadWorklet(context, rnnoiseWorkletSource);
-    const wasmBinary = await loadRnnoise();
+    // Over a slow network it may take minutes, and the user must be heard now.
+    const wasmBinary = await within(START_LIMIT_MS, loadRnnoise());
     node = new AudioWorkletNode(context, 'nadri-rnnoise', {
       numberOfInputs: 1,
       numberOfOutputs: 1,

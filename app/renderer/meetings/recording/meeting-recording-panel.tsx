@@ -92,7 +92,7 @@ function Controls({ recording }: { recording: MeetingRecordings }) {
 }
 
 function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
-  const { recordings, isBusy } = useStore(recording.state);
+  const { recordings, isBusy, isDownloading } = useStore(recording.state);
   const [isOpen, setOpen] = useState(false);
   const [deleted, setDeleted] = useState<MeetingRecording | null>(null);
   return (
@@ -109,7 +109,7 @@ function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
                 <Description recording={one} />
                 <div className={styles.actions}>
                   {RECORDING_STATES[one.state]?.hasFile && (
-                    <Button small disabled={isBusy} onClick={() => recording.download(one)}>
+                    <Button small disabled={isDownloading} onClick={() => recording.download(one)}>
                       Скачать
                     </Button>
                   )}

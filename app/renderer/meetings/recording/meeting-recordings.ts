@@ -23,6 +23,8 @@ interface RecordingsState {
   readonly recordings: readonly MeetingRecording[];
   readonly mode: RecordingMode;
   readonly isBusy: boolean;
+  /** Apart, since it may take long: what is being recorded can be stopped meanwhile. */
+  readonly isDownloading: boolean;
   readonly error: string | null;
 }
 
@@ -56,6 +58,7 @@ export class MeetingRecordings {
     recordings: [],
     mode: 'audio',
     isBusy: false,
+    isDownloading: false,
     error: null,
   }));
   private closing = new AbortController();
@@ -182,7 +185,7 @@ export class MeetingRecordings {
   }
 
   download(recording: MeetingRecording): Promise<void> {
-    return this.run(() => downloadRecording(recording, this.services.client.getToken()));
+    return this.run(() => downloadRecording(recording, this.services.client.getToken()), 'isDownloading');
   }
 
   closeError(): void {
@@ -196,7 +199,7 @@ export class MeetingRecordings {
 
   private async run(
     action: () => Promise<unknown>,
-    mark: 'isBusy' | 'isAnswering' = 'isBusy',
+    mark: 'isBusy' | 'isAnswering' | 'isDownloading' = 'isBusy',
   ): Promise<void> {
     if (this.state.getState()[mark]) return;
     this.set({ [mark]: true, error: null });

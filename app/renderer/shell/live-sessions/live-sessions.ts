@@ -196,6 +196,7 @@ export class LiveSessions implements AccountPart {
     const { callId } = call.state.getState();
     const { conflictReason } = call.transitionDiagnostics();
     const hasConflictingDirectCall = call.sessionActivity() === 'conflict';
+    let joined: Promise<void> | undefined;
     await this.switch(
       'join_voice_channel_from_call',
       hasConflictingDirectCall,
@@ -208,9 +209,11 @@ export class LiveSessions implements AccountPart {
         await call.endForVoiceChannelTransition();
         if (signal.aborted) return;
         // A failure stays in the session's state, where the window shows it.
-        await voice.connect(channelId, otherVoiceSessionIds).catch(() => {});
+        joined = voice.connect(channelId, otherVoiceSessionIds).catch(() => {});
       },
     );
+    // Not as a part of the switch: the microphone may have to be asked for, and a call may come meanwhile.
+    await joined;
   }
 
   private async leaveVoiceFor(

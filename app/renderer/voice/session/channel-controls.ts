@@ -8,12 +8,11 @@ import { clampVolumePercent } from '../../audio/live/voice-filters';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { UserError } from '../../core/user-error';
 import type { ScreenShareRequest } from '../share-settings';
-import type { ParticipantAudio, VoiceChannelState } from '../voice-channel';
+import { type ParticipantAudio, SHARE_IS_OVER, type VoiceChannelState } from '../voice-channel';
 import { audioOf, loadParticipantAudio, saveParticipantAudio } from './participant-audio';
 import { initialState } from './voice-state';
 import type { VoiceStay } from './voice-stay';
 
-const SHARE_IS_OVER = 'Трансляция уже завершена';
 const STREAM_LIMIT_MS = 4_000;
 
 interface ChannelControlsServices {

@@ -48,6 +48,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   private readonly voiceLevels = new VoiceLevels();
   readonly levels = this.voiceLevels.state;
   private leaving: Promise<void> | null = null;
+  /** Left, but the service has not confirmed it: a lost network swallows what it was told. */
+  private readonly unconfirmedLeaves = new Set<VoiceStay>();
   private readonly recovery: VoiceRecovery;
   private readonly rights = new SingleRun(() => this.readRights());
   private readonly shareListeners = new Set<(notice: ScreenShareStartedNotice) => void>();
@@ -136,13 +138,14 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     if (former) {
       this.end();
       former.finish();
-    } else {
+    } else if (this.state.getState().desired.kind === 'idle') {
+      // After a lost connection, who was muted must not be heard when they come back.
       this.forgetWishes();
     }
     const stay = new VoiceStay(channelId, telemetry);
     this.stay = stay;
     stay.record({ event_name: 'user_connection_initiated', new_state: 'connecting' });
-    realtime.setUrgent(true);
+    realtime.setUrgent(this, true);
     prepareMicrophone();
     void ensureAudible(this.services.platform, stay);
     sounds.preload('self-voice-disconnected').catch(() => {});
@@ -306,9 +309,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   }
 
   private async leave(stay: VoiceStay): Promise<void> {
-    const { realtime } = this.services;
     try {
-      await realtime.disconnectVoice(stay.trace.snapshot(), stay.voiceSessionId);
+      await this.tellLeaving(stay);
     } finally {
       stay.record({
         event_name: 'voice_channel_left',
@@ -347,13 +349,19 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     this.stay?.end();
     this.stay = null;
     this.voiceLevels.stop();
-    this.services.realtime.setUrgent(false);
+    this.services.realtime.setUrgent(this, false);
     this.state.setState(withoutMedia);
   }
 
-  private async reportLeaving({ trace, voiceSessionId }: VoiceStay): Promise<void> {
+  private async tellLeaving(stay: VoiceStay): Promise<void> {
+    this.unconfirmedLeaves.add(stay);
+    await this.services.realtime.disconnectVoice(stay.trace.snapshot(), stay.voiceSessionId);
+    this.unconfirmedLeaves.delete(stay);
+  }
+
+  private async reportLeaving(stay: VoiceStay): Promise<void> {
     // A lost connection delivers it later.
-    await this.services.realtime.disconnectVoice(trace.snapshot(), voiceSessionId).catch(() => {});
+    await this.tellLeaving(stay).catch(() => {});
   }
 
   private fail(stay: VoiceStay, error: string): string {
@@ -464,6 +472,10 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     if (!this.stay) return;
     this.stay.isAnnounced = false;
     this.recover(this.stay);
+  }
+
+  connectionRestored(): void {
+    for (const stay of this.unconfirmedLeaves) void this.reportLeaving(stay);
   }
 
   private recover(stay: VoiceStay): void {

@@ -177,9 +177,9 @@ export class Switchboard {
     }
     const isElsewhere = call.callee && !this.#legOf(call, connection);
     if (isElsewhere) return { active: false, chatId: call.chatId };
-    if (!call.callee && connection.userId === call.calleeId) {
-      connection.emit('call:incoming', this.#incoming(call));
-    }
+    // What a side was told while its network was lost, but not yet known to be, has not arrived.
+    if (call.callee) connection.emit('call:accepted', { callId });
+    else if (connection.userId === call.calleeId) connection.emit('call:incoming', this.#incoming(call));
     return { active: true, chatId: call.chatId };
   }
 

@@ -51,8 +51,16 @@ export class VoiceChannels {
     this.#media = new VoiceMedia(service, directory);
     service.media.on('left', (participant) => {
       const seat = service.voice.of(userOf(participant));
-      if (seat?.reconnecting && seat.channelId === participant.room)
-        this.#beginAbsence(seat.userId, SILENT_ABSENCE_TIME);
+      const isThere = service.media
+        .participants(participant.room)
+        .some((one) => userOf(one) === seat?.userId);
+      if (seat?.channelId !== participant.room || isThere) return;
+      // Another tab of the same login may be connected still.
+      this.#beginAbsence(seat.userId, seat.reconnecting ? SILENT_ABSENCE_TIME : ABSENCE_TIME);
+    });
+    service.media.on('joined', (participant) => {
+      const seat = service.voice.of(userOf(participant));
+      if (seat?.channelId === participant.room && !seat.reconnecting) this.#endAbsence(seat.userId);
     });
   }
 
@@ -269,9 +277,9 @@ export class VoiceChannels {
     const found = this.directory.locate('id', channelId);
     if (!found) return;
     const { realtime } = this.service;
+    const presentTo = this.views.voiceChannelFor(found);
     for (const userId of found.rights.readers(found.channel)) {
-      if (!realtime.isUserConnected(userId)) continue;
-      realtime.toUser(userId, 'voice:participants', this.views.voiceChannel(userId, found));
+      if (realtime.isUserConnected(userId)) realtime.toUser(userId, 'voice:participants', presentTo(userId));
     }
   }
 }
