@@ -6,6 +6,7 @@ import type {
   CommunityMember,
   CommunityRole,
   CommunitySummary,
+  RoleFields,
 } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../core/account-part';
@@ -23,6 +24,7 @@ import {
 } from './channel-order';
 import { CommunityMutes } from './community-mutes';
 import { PendingChannelCreations } from './pending-channel-creations';
+import { UnsureCreations } from './unsure-creations';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
 /** What chats and messages change is read again at most this often. */
@@ -108,8 +110,9 @@ export function openChannelOf(state: CommunitiesState): CommunityChannel | undef
 type Loaded = 'list' | 'record' | 'members';
 
 const LONG_READ_MS = 300;
-/** So many times as long as it took. */
+/** So many times as long as it took, but not for ever on a slow connection. */
 const REST_AFTER_LONG_READ = 10;
+const MAX_REST_MS = 600_000;
 
 /** The account's communities: what they are, what is open, and the order of their channels. */
 export class Communities implements AccountPart {
@@ -123,10 +126,12 @@ export class Communities implements AccountPart {
   /** Rises with each change of a community's structure: records asked for before are outdated. */
   private readonly changes = new Map<string, number>();
   private readonly pendingCreations: PendingChannelCreations;
+  private readonly unsureCreations = new UnsureCreations();
   private readonly leaving = new Set<string>();
   private lastPinChange: Promise<void> = Promise.resolve();
   /** Thousands of members are read again at each change of their community: changes in a row share one reading. */
   private readonly nextMembersReadAt = new Map<string, number>();
+  private membersRest: ReturnType<typeof setTimeout> | null = null;
   /** For each reading of members under way, who came or went since it began: newer than its response. */
   private readonly presenceChanges = new Set<Map<string, boolean>>();
   private pause: ReturnType<typeof setTimeout> | null = null;
@@ -157,12 +162,7 @@ export class Communities implements AccountPart {
     const stops = [this.voice.start(), this.mutes.start()];
     const unsubscribe = subscribeRealtime(realtime, {
       'community:updated': ({ communityId }) => {
-        if (communityId !== this.state.getState().selectedCommunityId) return;
-        this.state.setState(({ updates }) => ({
-          updates: { ...updates, [communityId]: (updates[communityId] ?? 0) + 1 },
-        }));
-        void this.list.run();
-        void this.refresh(communityId);
+        if (communityId === this.state.getState().selectedCommunityId) this.reloadAll();
       },
       'community:removed': gone,
       'community:deleted': gone,
@@ -175,7 +175,8 @@ export class Communities implements AccountPart {
       },
       'presence:user_online': (event) => this.setOnline(event.userId, true),
       'presence:user_offline': (event) => this.setOnline(event.userId, false),
-      'realtime:ready': this.reload,
+      // What was reported during an outage is not repeated.
+      'realtime:ready': () => this.reloadAll(),
     });
     // An error from before would hide that everything is being loaded now.
     this.setLoadError('list', null);
@@ -186,7 +187,16 @@ export class Communities implements AccountPart {
       for (const stop of stops) stop();
       if (this.pause) clearTimeout(this.pause);
       this.pause = null;
+      if (this.membersRest) clearTimeout(this.membersRest);
+      this.membersRest = null;
     };
+  }
+
+  /** Including what open dialogs have loaded: saving it would undo the changes of others. */
+  private reloadAll(): void {
+    const { selectedCommunityId: id } = this.state.getState();
+    if (id) this.state.setState(({ updates }) => ({ updates: { ...updates, [id]: (updates[id] ?? 0) + 1 } }));
+    this.reload();
   }
 
   /** What is open and all that belongs to it. */
@@ -205,8 +215,9 @@ export class Communities implements AccountPart {
       this.state.setState({ communities, loaded: true });
       this.setLoadError('list', null);
       const { selectedCommunityId } = this.state.getState();
-      if (this.list.isOutdated || communities.some(({ id }) => id === selectedCommunityId)) return;
-      this.select(communities[0]?.id ?? null);
+      // A community that was just joined may still be missing.
+      if (selectedCommunityId && this.list.isOutdated) return;
+      if (!communities.some(({ id }) => id === selectedCommunityId)) this.select(communities[0]?.id ?? null);
     } catch (error) {
       this.setLoadError('list', userErrorMessage(error));
     }
@@ -221,11 +232,16 @@ export class Communities implements AccountPart {
 
   /** Reads a community, its roles and the members of its open channel again. */
   async refresh(communityId: string): Promise<void> {
+    await (await this.refreshRecord(communityId)).members;
+  }
+
+  /** The same for dialogs, which need not stay open until thousands of members have come. */
+  async refreshRecord(communityId: string): Promise<{ members: Promise<void> | null }> {
     void this.loads.of(`roles:${communityId}`, () => this.readRoles(communityId)).run();
     void this.loadPins(communityId);
     await this.recordLoad(communityId).run();
     const channelId = this.state.getState().selectedChannelIds[communityId];
-    if (channelId) await this.loadMembers(communityId, channelId);
+    return { members: channelId ? this.loadMembers(communityId, channelId) : null };
   }
 
   private recordLoad(communityId: string): SingleRun {
@@ -244,9 +260,10 @@ export class Communities implements AccountPart {
         records: { ...state.records, [communityId]: community },
         selectedChannelIds: {
           ...state.selectedChannelIds,
-          [communityId]: this.recordLoad(communityId).isOutdated
-            ? (state.selectedChannelIds[communityId] ?? null)
-            : this.channelToShow(community, state.selectedChannelIds[communityId]),
+          // The same for a channel.
+          [communityId]:
+            (this.recordLoad(communityId).isOutdated && state.selectedChannelIds[communityId]) ||
+            this.channelToShow(community, state.selectedChannelIds[communityId]),
         },
         communities: state.communities.map((one) =>
           one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
@@ -267,14 +284,26 @@ export class Communities implements AccountPart {
     return channels[0]?.id ?? null;
   }
 
-  private loadMembers(communityId: string, channelId: string): Promise<void> {
-    return this.loads.of(`members:${channelId}`, () => this.readMembers(communityId, channelId)).run();
+  private async loadMembers(communityId: string, channelId: string): Promise<void> {
+    const rest = (this.nextMembersReadAt.get(channelId) ?? 0) - performance.now();
+    // Only what is shown can wait.
+    if (rest <= 0 || !this.state.getState().channelMembers[channelId]) {
+      await this.loads.of(`members:${channelId}`, () => this.readMembers(communityId, channelId)).run();
+      return;
+    }
+    if (this.membersRest) clearTimeout(this.membersRest);
+    this.membersRest = setTimeout(() => {
+      this.membersRest = null;
+      if (this.isOpen(communityId, channelId)) void this.loadMembers(communityId, channelId);
+    }, rest);
+  }
+
+  private isOpen(communityId: string, channelId: string): boolean {
+    const { selectedChannelIds, selectedCommunityId } = this.state.getState();
+    return selectedCommunityId === communityId && selectedChannelIds[communityId] === channelId;
   }
 
   private async readMembers(communityId: string, channelId: string): Promise<void> {
-    const { nextMembersReadAt } = this;
-    const rest = (nextMembersReadAt.get(channelId) ?? 0) - performance.now();
-    if (rest > 0) await new Promise((resolve) => setTimeout(resolve, rest));
     const startedAt = performance.now();
     const changed = new Map<string, boolean>();
     this.presenceChanges.add(changed);
@@ -283,11 +312,12 @@ export class Communities implements AccountPart {
       .catch((error: unknown) => ({ error, members: null }));
     this.presenceChanges.delete(changed);
     const duration = performance.now() - startedAt;
-    if (duration > LONG_READ_MS)
-      nextMembersReadAt.set(channelId, startedAt + duration * REST_AFTER_LONG_READ);
+    if (response.members && duration > LONG_READ_MS) {
+      const rest = Math.min(duration * REST_AFTER_LONG_READ, MAX_REST_MS);
+      this.nextMembersReadAt.set(channelId, startedAt + rest);
+    }
     // Only the open channel's members are kept: there may be thousands.
-    const { selectedChannelIds, selectedCommunityId } = this.state.getState();
-    if (selectedChannelIds[communityId] !== channelId || selectedCommunityId !== communityId) return;
+    if (!this.isOpen(communityId, channelId)) return;
     if (!response.members) {
       this.setLoadError('members', userErrorMessage(response.error));
       return;
@@ -550,12 +580,16 @@ export class Communities implements AccountPart {
 
   /** Returns the new community's id. */
   async createCommunity(name: string, description: string): Promise<string> {
-    const { community } = await this.api.createCommunity({
-      name: name.trim(),
-      description: description.trim() || null,
-    });
+    const fields = { name: name.trim(), description: description.trim() || null };
+    const { id } = await this.unsureCreations.run<Pick<Community, 'id' | 'name'>>(
+      'communities',
+      fields,
+      this.state.getState().communities,
+      async () => (await this.api.getCommunities()).communities,
+      async () => (await this.api.createCommunity(fields)).community,
+    );
     await this.list.run();
-    return community.id;
+    return id;
   }
 
   async leaveCommunity(communityId: string): Promise<void> {
@@ -581,8 +615,26 @@ export class Communities implements AccountPart {
   async saveCategory(communityId: string, categoryId: string | null, name: string): Promise<void> {
     const fields = { name: name.trim() };
     if (categoryId) await this.api.updateCategory(communityId, categoryId, fields);
-    else await this.api.createCategory(communityId, fields);
+    else {
+      await this.unsureCreations.run(
+        `${communityId}:categories`,
+        fields,
+        this.state.getState().records[communityId]?.categories ?? [],
+        async () => (await this.api.getCommunity(communityId)).community.categories,
+        async () => (await this.api.createCategory(communityId, fields)).category,
+      );
+    }
     await this.structureChanged(communityId);
+  }
+
+  async createRole(communityId: string, fields: RoleFields): Promise<void> {
+    await this.unsureCreations.run(
+      `${communityId}:roles`,
+      fields,
+      this.state.getState().roles[communityId] ?? [],
+      async () => (await this.api.getRoles(communityId)).roles,
+      async () => (await this.api.createRole(communityId, fields)).role,
+    );
   }
 
   async deleteCategory(communityId: string, categoryId: string): Promise<void> {
@@ -596,11 +648,24 @@ export class Communities implements AccountPart {
     { name, ...fields }: Omit<ChannelCreation, 'creationRequestId'>,
   ): Promise<string> {
     const request = { ...fields, name: name.trim() };
-    const { channel } = await this.pendingCreations.run(communityId, request, (complete) =>
-      this.api.createChannel(communityId, complete),
-    );
+    const create = async () => {
+      const send = (complete: ChannelCreation) => this.api.createChannel(communityId, complete);
+      return (await this.pendingCreations.run(communityId, request, send)).channel;
+    };
+    const voiceOf = (community?: Community) =>
+      community?.channels.filter(({ type }) => type === 'voice') ?? [];
+    const { id } =
+      fields.type === 'text'
+        ? await create()
+        : await this.unsureCreations.run(
+            `${communityId}:voice`,
+            request,
+            voiceOf(this.state.getState().records[communityId]),
+            async () => voiceOf((await this.api.getCommunity(communityId)).community),
+            create,
+          );
     await this.structureChanged(communityId);
-    return channel.id;
+    return id;
   }
 
   async updateChannel(
@@ -624,7 +689,7 @@ export class Communities implements AccountPart {
 
   private async structureChanged(communityId: string): Promise<void> {
     this.changed(communityId);
-    await this.refresh(communityId);
+    await this.refreshRecord(communityId);
   }
 }
 

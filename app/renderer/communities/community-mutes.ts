@@ -36,6 +36,7 @@ export class CommunityMutes implements AccountPart {
   private readonly channels = new Map<string, Map<string, number>>();
   /** The same for what is shown, also without a connection. */
   private readonly shown = new Map<string, { community: number; channels: ReadonlyMap<string, number> }>();
+  private readonly failed = new Set<string>();
   private readonly loads = new SingleRuns();
   private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
 
@@ -77,7 +78,9 @@ export class CommunityMutes implements AccountPart {
   }
 
   isLoaded(communityId: string): boolean {
-    return this.channels.has(communityId) && communityId in this.state.getState();
+    return (
+      this.channels.has(communityId) && !this.failed.has(communityId) && communityId in this.state.getState()
+    );
   }
 
   drop(communityId: string): void {
@@ -104,9 +107,11 @@ export class CommunityMutes implements AccountPart {
         communitiesApi.getNotificationSettings(communityId),
         ...ids.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
       ]);
+      this.failed.delete(communityId);
       this.show(communityId, endOf(settings), known);
     } catch {
-      // The marks stay as they are.
+      // The marks stay as they are until the community is read again.
+      this.failed.add(communityId);
     }
   }
 

@@ -19,3 +19,8 @@ export function communityDescriptionLine(description: string | null | undefined)
     ? `${characters.slice(0, MAX_DESCRIPTION).join('')}...`
     : description;
 }
+
+const asShown = (text: string) => text.replace(/\s+/g, ' ');
+
+/** Whether somebody has typed the name as they see it: several blanks in a row look like one. */
+export const isNameTyped = (typed: string, name: string): boolean => asShown(typed) === asShown(name);

@@ -30,11 +30,14 @@ export interface VoicePresenceServices {
   >;
 }
 
+const RETRY_MS = 10_000;
+
 /** Who is in the voice channels, and what moderators do there. */
 export class VoicePresence implements AccountPart {
   readonly state = createStore<VoicePresenceState>(() => ({ people: {}, destinations: {}, notice: null }));
   private readonly loading = new SingleRun(() => this.load());
   private loadFailure: string | null = null;
+  private retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly services: VoicePresenceServices) {}
 
@@ -51,11 +54,15 @@ export class VoicePresence implements AccountPart {
       'community:updated': () => void this.loading.run(),
     });
     if (realtime.connected) void this.loading.run();
-    return unsubscribe;
+    return () => {
+      unsubscribe();
+      clearTimeout(this.retry);
+    };
   }
 
   private async load(): Promise<void> {
     const { realtime } = this.services;
+    clearTimeout(this.retry);
     try {
       const { channels } = await realtime.voiceSnapshot();
       this.showPeople(channels);
@@ -66,6 +73,8 @@ export class VoicePresence implements AccountPart {
       if (!realtime.connected) return;
       this.loadFailure = userErrorMessage(error);
       this.showNotice(this.loadFailure);
+      // Until then the channels look empty.
+      this.retry = setTimeout(() => void this.loading.run(), RETRY_MS);
     }
   }
 

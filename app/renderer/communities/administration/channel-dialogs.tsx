@@ -91,6 +91,10 @@ function ChannelForm({
   );
 }
 
+/** Somebody else may have deleted the chosen one. */
+const existing = ({ categories }: Community, categoryId: string | null) =>
+  categories.some(({ id }) => id === categoryId) ? categoryId : null;
+
 interface CategorySelectProps {
   community: Community;
   value: string | null;
@@ -105,7 +109,7 @@ function CategorySelect({ community, value, onChange }: CategorySelectProps) {
   return (
     <Select
       label="Категория"
-      value={options.some((option) => option.value === value) ? (value as string) : WITHOUT_CATEGORY}
+      value={existing(community, value) ?? WITHOUT_CATEGORY}
       options={options}
       onChange={(chosen) => onChange(chosen === WITHOUT_CATEGORY ? null : chosen)}
     />
@@ -120,7 +124,8 @@ export function NewChannelDialog({ community, dialog, onClose }: CommunityDialog
   const create = async () => {
     const shownChannel = () => openChannelOf(communities.state.getState())?.id;
     const before = shownChannel();
-    const channelId = await communities.createChannel(community.id, fields);
+    const categoryId = existing(community, fields.categoryId);
+    const channelId = await communities.createChannel(community.id, { ...fields, categoryId });
     // A user who has gone elsewhere in the meantime stays there.
     if (!isLeft() && shownChannel() === before) openChannel(community.id, channelId);
   };
@@ -183,7 +188,7 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
   const save = () =>
     communities.updateChannel(channel, {
       name: fields.name.trim(),
-      categoryId: fields.categoryId,
+      categoryId: existing(community, fields.categoryId),
       position: Math.max(0, Math.trunc(Number(fields.position) || 1) - 1),
     });
   return (

@@ -1,4 +1,9 @@
-import { COMMUNITY_PERMISSIONS, type CommunityRole, type CommunityRolePolicy } from '@nadri/api-client';
+import {
+  COMMUNITY_PERMISSIONS,
+  type CommunityPermission,
+  type CommunityRole,
+  type CommunityRolePolicy,
+} from '@nadri/api-client';
 import { ArrowDown, ArrowUp, Plus } from 'lucide-react';
 import { type CSSProperties, type FormEvent, useState } from 'react';
 import { useAction } from '../../core/forms/use-action';
@@ -137,9 +142,14 @@ const NEW_ROLE: Pick<CommunityRole, 'name' | 'color' | 'permissions' | 'mentiona
 };
 
 function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDialogProps) {
-  const { api } = useCommunities();
+  const communities = useCommunities();
+  const { api } = communities;
   const { name, color, permissions, mentionable } = role ?? NEW_ROLE;
-  const { fields, edit } = useDraft({ name, color, permissions, mentionable });
+  const { fields, edit } = useDraft({ name, color, mentionable });
+  // Each by itself, so that saving gives no right back that somebody else has taken away meanwhile.
+  const rights = useDraft<Partial<Record<CommunityPermission, boolean>>>(
+    Object.fromEntries(permissions.map((permission) => [permission, true])),
+  );
   const { busy, error, run } = useAction();
   const finish = async (request: () => Promise<unknown>) => {
     const isDone = await run(async () => {
@@ -153,9 +163,10 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
     event.preventDefault();
     const trimmed = fields.name.trim();
     if (!trimmed || !isEditable) return;
-    const { name: _, ...others } = fields;
+    const chosen = COMMUNITY_PERMISSIONS.filter((permission) => rights.fields[permission]);
+    const others = { color: fields.color, mentionable: fields.mentionable, permissions: chosen };
     void finish(() => {
-      if (!role) return api.createRole(communityId, { ...others, name: trimmed });
+      if (!role) return communities.createRole(communityId, { ...others, name: trimmed });
       return api.updateRole(communityId, role.id, role.isEveryone ? others : { ...others, name: trimmed });
     });
   };
@@ -200,11 +211,8 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
                 <CheckField
                   key={permission}
                   disabled={!isEditable}
-                  checked={fields.permissions.includes(permission)}
-                  onChange={(checked) => {
-                    const others = fields.permissions.filter((one) => one !== permission);
-                    edit({ permissions: checked ? [...others, permission] : others });
-                  }}
+                  checked={rights.fields[permission] === true}
+                  onChange={(checked) => rights.edit({ [permission]: checked })}
                 >
                   {communityPermissionLabels[permission]}
                 </CheckField>

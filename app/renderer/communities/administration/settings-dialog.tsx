@@ -17,7 +17,7 @@ import { TextArea } from '../../ui/text-area';
 import { LetterAvatar } from '../../ui/user-avatar';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
-import { communityInitials } from '../community-texts';
+import { communityInitials, isNameTyped } from '../community-texts';
 import { CommunityMembersList } from '../members/members-list';
 import styles from './administration.module.css';
 import { AvatarButtons } from './avatar-buttons';
@@ -78,7 +78,7 @@ function Overview({ community, onClose }: { community: Community; onClose: () =>
   const picture = useAction();
   const [isDeleting, setDeleting] = useState(false);
   const reload = async () => {
-    await communities.refresh(communityId);
+    await communities.refreshRecord(communityId);
     void communities.reload();
   };
   const change = (request: () => Promise<unknown>) => async () => {
@@ -161,10 +161,11 @@ function DeleteCommunityDialog({ community, onClose, onDeleted }: DeleteCommunit
   const communities = useCommunities();
   const [typed, setTyped] = useState('');
   const { busy, error, run } = useAction();
+  const isTyped = isNameTyped(typed, community.name);
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (typed !== community.name) return;
-    if (await run(() => communities.deleteCommunity(community.id, typed))) onDeleted();
+    if (!isTyped) return;
+    if (await run(() => communities.deleteCommunity(community.id, community.name))) onDeleted();
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
@@ -178,12 +179,12 @@ function DeleteCommunityDialog({ community, onClose, onDeleted }: DeleteCommunit
             autoFocus
             autoComplete="off"
             value={typed}
-            aria-invalid={(typed !== '' && typed !== community.name) || undefined}
+            aria-invalid={(typed !== '' && !isTyped) || undefined}
             error={error}
             onChange={(event) => setTyped(event.target.value)}
           />
           <DialogFooter>
-            <Button type="submit" look="danger-solid" busy={busy} disabled={typed !== community.name}>
+            <Button type="submit" look="danger-solid" busy={busy} disabled={!isTyped}>
               Удалить сообщество
             </Button>
           </DialogFooter>

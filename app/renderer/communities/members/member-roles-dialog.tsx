@@ -24,21 +24,20 @@ export function MemberRolesDialog({ communityId, member, onClose }: MemberRolesD
   const updates = useCommunitiesState((state) => state.updates[communityId]);
   const load = useCallback(() => api.getRoles(communityId), [api, communityId]);
   const { value, error: loadError, reload } = useLoaded(load, updates);
-  const { fields, edit, reset } = useDraft({ roleIds: member.roles.map(({ id }) => id) });
+  const { fields: held, edit } = useDraft<Record<string, boolean>>(
+    Object.fromEntries(member.roles.map(({ id }) => [id, true])),
+  );
   const { busy, error, run } = useAction();
 
   const toggle = async (role: CommunityRole, assign: boolean) => {
-    if (busy) return;
-    const others = fields.roleIds.filter((id) => id !== role.id);
     const isDone = await run(() =>
       assign
         ? api.assignRole(communityId, member.userId, role.id)
         : api.removeRole(communityId, member.userId, role.id),
     );
     if (!isDone) return;
-    edit({ roleIds: assign ? [...others, role.id] : others });
-    await communities.refresh(communityId);
-    reset();
+    edit({ [role.id]: assign });
+    void communities.refresh(communityId);
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
@@ -54,7 +53,7 @@ export function MemberRolesDialog({ communityId, member, onClose }: MemberRolesD
             .map((role) => (
               <CheckField
                 key={role.id}
-                checked={fields.roleIds.includes(role.id)}
+                checked={held[role.id] === true}
                 disabled={busy}
                 onChange={(checked) => void toggle(role, checked)}
               >

@@ -44,7 +44,8 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
     const [{ members }, policy] = await Promise.all([api.getMembers(communityId), api.getRoles(communityId)]);
     return { members, policy };
   }, [api, communityId]);
-  const { value, error: loadError, reload } = useLoaded(load, updates);
+  const [refreshes, setRefreshes] = useState(0);
+  const { value, error: loadError, reload } = useLoaded(load, `${updates}:${refreshes}`);
   const [changeError, setChangeError] = useState<string | null>(null);
   const [isChanging, setChanging] = useState(false);
   const changing = useRef(false);
@@ -52,8 +53,8 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
   const list = useRef<HTMLDivElement>(null);
   const shown = useMemo(() => searchMembers(value?.members ?? [], query), [value, query]);
   const refresh = useCallback(() => {
-    if (!changing.current) void reload();
-  }, [reload]);
+    if (!changing.current) setRefreshes((count) => count + 1);
+  }, []);
 
   useEffect(() => {
     const timer = setInterval(refresh, REFRESH_MS);

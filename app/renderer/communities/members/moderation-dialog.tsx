@@ -9,6 +9,7 @@ import { Select } from '../../ui/select';
 import { TextArea } from '../../ui/text-area';
 import styles from '../administration/administration.module.css';
 import { useCommunities } from '../communities-context';
+import { isNameTyped } from '../community-texts';
 
 export interface Moderation {
   readonly action: 'kick' | 'ban' | 'transfer';
@@ -46,18 +47,19 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
   const [typed, setTyped] = useState('');
   const { busy, error, run } = useAction();
   const isTransfer = action === 'transfer';
+  const isTyped = isNameTyped(typed, community.name);
 
   const request = () => {
     const written = reason.trim() || null;
     if (action === 'kick') return api.kickMember(community.id, userId, written);
-    if (isTransfer) return api.transferOwnership(community.id, userId, typed);
+    if (isTransfer) return api.transferOwnership(community.id, userId, community.name);
     const ms = banDurations.find(({ value }) => value === duration)?.ms;
     const expiresAt = ms ? new Date(Date.now() + ms).toISOString() : null;
     return api.banMember(community.id, userId, { reason: written, expiresAt });
   };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (isTransfer && typed !== community.name) return;
+    if (isTransfer && !isTyped) return;
     if (!(await run(request))) return;
     onClose();
     void communities.refresh(community.id);
@@ -89,7 +91,7 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
               label={`Введите «${community.name}»`}
               autoFocus
               autoComplete="off"
-              aria-invalid={(typed !== '' && typed !== community.name) || undefined}
+              aria-invalid={(typed !== '' && !isTyped) || undefined}
               value={typed}
               onChange={(event) => setTyped(event.target.value)}
             />
@@ -100,7 +102,7 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
               type="submit"
               look={isTransfer ? 'primary' : 'danger-solid'}
               busy={busy}
-              disabled={isTransfer && typed !== community.name}
+              disabled={isTransfer && !isTyped}
             >
               {texts[action].confirm}
             </Button>

@@ -14,7 +14,12 @@ import { registerTyping } from './typing';
 /** Chats and the messages of plain ones. */
 export const chats: Family = {
   name: 'chats',
-  schema: [...messageSchema, ...inviteSchema],
+  schema: [
+    ...messageSchema,
+    ...inviteSchema,
+    // Otherwise the deletion of one chat reads the messages of all: the other indexes leave the deleted ones out.
+    'CREATE INDEX messagesOfChat ON messages (chatId)',
+  ],
   start(service) {
     const { database, clock, people, realtime, timeline, objects, retirement } = service;
     const attachments = new AttachmentStore(database, objects, clock, service.settings.videoPreparationMs);

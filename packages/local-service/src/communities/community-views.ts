@@ -119,7 +119,12 @@ export class CommunityViews {
   }
 
   /** Who is in a voice channel. */
-  voiceChannel(viewerId: string, { community, rights, channel }: LocatedChannel) {
+  voiceChannel(viewerId: string, channel: LocatedChannel) {
+    return this.voiceChannelFor(channel)(viewerId);
+  }
+
+  /** The same for many viewers, who may only see different names. */
+  voiceChannelFor({ community, rights, channel }: LocatedChannel) {
     const participants = this.service.voice
       .in(channel.id)
       .filter(({ userId }) => rights.isMember(userId))
@@ -127,15 +132,22 @@ export class CommunityViews {
         const user = this.service.people.require(seat.userId);
         const member = this.directory.member(community.id, seat.userId);
         const role = rights.rolesOf(seat.userId).find(({ isEveryone }) => !isEveryone);
-        return {
+        const shown = {
           ...seat,
-          displayName: shownName(member, this.service.people.nameFor(viewerId, user)),
           avatarUrl: communityAvatarUrl(member.avatarName) ?? avatarUrlOf(user),
           ...(role ? { roleName: role.name } : {}),
           ...(role?.color ? { roleColor: role.color } : {}),
         };
+        return (viewerId: string) => ({
+          ...shown,
+          displayName: shownName(member, this.service.people.nameFor(viewerId, user)),
+        });
       });
-    return { channelId: channel.id, communityId: community.id, participants };
+    return (viewerId: string) => ({
+      channelId: channel.id,
+      communityId: community.id,
+      participants: participants.map((participant) => participant(viewerId)),
+    });
   }
 
   muteFields(row: MuteRow) {

@@ -46,11 +46,23 @@ export function registerModerationRoutes(
     return { ...member, targetId };
   };
 
+  /** The links of somebody sent away would let them in again under another name, and nobody else can revoke them. */
+  const revokeInvites = (communityId: string, userId: string) =>
+    database.run(
+      'UPDATE communityInvites SET revokedAt = ? WHERE communityId = ? AND createdBy = ? AND revokedAt IS NULL',
+      clock(),
+      communityId,
+      userId,
+    );
+
   http.post('/communities/:communityId/members/:userId/kick', async (request) => {
     const { community, rights, targetId } = moderated(request);
     readOptional(new Fields(request.body), 'reason', LONGEST_REASON);
     if (!rights.isMember(targetId)) throw notFound('Community member not found');
-    directory.change(community.id, () => directory.removeMember(community.id, targetId));
+    directory.change(community.id, () => {
+      directory.removeMember(community.id, targetId);
+      revokeInvites(community.id, targetId);
+    });
     return {};
   });
 
@@ -86,6 +98,7 @@ export function registerModerationRoutes(
     const expiresAt = readDeadline(body, 'expiresAt', clock);
     directory.change(community.id, () => {
       if (rights.isMember(targetId)) directory.removeMember(community.id, targetId);
+      revokeInvites(community.id, targetId);
       database.run(
         `INSERT OR REPLACE INTO communityBans (communityId, userId, reason, createdAt, expiresAt, createdBy)
          VALUES (?, ?, ?, ?, ?, ?)`,

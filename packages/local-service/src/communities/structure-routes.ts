@@ -47,11 +47,13 @@ export function registerStructureRoutes(
   };
 
   /**
-   * A channel that is private because of its category stays private when the category is deleted. The channel's own
-   * rules take precedence.
+   * A channel that is private because of its category stays private when it has none any more, be it deleted or the
+   * channel dragged out of it. The channel's own rules take precedence.
    */
-  const keepCategoryRules = (rights: CommunityRights, communityId: string, categoryId: string) => {
-    for (const channelId of channelsIn(rights, categoryId)) {
+  const keepCategoryRules = (rights: CommunityRights, communityId: string, channelIds: readonly string[]) => {
+    for (const channelId of channelIds) {
+      const { categoryId } = rights.channels.get(channelId) as ChannelRow;
+      if (!categoryId) continue;
       const own = rights.rulesOf(channelId);
       const denied = own.reduce((mask, { deny }) => mask | deny, 0);
       for (const { targetType, targetId, ...rule } of rights.rulesOf(categoryId)) {
@@ -105,7 +107,7 @@ export function registerStructureRoutes(
     const { userId, community, rights, category } = directory.requireCategory(request);
     rights.require(userId, 'MANAGE_CHANNELS');
     directory.change(community.id, () => {
-      keepCategoryRules(rights, community.id, category.id);
+      keepCategoryRules(rights, community.id, channelsIn(rights, category.id));
       place(null, [...channelsIn(rights, null), ...channelsIn(rights, category.id)]);
       database.run('DELETE FROM communityCategories WHERE id = ?', category.id);
       placeCategories([...rights.categories.keys()].filter((id) => id !== category.id));
@@ -166,6 +168,7 @@ export function registerStructureRoutes(
       }
     }
     directory.change(community.id, () => {
+      keepCategoryRules(rights, community.id, order.get(null) ?? []);
       placeCategories(categoryIds);
       for (const [categoryId, channelIds] of order) place(categoryId, channelIds);
     });
@@ -191,6 +194,7 @@ export function registerStructureRoutes(
         : channel.position;
     directory.change(community.id, () => {
       if (isMoved) {
+        if (!categoryId) keepCategoryRules(rights, community.id, [channel.id]);
         place(
           channel.categoryId,
           channelsIn(rights, channel.categoryId).filter((id) => id !== channel.id),
