@@ -74,7 +74,9 @@ export class Actions {
     if (isSameAction(pending, chatId, kind, targetMessageId, fields)) return;
 
     const target = await this.log.delivery.storedMessage(chatId, targetMessageId);
-    if (!target?.senderUserId) throw new Error(unavailableText);
+    // Everybody would ignore the new text, and its author would lose it.
+    const isGone = kind === 'edit' && target?.deletedAt;
+    if (!target?.senderUserId || isGone) throw new Error(unavailableText);
     await this.log.membership.routineUpdate(chatId);
     const isForeign = target.senderUserId !== this.link.userId;
     const payload: ApplicationPayload = {
@@ -109,6 +111,8 @@ export class Actions {
     messageId: string,
     targetChatId: string,
     attribution: unknown,
+    // An id of its own, or an earlier unsent message with the same text would be taken for this one.
+    copyId: string = crypto.randomUUID(),
   ): Promise<string> {
     const underWay = await this.copyUnderWay(targetChatId);
     const source = (await this.histories.history(sourceChatId)).find(
@@ -130,8 +134,6 @@ export class Actions {
       linkPreview: linkPreview ?? null,
       nadriLinkPreview: nadriLinkPreview ?? null,
     };
-    // An id of its own, or an earlier unsent message with the same text would be taken for this one.
-    const copyId = crypto.randomUUID();
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
     return items.length

@@ -74,5 +74,5 @@ test.each([
     op === 'emergency_codes' ? { codes: [emergencyCode] } : invoke(userId, op),
   );
   fetch.mockImplementation(answer);
-  expect(await transport.emergencyCodes()).toEqual({ codes: areShown ? [emergencyCode] : null });
+  expect(await transport.emergencyCodes()).toMatchObject({ codes: areShown ? [emergencyCode] : null });
 });

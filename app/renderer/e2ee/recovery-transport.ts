@@ -40,6 +40,7 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
 
   readonly identity = method(this.parts.link, 'identity');
   readonly initialize = method(this.parts.start, 'initialize');
+  readonly unsavedCode = method(this.parts.start, 'unsavedCode');
   readonly withAccountSnapshot = method(this.parts.link, 'withAccountSnapshot');
   readonly accountSigns = method(this.parts.upkeep, 'accountSigns');
   readonly maintainGroups = method(this.parts.upkeep, 'maintainGroups');

@@ -1,8 +1,10 @@
+import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { createStore } from 'zustand/vanilla';
 import type { PageSignals } from '../core/page-signals';
 import { verificationBinding } from '../e2ee/contact-code-status';
 import type { ContactState } from '../e2ee/groups/rosters';
 import type { ProtectedChats } from '../e2ee/protected-chats';
+import { errorText } from '../e2ee/transport-errors';
 
 const REFRESH_MS = 30_000;
 
@@ -157,9 +159,11 @@ export class ChatProtection {
       this.keys = keys;
       this.dropOldBindings(contacts);
       return true;
-    } catch {
+    } catch (error) {
       if (isWanted()) {
-        this.change({ contacts: [], comparedBinding: '', riskBinding: '', loadError: LOAD_FAILED });
+        // Repeating is of no use before all participants have been in the application.
+        const loadError = isGroupMaterialPending(error) ? errorText(error) : LOAD_FAILED;
+        this.change({ contacts: [], comparedBinding: '', riskBinding: '', loadError });
       }
       return false;
     }

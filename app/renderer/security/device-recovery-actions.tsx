@@ -15,6 +15,9 @@ const COMPLETION_MS = 1500;
 const LIST_CHANGED =
   'На другом устройстве уже создан новый список. Нажмите «Сформировать 10 кодов» ещё раз, только если хотите заменить его.';
 
+const LIST_ELSEWHERE =
+  'У аккаунта уже есть аварийные коды, но это устройство их не знает. Новый список заменит их: прежние коды больше не восстановят историю.';
+
 export interface DeviceRecoveryActionsProps {
   transport: QrLoginTransport;
   /** Another device has the history now. */
@@ -92,7 +95,9 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
         aria-disabled={busy}
         onClick={() =>
           run(async () => {
-            setCodes((await transport.emergencyCodes()).codes);
+            const list = await transport.emergencyCodes();
+            setCodes(list.codes);
+            setMessage(list.isElsewhere ? LIST_ELSEWHERE : '');
             setCodesOpen(true);
           })
         }
@@ -192,7 +197,8 @@ function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreat
       <div className={styles.content}>
         <p className={styles.hint}>
           Коды многократные. Создание нового списка не отзывает старый набор NADRI1 и ранее сохранённые копии
-          кодов с их зашифрованными данными.
+          кодов с их зашифрованными данными. Восстановить историю в Nadri можно только кодами последнего
+          списка.
         </p>
         {codes ? (
           <>

@@ -25,6 +25,7 @@ function quietServices() {
     }),
     accountResetAvailability: vi.fn(async () => ({ enabled: true })),
     initialize: vi.fn(async (): Promise<object> => ({ created: false })),
+    unsavedCode: vi.fn(async () => undefined),
     restore: vi.fn(async (_code?: string): Promise<object> => ({})),
     ownPlace: vi.fn(async () => ({ id: 'own', isActive: true })),
     nameCurrentDevice: vi.fn(async () => ({})),

@@ -3,10 +3,11 @@ import type { AccountPart } from '../core/account-part';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
+import type { TransferRequest } from '../e2ee/devices/transfer-request';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
-import { errorText } from '../e2ee/transport-errors';
+import { errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import type { PlatformAdapter } from '../platform/platform';
-import { formatTransferCode, normalizeTransferCode } from './transfer-code';
+import { formatTransferCode } from './transfer-code';
 import { type PassServices, type PassTransport, TrustPass, TrustRun } from './trust-pass';
 import {
   connected,
@@ -32,6 +33,9 @@ const NOTIFICATION = {
 const ACTION_FAILED = 'Не удалось завершить действие. Проверьте подключение и повторите.';
 const RESET_DISABLED =
   'Вход с новыми ключами пока не включён. Используйте сохранённый код или доверенное приложение.';
+const RESTORE_GOES_ON =
+  'Связь прервалась. Восстановление по набору продолжится само, как только она появится.';
+
 type TrustTransport = PassTransport &
   Pick<
     QrLoginTransport,
@@ -44,7 +48,6 @@ type TrustTransport = PassTransport &
     | 'prepareAccountReset'
     | 'completeAccountReset'
     | 'restartAccountReset'
-    | 'hasTrustedLocalHistory'
   >;
 
 export interface DeviceTrustServices extends PassServices {
@@ -303,7 +306,15 @@ export class DeviceTrust implements AccountPart {
 
   restore(): Promise<void> {
     return this.act(async (succeed) => {
-      await this.actionTransport.restore(this.state.getState().recoveryInput);
+      try {
+        await this.actionTransport.restore(this.state.getState().recoveryInput);
+      } catch (error) {
+        const { pending } = await this.services.store.restore_pending();
+        if (!isCryptoNetworkError(error) || !pending?.operationId) throw error;
+        // It is signed and can't be taken back: the passes send it until the service has it.
+        succeed({ restoreConfirmOpen: false, connectOpen: false, statusNote: RESTORE_GOES_ON });
+        return;
+      }
       this.run.isInitialized = false;
       if (succeed({ ...connected, ...restoreOver })) {
         this.services.historyChanged();
@@ -356,11 +367,12 @@ export class DeviceTrust implements AccountPart {
       }
       const outgoingRequest = await transport.createTransfer();
       const outgoingCode = await transport.fingerprint(outgoingRequest);
+      this.run.dismissedRequestId = '';
       succeed({ outgoingRequest, outgoingCode, outgoingViaQr: false });
     });
   }
 
-  /** Back to the methods, away from a request that has ended. */
+  /** Back to the methods, away from a request that has ended or doesn't go on. */
   dismissRequest(): void {
     const { outgoingRequest, connectMethod } = this.state.getState();
     this.run.dismissedRequestId = outgoingRequest?.id ?? '';
@@ -401,20 +413,28 @@ export class DeviceTrust implements AccountPart {
 
   acceptRequest(): Promise<void> {
     return this.act(async (succeed) => {
-      const state = this.state.getState();
-      const { incomingRequest, incomingViaQr, enteredRequestCode, incomingCode } = state;
+      const { incomingRequest, incomingViaQr, enteredRequestCode } = this.state.getState();
       if (!incomingRequest) return;
-      if (
-        !incomingViaQr &&
-        normalizeTransferCode(enteredRequestCode) !== normalizeTransferCode(incomingCode)
-      ) {
+      const code = formatTransferCode(enteredRequestCode);
+      const request = incomingViaQr ? incomingRequest : await this.requestWith(code);
+      if (!request) {
         this.change({ codeMismatch: true });
         return;
       }
-      const code = formatTransferCode(enteredRequestCode);
-      await this.actionTransport.decide(incomingRequest, true, code, incomingViaQr);
+      await this.actionTransport.decide(request, true, code, incomingViaQr);
       succeed({ incomingRequest: null, enteredRequestCode: '', transferPreparing: !incomingViaQr });
     });
+  }
+
+  /** The code may be that of another computer that asks at the same time. */
+  private async requestWith(code: string): Promise<TransferRequest | undefined> {
+    const { incomingRequest, incomingCode } = this.state.getState();
+    if (incomingRequest && code === formatTransferCode(incomingCode)) return incomingRequest;
+    const transport = this.actionTransport;
+    for (const request of await transport.pending().catch(() => [])) {
+      if (request.status === 'pending' && code === (await transport.fingerprint(request))) return request;
+    }
+    return undefined;
   }
 
   declineRequest(): Promise<void> {

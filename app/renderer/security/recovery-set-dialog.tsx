@@ -44,6 +44,7 @@ function RecoverySet() {
   const statusNote = useTrust((state) => state.statusNote);
   const actionError = useTrust((state) => state.actionError);
   const deviceTrusted = useTrust((state) => state.deviceTrusted);
+  const needsTrust = useTrust((state) => state.needsTrust);
   const isElsewhere = useTrust(({ saveConfirmOpen, revokeOpen }) => saveConfirmOpen || revokeOpen);
   const { kind, standalone } = platform.capabilities;
   const isTab = kind === 'web' && !standalone;
@@ -86,7 +87,7 @@ function RecoverySet() {
         >
           {isTab ? 'Доверять этому браузеру' : 'Доверять этому приложению'}
         </CheckField>
-        {!deviceTrusted && (
+        {!deviceTrusted && needsTrust && (
           <p className={styles.hint}>Доверие отозвано. Новое подключение потребует подтверждения.</p>
         )}
       </div>

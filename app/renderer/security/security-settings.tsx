@@ -70,11 +70,16 @@ export function SecuritySettings({ storageMessages, onRecover, onLogoutAll }: Se
     setError('');
     try {
       setList(await transport.revokeDevice(device.id));
-      setRevoked(null);
     } catch (failure) {
-      setError(REVOKE_FAILED);
-      throw failure;
+      // Perhaps only the response was lost.
+      const now = await transport.devices().catch(() => null);
+      if (now) setList(now);
+      if (!now || now.devices.some(({ id, status }) => id === device.id && status === 'active')) {
+        setError(REVOKE_FAILED);
+        throw failure;
+      }
     }
+    setRevoked(null);
   }
 
   const active = list?.devices.filter(({ status }) => status === 'active') ?? [];

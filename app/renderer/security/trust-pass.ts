@@ -24,6 +24,8 @@ export type PassTransport = Pick<
   QrLoginTransport,
   | 'identity'
   | 'initialize'
+  | 'unsavedCode'
+  | 'hasTrustedLocalHistory'
   | 'restore'
   | 'ownPlace'
   | 'nameCurrentDevice'
@@ -142,6 +144,8 @@ export class TrustPass {
       }
     } else if (reset?.challenge && !this.run.isResetOffered) {
       this.run.isResetOffered = true;
+      // Its history has come another way since: nobody is to be led into giving it up.
+      if (await this.transport.hasTrustedLocalHistory()) return;
       this.change({ resetChallengeReady: true, accountResetOpen: true });
     }
   }
@@ -160,9 +164,10 @@ export class TrustPass {
       }
     } catch (error) {
       if (!errorText(error).includes('Trusted device approval required')) throw error;
+      const recoverySet = (await this.transport.unsavedCode()) ?? '';
       if (!this.isCurrent) return undefined;
       place = 'outside';
-      this.change({ connectOpen: true, needsTrust: true });
+      this.change({ recoverySet, connectOpen: !recoverySet, needsTrust: true });
     }
     this.run.isInitialized = true;
     return place;
@@ -176,6 +181,7 @@ export class TrustPass {
     } catch (error) {
       if (isCryptoNetworkError(error)) throw error;
       // It can't be resumed: the user may type the code again, and everything else goes on.
+      this.change({ statusNote: '' });
       return;
     }
     if (this.isOver) return;
@@ -190,7 +196,15 @@ export class TrustPass {
     const transfer = await this.services.store.transfer_pending();
     if (this.isOver) return undefined;
     const requestId = transfer.pending?.id ?? transfer.restored;
-    this.change({ deviceTrusted, needsTrust: !deviceTrusted || !!requestId });
+    const needsTrust = !deviceTrusted || !!requestId;
+    const before = this.state.getState();
+    this.change({ deviceTrusted, needsTrust });
+    if (before.needsTrust && !needsTrust && !before.busy) {
+      // Another tab has brought it in, or what was reported as failed has gone through.
+      this.run.isInitialized = false;
+      this.change({ ...connected, ...restoreOver, ...resetOver });
+      this.services.historyChanged();
+    }
     // The response to the revocation was lost.
     if (!deviceTrusted && this.state.getState().revokeOpen)
       this.change({ revokeOpen: false, actionError: '' });
@@ -293,7 +307,8 @@ export class TrustPass {
     if (this.isOver) return false;
     this.showWaiting([...groups.waiting, ...waiting].map(({ message }) => message));
 
-    await this.handOver(accepted);
+    // The newest first: an older one may be of a computer that never takes its history.
+    await this.handOver(accepted.reverse());
     return (await this.backUp()) && groups.isComplete && requests.length === 0;
   }
 

@@ -1,5 +1,5 @@
 import { sendFailureDetails } from '@nadri/shared/chat/send-failure';
-import { verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
+import { recoveryKeys, verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import type { Attachments } from '../attachments';
 import type { DeviceLink } from '../device-link';
 import { lastReset } from '../groups/chat-records';
@@ -108,6 +108,23 @@ export class DeviceStart {
       await this.log.keyPackages.ensureKeyPackage();
     }
     return true;
+  }
+
+  /**
+   * The account's recovery code on a device that has given its trust up before anybody said that the code is written
+   * down: nobody else has it. One that was revoked by another device may be in wrong hands and shows nothing.
+   */
+  async unsavedCode(): Promise<string | undefined> {
+    const { configured, confirmed } = await this.backups.recoveryStatus();
+    if (!configured || confirmed) return undefined;
+    const { id } = await this.link.identity();
+    const { events } = await this.log.rosters.ownRoster();
+    const end = events.findLast(({ action, targetDeviceId }) => action === 'revoke' && targetDeviceId === id);
+    const backup = await this.backups.latestBackup();
+    if (end?.signedByDeviceId !== id || !backup) return undefined;
+    const code = String((await this.link.store.recovery_init()).code);
+    const { verifier } = await recoveryKeys(code, backup.salt, this.link.userId);
+    return verifier === backup.verifier ? code : undefined;
   }
 
   /** Takes over the public keys of the account's recovery code; false when it has none yet. */

@@ -18,6 +18,8 @@ import { recoveryFlights } from './recovery-flights';
 
 export interface EmergencyCodeList {
   codes: string[] | null;
+  /** The account has codes that this device doesn't know. A new list would end them. */
+  isElsewhere?: true;
 }
 
 export interface RestoreResult extends DeviceIdentity {
@@ -62,11 +64,22 @@ export class Restore {
   /** Another device may have made a new list since: then the codes known here open nothing any more. */
   async emergencyCodes(): Promise<EmergencyCodeList> {
     const known = await this.link.store.emergency_codes();
-    if (!known.codes?.[0]) return known;
-    const { setId, secret } = await parseEmergencyCode(known.codes[0]);
-    secret.fill(0);
+    let setId: string | undefined;
+    if (known.codes?.[0]) {
+      const code = await parseEmergencyCode(known.codes[0]);
+      code.secret.fill(0);
+      setId = code.setId;
+    }
     try {
-      return (await this.publishedCodes())?.id === setId ? known : { codes: null };
+      const published = await this.publishedCodes();
+      if (!published) return { codes: null };
+      const { set: unconfirmed } = await this.link.store.emergency_pending();
+      if (unconfirmed?.id === published.id) {
+        // Only the response was lost.
+        await this.link.store.emergency_ack({ id: published.id });
+        return this.link.store.emergency_codes();
+      }
+      return published.id === setId ? known : { codes: null, isElsewhere: true };
     } catch (error) {
       if (isCryptoNetworkError(error)) return known;
       throw error;

@@ -45,6 +45,8 @@ const CAUTIOUS_LIFETIME_MS = 300_000;
 /** The store keeps a request that belongs to another code. */
 const OTHER_QR = 'SECURITY_QR_TRANSFER_PENDING';
 
+const OTHER_INVITATION = 'SECURITY_QR_INVITATION_ACTIVE';
+
 const transferPath = (id: string) => `/crypto/transfers/${id}`;
 
 /** Brings a new device into the account's trust and hands it the history. */
@@ -128,15 +130,21 @@ export class Transfers {
     return answer;
   }
 
-  /** A request by a scanned code that never reached the service must not keep the user from connecting another way. */
+  /**
+   * A request by a scanned code that never reached the service must not keep the user from connecting another way, nor
+   * one whose device has let this one in and is gone.
+   */
   private async discardOldRequest(me: DeviceIdentity, isOtherWay: boolean): Promise<void> {
     const { pending, restored, qr } = await this.devices.transferState();
     if (!pending || restored) return;
     const known = await this.findTransfer(pending.id);
     if (known) this.assertOwnTransfer(known, pending, me);
+    const isLate = Date.parse(pending.expiresAt) <= Date.now();
     const isOver = known
-      ? known.status === 'declined' || known.status === 'expired'
-      : (qr && isOtherWay) || Date.parse(pending.expiresAt) <= Date.now();
+      ? known.status === 'declined' ||
+        known.status === 'expired' ||
+        (isLate && known.status === 'accepted' && !known.envelopeDigest)
+      : (qr && isOtherWay) || isLate;
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 
@@ -308,7 +316,18 @@ export class Transfers {
     const roster = await this.log.rosters.checkedOwnRoster();
     const { id: deviceId, publicKey } = await this.link.identity();
     const invitation = { roster, deviceId, publicKey, ...(loginRequestId && { loginRequestId }) };
-    return this.link.store.qr_invitation_create(invitation);
+    const create = () => this.link.store.qr_invitation_create(invitation);
+    return create().catch(async (error) => {
+      if (!errorText(error).includes(OTHER_INVITATION) || !(await this.isInvitationForgotten())) throw error;
+      await this.cancelQrInvitation();
+      return create();
+    });
+  }
+
+  /** Made for a computer that has never asked for the history. No screen shows it, so nobody could give it up. */
+  private async isInvitationForgotten(): Promise<boolean> {
+    const { requestId } = await this.link.store.qr_invitation_progress();
+    return !requestId && !(await this.qrInvitation()).invitation;
   }
 
   createQrInvitation(): Promise<{ invitation: QrInvitation }> {

@@ -78,3 +78,11 @@ export function* blocksOf<Block>(
     yield (isSame ? previous?.blocks[start / ITEMS_PER_BLOCK] : undefined) ?? make(items, start);
   }
 }
+
+/** The items of each block. */
+export function itemsOfBlocks<Block>({ list, blocks }: ListBlocks<Block>): [Block, readonly unknown[]][] {
+  return blocks.map((block, index) => [
+    block,
+    list.slice(index * ITEMS_PER_BLOCK, (index + 1) * ITEMS_PER_BLOCK),
+  ]);
+}
