@@ -178,10 +178,6 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     // Many desktops have no tray, so its absence takes one line.
     logCreationError: (error) =>
       console.error('[Desktop] Failed to create tray', error instanceof Error ? error.message : error),
-    // A hidden window could not be brought back any more.
-    onLost: () => {
-      if (mainWindow.current?.isVisible === false) mainWindow.show();
-    },
   });
   const launchAtLogin = new LaunchAtLoginController({
     application: app,
@@ -273,7 +269,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     contentSecurityPolicy: PAGE_SECURITY_POLICY,
   });
 
-  await registerLinkScheme(platform);
+  // The programs that this asks may take their time, and the window need not wait for them.
+  void registerLinkScheme(platform);
   await awaitKeyring(platform, () => session.isLocked);
   session.load();
   services.updates.setUpPostUpdateSummary();

@@ -7,23 +7,21 @@ export interface TrayControllerOptions {
   openMainWindow: () => void;
   quitApplication: () => void;
   logCreationError: (error: unknown) => void;
-  /** The system's tray went away, and the icon with it. */
-  onLost: () => void;
 }
 
 export class TrayController {
   private icon: { destroy(): void } | null = null;
+  private isShown = true;
 
   constructor(private readonly options: TrayControllerOptions) {}
 
   async create(): Promise<boolean> {
     if (this.icon) return true;
     const { tray, iconPath, openMainWindow, quitApplication } = this.options;
-    let lost = false;
     try {
       if (!statSync(iconPath, { throwIfNoEntry: false })?.size)
         throw new Error(`Tray icon is empty: ${iconPath}`);
-      const icon = await tray.create({
+      this.icon = await tray.create({
         iconPath,
         tooltip: 'Nadri',
         menu: [
@@ -32,13 +30,14 @@ export class TrayController {
         ],
         onClick: openMainWindow,
         onMenu: (id) => (id === 'quit' ? quitApplication() : openMainWindow()),
+        // A hidden window stays so: the icon mostly comes back, and another start shows the window as well.
         onLost: () => {
-          lost = true;
-          this.icon = null;
-          this.options.onLost();
+          this.isShown = false;
+        },
+        onBack: () => {
+          this.isShown = true;
         },
       });
-      if (!lost) this.icon = icon;
     } catch (error) {
       this.options.logCreationError(error);
     }
@@ -46,7 +45,7 @@ export class TrayController {
   }
 
   isAvailable(): boolean {
-    return this.icon !== null;
+    return this.icon !== null && this.isShown;
   }
 
   destroy(): void {

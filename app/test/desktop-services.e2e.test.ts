@@ -213,7 +213,9 @@ it('sends upload parts to the storage, and stops when told to', async () => {
       seen.push([method, url, headers['content-length'], headers.authorization]);
       request.resume();
       if (url === '/refused') response.statusCode = 403;
-      if (url !== '/silent') request.on('end', () => response.setHeader('ETag', '"abc"').end());
+      if (url === '/moved') response.writeHead(303, { Location: '/part' });
+      if (url === '/moved') request.on('end', () => response.end());
+      else if (url !== '/silent') request.on('end', () => response.setHeader('ETag', '"abc"').end());
     },
   );
   const address = `https://127.0.0.1:${await listen(storage)}`;
@@ -230,8 +232,9 @@ it('sends upload parts to the storage, and stops when told to', async () => {
   expect(await upload('/part', 1)).toBe('"abc"');
   expect(seen).toEqual([['PUT', '/part', '1000', undefined]]);
   expect(await upload('/refused', 2)).toBe('S3 part upload failed with status 403');
-  const silent = upload('/silent', 3);
-  await waitUntil('the storage has the part', () => seen.length === 3);
-  await application.api('cancelS3Part', '3'.repeat(36));
+  expect(await upload('/moved', 3)).toBe('S3 part upload failed with status 303');
+  const silent = upload('/silent', 4);
+  await waitUntil('the storage has the part', () => seen.length === 4);
+  await application.api('cancelS3Part', '4'.repeat(36));
   expect(await silent).toMatch(/abort/);
 });

@@ -1,3 +1,5 @@
+import type { IncomingMessage } from 'node:http';
+import { request as httpsRequest } from 'node:https';
 import type {
   AttachmentSaveRequest,
   AttachmentSaveResult,
@@ -8,6 +10,9 @@ import type { AttachmentService, HostContext } from '../host-services';
 import { attachmentUrl, downloadAttachment } from './attachment-download';
 import { askWhereToSave } from './save-dialog';
 import { saveFile } from './save-file';
+
+/** Of a part, the system still sends megabytes after it has taken the last byte from us. */
+const SILENCE_MS = 10 * 60_000;
 
 /** Moves the bytes of attachments between the service, the main page and the user's disk. */
 export class AttachmentFiles implements AttachmentService {
@@ -34,17 +39,12 @@ export class AttachmentFiles implements AttachmentService {
     const cancellation = new AbortController();
     this.activeUploads.set(requestId, cancellation);
     try {
-      // Bytes, not a stream: the storage wants to know their number.
-      const response = await fetch(address, {
-        method: 'PUT',
-        body: body as Uint8Array<ArrayBuffer>,
-        signal: cancellation.signal,
-        // Only this address was checked.
-        redirect: 'manual',
-      });
-      await response.body?.cancel();
-      if (!response.ok) throw new Error(`S3 part upload failed with status ${response.status}`);
-      const etag = response.headers.get('ETag');
+      const response = await putPart(address, body, cancellation.signal);
+      response.resume();
+      const status = response.statusCode ?? 0;
+      // Also for a redirection: only this address was checked.
+      if (status < 200 || status > 299) throw new Error(`S3 part upload failed with status ${status}`);
+      const { etag } = response.headers;
       if (!etag) throw new Error('S3 did not return ETag');
       return etag;
     } finally {
@@ -66,6 +66,16 @@ export class AttachmentFiles implements AttachmentService {
     await write(filePath);
     return { saved: true, filePath };
   }
+}
+
+/** Not by `fetch`, which gives up after five minutes even while the part is on its way over a slow line. */
+function putPart(address: URL, body: Uint8Array, signal: AbortSignal): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const headers = { 'Content-Length': body.length };
+    const request = httpsRequest(address, { method: 'PUT', headers, signal, timeout: SILENCE_MS });
+    request.on('timeout', () => request.destroy(new Error('S3 part upload timed out')));
+    request.on('response', resolve).on('error', reject).end(body);
+  });
 }
 
 export function isAllowedPresignedUploadUrl({ protocol, username, password }: URL): boolean {

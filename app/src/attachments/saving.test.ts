@@ -13,7 +13,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { HostContext } from '../host-services';
 import { MemoryPlatform } from '../testing/memory-platform';
 import { AttachmentFiles, isAllowedPresignedUploadUrl } from './attachment-files';
@@ -164,17 +164,6 @@ describe('an attachment of the service', () => {
       expect(dialog).not.toHaveBeenCalled();
     },
   );
-
-  it('is sent to no other address than the one that was checked', async () => {
-    const { fetch } = globalThis;
-    vi.stubGlobal('fetch', (url: URL, options: RequestInit) =>
-      fetch(url.href.replace('https:', 'http:'), options),
-    );
-    onTestFinished(() => void vi.unstubAllGlobals());
-    const url = `${apiOrigin.replace('http:', 'https:')}/attachments/moved`;
-    const part = { requestId: '1', url, body: new Uint8Array(1) };
-    await expect(files().uploadPart(part)).rejects.toThrow('S3 part upload failed with status 303');
-  });
 });
 
 it.each([

@@ -148,7 +148,7 @@ export class MemoryPlatform implements DesktopPlatform {
   hasEnded = false;
   clipboardText = '';
   httpCacheClears = 0;
-  trayMenu: { onMenu: (id: string) => void; onClick: () => void; onLost: () => void } | null = null;
+  trayMenu: Parameters<DesktopPlatform['tray']['create']>[0] | null = null;
   readonly opened: MemoryWindow[] = [];
   readonly requestHeaders = new Map<string, () => Record<string, string>>();
   readonly openedUrls: string[] = [];

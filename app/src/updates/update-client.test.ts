@@ -32,6 +32,7 @@ function createClient(settings: Partial<UpdateFeedSettings> = {}, runningVersion
     installation: {
       downloadFolder: downloads(),
       cleanUp: () => undefined,
+      unpack: async () => undefined,
       install: async (version) => void installed.push(version),
       startAfterEnd: () => void installed.push('restart'),
     },

@@ -28,7 +28,10 @@ export interface DownloadProgress {
 export interface UpdateClientOptions {
   feed: UpdateFeedSettings;
   runningVersion: string;
-  installation: Pick<InstalledVersions, 'downloadFolder' | 'cleanUp' | 'install' | 'startAfterEnd'>;
+  installation: Pick<
+    InstalledVersions,
+    'downloadFolder' | 'cleanUp' | 'unpack' | 'install' | 'startAfterEnd'
+  >;
   feedTimeoutMs?: number;
   stallTimeoutMs?: number;
 }
@@ -81,10 +84,16 @@ export class UpdateClient {
     return update;
   }
 
-  /** Rejects when the downloaded package is not what the feed signed. */
-  async verifyDownloaded(): Promise<void> {
+  /** Rejects when the downloaded package can't be installed. */
+  async prepareInstall(): Promise<void> {
     if (!this.downloaded) throw new UpdateError('no update is downloaded');
     const { update, path } = this.downloaded;
+    await this.verify(update, path);
+    await this.options.installation.unpack(update.version, path);
+  }
+
+  /** Rejects when the package is not what the feed signed. */
+  private async verify(update: UpdatePackage, path: string): Promise<void> {
     const hash = createHash('sha512');
     for await (const chunk of createReadStream(path)) hash.update(chunk);
     checkDigest(hash.digest(), update);
@@ -97,7 +106,7 @@ export class UpdateClient {
     if (options.restart) installation.startAfterEnd();
     if (!this.downloaded) return;
     const { update, path } = this.downloaded;
-    await this.verifyDownloaded();
+    await this.verify(update, path);
     await installation.install(update.version, path);
     rmSync(installation.downloadFolder, { recursive: true, force: true });
   }

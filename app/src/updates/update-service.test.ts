@@ -42,6 +42,7 @@ async function start(
   const installation = {
     downloadFolder: join(folder, 'downloads'),
     cleanUp: () => undefined,
+    unpack: async () => undefined,
     install: async (version: string) => void installed.push(version),
     startAfterEnd: () => void installed.push('restart'),
   };

@@ -153,7 +153,7 @@ export class Updates implements UpdateService {
     this.installRequested = true;
     try {
       // Before the quit begins: afterwards nobody could see it.
-      await this.options.client?.verifyDownloaded();
+      await this.options.client?.prepareInstall();
     } catch (error) {
       this.installRequested = false;
       this.installAfterDownload = false;

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { MessageRouter } from './bridge/message-router';
 import { PageServer } from './bridge/page-server';
 import { CaptureRequests } from './capture-requests';
-import { BrowserProcess } from './engine/browser-process';
+import { BrowserProcess, lacksRoom } from './engine/browser-process';
 import { findBrowser } from './engine/find-browser';
 import { allowPages } from './engine/permissions';
 import { RequestRules } from './engine/request-rules';
@@ -14,6 +14,9 @@ import { createSystemServices } from './system';
 import type { HeadlessControl } from './system/system-services';
 import { MessageBoxes } from './windows/message-box';
 import { WindowManager } from './windows/window-manager';
+
+/** The engine bears a full disk for some minutes; see `lacksRoom`. */
+const ROOM_CHECK_MS = 60_000;
 
 const USER_DATA_SWITCH = '--user-data-dir=';
 
@@ -91,10 +94,11 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
   async function start(options: EngineOptions): Promise<void> {
     const server = new PageServer(options, (window) => windows.backgroundOf(window));
     const pagePort = await server.listen();
+    const profileFolder = join(userDataPath, 'browser');
     try {
       const browser = await BrowserProcess.start({
         program: findBrowser({ setting: setup.browserPath, path: process.env.PATH }),
-        profileFolder: join(userDataPath, 'browser'),
+        profileFolder,
         headless,
         pagePort,
         captureTitle,
@@ -112,6 +116,9 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
       await rules.apply();
       await windows.attach(browser, server);
       await allowPages(browser.devTools);
+      setInterval(() => {
+        if (lacksRoom(profileFolder)) windows.clearHttpCache().catch(() => {});
+      }, ROOM_CHECK_MS).unref();
       isReady = true;
     } catch (error) {
       await engine?.browser.close();

@@ -281,8 +281,10 @@ export interface PlatformTray {
     menu: TrayMenuItem[];
     onClick: () => void;
     onMenu: (id: string) => void;
-    /** The system's tray went away. */
+    /** The system's tray went away, and the icon with it. */
     onLost: () => void;
+    /** Both are there again. */
+    onBack: () => void;
   }): Promise<{ destroy(): void }>;
 }
 

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, readlinkSync, rmSync, statfsSync, symlinkSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { PAGE_HOST } from '../bridge/page-server';
 import { DevTools } from './devtools';
@@ -15,6 +16,12 @@ const QUIET_WINDOWS = '--test-type';
 
 /** How long an engine may take to end: killed sooner, it loses what pages have stored in the last seconds. */
 const END_MS = 10_000;
+
+/**
+ * How long a call of the program may wait for the running engine. After 20 seconds it would kill a busy engine and take
+ * its place.
+ */
+const CALL_MS = 18_000;
 
 export interface BrowserOptions {
   program: string;
@@ -31,6 +38,8 @@ export interface BrowserOptions {
   /** Class of the windows, by which the desktop groups them. */
   windowClass: string;
 }
+
+const ENOUGH_ROOM = 32 * 1024 * 1024;
 
 function isRoot(): boolean {
   return process.getuid?.() === 0;
@@ -118,6 +127,39 @@ async function releaseProfile(folder: string): Promise<void> {
   }
 }
 
+/**
+ * On a full disk the engine takes what pages have stored for damaged and begins it anew, at its start as well as after
+ * some minutes of failed writing. Its caches are all that it can do without.
+ */
+function makeRoomForStart(profileFolder: string): void {
+  if (!lacksRoom(profileFolder)) return;
+  for (const name of ['Cache', 'Code Cache'])
+    rmSync(join(profileFolder, 'Default', name), { recursive: true, force: true });
+}
+
+export function lacksRoom(folder: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(folder);
+    return bavail * bsize < ENOUGH_ROOM;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Calls of the program find the running engine by a socket among the temporary files, and trust it only with its
+ * cookie beside it. Systems delete the cookie after some days: a call would then start a second engine on the profile.
+ */
+function restoreCookie(profileFolder: string): void {
+  try {
+    const socket = readlinkSync(join(profileFolder, 'SingletonSocket'));
+    const cookie = readlinkSync(join(profileFolder, 'SingletonCookie'));
+    symlinkSync(cookie, join(dirname(socket), 'SingletonCookie'));
+  } catch {
+    // It is still there.
+  }
+}
+
 /** The running page engine. It ends by itself when this process does, since its control pipe breaks. */
 export class BrowserProcess {
   readonly exited: Promise<void>;
@@ -136,6 +178,7 @@ export class BrowserProcess {
   static async start(options: BrowserOptions): Promise<BrowserProcess> {
     mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 });
     await releaseProfile(options.profileFolder);
+    makeRoomForStart(options.profileFolder);
     setApplicationPreferences(options.profileFolder);
     const child = spawn(options.program, commandLine(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -161,12 +204,20 @@ export class BrowserProcess {
   openWindow(url: string): Promise<void> {
     const flags = [`--user-data-dir=${this.options.profileFolder}`, `--app=${url}`, QUIET_WINDOWS];
     if (isRoot()) flags.push('--no-sandbox');
+    restoreCookie(this.options.profileFolder);
     return new Promise((resolve, reject) => {
-      const caller = spawn(this.options.program, flags, { stdio: 'ignore' });
+      const limits = { timeout: CALL_MS, killSignal: 'SIGKILL' } as const;
+      const caller = spawn(this.options.program, flags, { stdio: 'ignore', ...limits });
       caller.once('error', reject);
-      caller.once('exit', (code) =>
-        code === 0 ? resolve() : reject(new Error(`The page engine opened no window (code ${code}).`)),
-      );
+      caller.once('exit', (code) => {
+        // Each call leaves 4 MB of measurements there, which only the engine's next start would delete.
+        rm(join(this.options.profileFolder, 'DeferredBrowserMetrics'), {
+          recursive: true,
+          force: true,
+        }).catch(() => {});
+        if (code === 0) resolve();
+        else reject(new Error(`The page engine opened no window (code ${code}).`));
+      });
     });
   }
 

@@ -99,7 +99,7 @@ test('a notification is shown as typed, and its click and its action come back',
   await vi.waitFor(() => expect(onAction).toHaveBeenCalledExactlyOnceWith('answer'));
 });
 
-test('the tray shows icon and menu, reports clicks and tells when the desktop drops it', async () => {
+test('the tray shows icon and menu, reports clicks, and comes back with the desktop’s status area', async () => {
   const iconPath = join(desktop.home, 'icon.png');
   const icon = new PNG({ width: 2, height: 1 });
   icon.data.set([1, 2, 3, 4, 5, 6, 7, 8]);
@@ -115,27 +115,32 @@ test('the tray shows icon and menu, reports clicks and tells when the desktop dr
     onClick: () => void events.push('click'),
     onMenu: (id: string) => void events.push(id),
     onLost: () => void events.push('lost'),
+    onBack: () => void events.push('back'),
   };
   await expect(services.tray.create(options)).rejects.toThrow();
 
-  const panel = await BusConnection.open('session');
   const registered: string[] = [];
-  panel.bus.addMethodHandler((call) => {
-    const isRegistration = call.member === 'RegisterStatusNotifierItem';
-    if (isRegistration) registered.push(call.body[0] as string);
-    else if (call.member !== 'Get') return false;
-    panel.bus.send(
-      isRegistration
-        ? new Message({
-            type: MessageType.METHOD_RETURN,
-            replySerial: call.serial!,
-            destination: call.sender,
-          })
-        : Message.newMethodReturn(call, 'v', [new Variant('b', true)]),
-    );
-    return true;
-  });
-  await panel.bus.requestName('org.kde.StatusNotifierWatcher');
+  const showPanel = async () => {
+    const shown = await BusConnection.open('session');
+    shown.bus.addMethodHandler((call) => {
+      const isRegistration = call.member === 'RegisterStatusNotifierItem';
+      if (isRegistration) registered.push(call.body[0] as string);
+      else if (call.member !== 'Get') return false;
+      shown.bus.send(
+        isRegistration
+          ? new Message({
+              type: MessageType.METHOD_RETURN,
+              replySerial: call.serial!,
+              destination: call.sender,
+            })
+          : Message.newMethodReturn(call, 'v', [new Variant('b', true)]),
+      );
+      return true;
+    });
+    await shown.bus.requestName('org.kde.StatusNotifierWatcher');
+    return shown;
+  };
+  const panel = await showPanel();
   await services.tray.create(options);
 
   const item = { destination: registered[0]!, path: '/StatusNotifierItem' };
@@ -162,6 +167,10 @@ test('the tray shows icon and menu, reports clicks and tells when the desktop dr
   await panel.call(menu, 'EventGroup', 'a(isvu)', [[[2, 'clicked', new Variant('s', ''), 0]]]);
   panel.close();
   await vi.waitFor(() => expect(events).toEqual(['click', 'quit', 'lost']));
+  const next = await showPanel();
+  await vi.waitFor(() => expect(events).toEqual(['click', 'quit', 'lost', 'back']));
+  expect(registered).toEqual([registered[0], registered[0]]);
+  next.close();
 });
 
 test('keys and buttons pressed in another window arrive, the keypad alike with and without Num Lock', async () => {

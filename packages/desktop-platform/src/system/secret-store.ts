@@ -10,6 +10,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { SecretStore, StartedDecryption, StartedEncryption } from '../platform';
 
 const keyBytes = 32;
@@ -20,6 +21,7 @@ const header = Buffer.from('NSS1');
 const headLength = header.length + ivBytes + tagBytes;
 /** The system may ask the user to unlock the keyring: time to find and type a password. */
 const keyringTimeLimit = 90_000;
+const firstKeySettles = 1_000;
 
 /** Returns the key, creating and keeping one at the first call; rejects where none can be kept. */
 export type KeySource = () => Promise<Buffer>;
@@ -116,7 +118,9 @@ export function keyringKey(appName: string): KeySource {
       if (stored) return checkedKey(Buffer.from(stored));
       const key = randomBytes(keyBytes);
       await entry.setSecret(key, signal);
-      return key;
+      // Another user data folder's application may start for the first time as well: the key that was stored last counts.
+      await delay(firstKeySettles);
+      return checkedKey(Buffer.from((await entry.getSecret(signal)) ?? key));
     };
     return Promise.race([readOrCreate(), expired]);
   };

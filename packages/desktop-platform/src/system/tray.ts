@@ -187,15 +187,19 @@ export class BusTray implements PlatformTray {
       icon.destroy();
       options.onLost();
     };
+    const name = `org.kde.StatusNotifierItem-${process.pid}-${++iconCount}`;
+    const register = () => connection.call(watcher, 'RegisterStatusNotifierItem', 's', [name]);
     try {
       connection.bus.export(itemPath, new TrayItem(this.appName, options.tooltip, [pixmap], options.onClick));
       connection.bus.export(menuPath, new TrayMenu(options.menu, options.onMenu));
+      // Some desktops take their status area away whenever the screen is locked.
       await listenForOwner(connection, watcher.destination, (present) => {
-        if (!present) lose();
+        if (!this.#icons.has(icon)) return;
+        if (present) register().then(options.onBack, () => undefined);
+        else options.onLost();
       });
-      const name = `org.kde.StatusNotifierItem-${process.pid}-${++iconCount}`;
       await connection.bus.requestName(name);
-      await connection.call(watcher, 'RegisterStatusNotifierItem', 's', [name]);
+      await register();
       if (!(await isShown(connection))) throw new Error('Nothing shows tray icons');
     } catch (error) {
       connection.close();

@@ -41,7 +41,7 @@ export interface EngineTarget {
 export interface WindowHost {
   readonly devTools: DevTools;
   hasPage(file: string): Promise<boolean>;
-  /** Opens the blank page in a new window, which waits until it is told to run. */
+  /** Opens the blank page in a new window. It may have loaded already. */
   openTarget(path: string): Promise<EngineTarget>;
   createSurface(parts: SurfaceParts): Promise<WindowSurface>;
   /** The window is gone permanently. */
@@ -325,6 +325,11 @@ export class BrowserWindow implements PlatformWindow {
       send('Page.addScriptToEvaluateOnNewDocument', { source: bridgeSource(this.line.token, bridgeScript) }),
       send('Runtime.runIfWaitingForDebugger'),
     ]);
+    // The engine does not hold the blank page back: it may have loaded before we could hear of it.
+    const { result } = await send('Runtime.evaluate', {
+      expression: `document.readyState === 'complete' && location.href !== 'about:blank'`,
+    });
+    if (result.value) this.#settleLoad();
     const { windowId } = await this.host.devTools.send('Browser.getWindowForTarget', {
       targetId: target.targetId,
     });

@@ -1,5 +1,5 @@
 import type { MessageRouter } from '../bridge/message-router';
-import { PAGE_ORIGIN, type PageServer } from '../bridge/page-server';
+import { BLANK_PATH, PAGE_ORIGIN, type PageServer } from '../bridge/page-server';
 import type { BrowserProcess } from '../engine/browser-process';
 import type { DevTools, ProtocolFields } from '../engine/devtools';
 import type { PlatformWindow, PlatformWindows, Rectangle, WindowOptions } from '../platform';
@@ -23,7 +23,7 @@ export class WindowManager implements PlatformWindows {
   #windows = new Set<BrowserWindow>();
   #nextId = 1;
   #engine: { browser: BrowserProcess; server: PageServer } | null = null;
-  #expected: ((target: EngineTarget) => void) | null = null;
+  #expected: { url: string; resolve: (target: EngineTarget) => void } | null = null;
   #openings: Promise<unknown> = Promise.resolve();
   #x: WindowManagerLink | null = null;
   #pulse: NodeJS.Timeout | undefined;
@@ -150,7 +150,7 @@ export class WindowManager implements PlatformWindows {
     const opening = this.#openings.then(async () => {
       let timer: NodeJS.Timeout | undefined;
       const attached = new Promise<EngineTarget>((resolve, reject) => {
-        this.#expected = resolve;
+        this.#expected = { url, resolve };
         timer = setTimeout(() => reject(new Error('The page engine opened no window.')), OPEN_TIMEOUT_MS);
       });
       attached.catch(() => {});
@@ -169,8 +169,10 @@ export class WindowManager implements PlatformWindows {
 
   #onAttached(devTools: DevTools, { sessionId, targetInfo }: ProtocolFields): void {
     const { targetId, type, openerId, url } = targetInfo;
-    if (type === 'page' && !openerId && this.#expected) {
-      this.#expected({ targetId, sessionId });
+    // The page of a window that was given up may come while the next one is awaited.
+    const isLate = url !== this.#expected?.url && url.startsWith(`${PAGE_ORIGIN}${BLANK_PATH}`);
+    if (type === 'page' && !openerId && this.#expected && !isLate) {
+      this.#expected.resolve({ targetId, sessionId });
       this.#expected = null;
       return;
     }
