@@ -144,6 +144,7 @@ export class ChatEvents implements AccountPart {
       list.noteChange(conversation.chatId);
       void conversation.join();
       void conversation.refresh();
+      void conversation.readPins();
     }
   }
 

@@ -90,8 +90,13 @@ export class MessageNotifier {
 
   /** A protected chat's new event: whether it is worth a notification is known only once it has been read. */
   protectedEvent(event: WaitingEvent): void {
-    this.waiting.push(event);
-    if (this.waiting.length > MAX_WAITING) this.waiting.shift();
+    const { waiting } = this;
+    waiting.push(event);
+    if (waiting.length > MAX_WAITING) {
+      // A busy chat displaces its own events, not those of others, and never the one that is being read.
+      const own = waiting.findIndex(({ chatId }, place) => place > 0 && chatId === event.chatId);
+      waiting.splice(own === waiting.length - 1 ? 1 : own, 1);
+    }
     if (!this.isReading) void this.readWaiting();
   }
 

@@ -2,6 +2,7 @@ import type { PartUploader, User } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
+import { isTypingText } from '../core/page-environment';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { nameOfUser } from '../core/user-record';
@@ -136,7 +137,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     storage: guardedLocalStorage,
     signals,
     locks: navigator.locks,
-    isTyping: () => !!document.activeElement?.matches('input, textarea, [contenteditable]'),
+    isTyping: isTypingText,
     messages: (chatId) => conversations.get(chatId),
     refreshChat: conversationServices.refreshChat,
     partnerOf: (chatId) => list.partnerOf(chatId),

@@ -106,6 +106,8 @@ function scanCodeSpans(line: string, open: number): number {
   return current;
 }
 
+const indentOf = (line: string) => line.length - line.trimStart().length;
+
 function growBlock(
   lines: readonly Line[],
   first: number,
@@ -113,13 +115,16 @@ function growBlock(
 ): { last: number; balanced: boolean } {
   const state: LineScanState = { depth: 0, quote: '', comment: false };
   let last = first;
+  const indent = indentOf(lines[first]!.text);
   for (let index = first; index < lines.length; index += 1) {
     const { text } = lines[index]!;
     const trimmed = text.trim();
     // A blank line belongs to the block only if another line of it follows.
     if (!trimmed) continue;
     const inside = state.quote !== '' || state.comment;
-    if (index > first && !inside && !continuesCodeBlock(trimmed, family, state.depth > 0)) break;
+    // The body of a function or condition.
+    const isBody = (family === 'python' || family === 'javascript') && indentOf(text) > indent;
+    if (index > first && !inside && !isBody && !continuesCodeBlock(trimmed, family, state.depth > 0)) break;
     scanCodeLine(text, state, family);
     last = index;
     if (state.depth < 0) break;

@@ -38,10 +38,14 @@ function readQuotedAttachment(value: unknown): ReplyQuote['attachment'] {
   };
 }
 
+/** More than any name has. Laying out a hundred thousand letters can take minutes. */
+const MAX_NAME_LENGTH = 200;
+
 /** From whom a message was forwarded; null if it doesn't say. */
 export function readForward(value: unknown): { senderId: string; senderDisplayName: string } | null {
   if (!isPlainRecord(value) || typeof value['senderDisplayName'] !== 'string') return null;
-  return { senderId: textOr(value['senderId'], ''), senderDisplayName: value['senderDisplayName'] };
+  const senderDisplayName = value['senderDisplayName'].slice(0, MAX_NAME_LENGTH);
+  return { senderId: textOr(value['senderId'], ''), senderDisplayName };
 }
 
 const MENTION_TYPES: readonly unknown[] = ['user', 'role', 'channel', 'everyone', 'here', 'all'];

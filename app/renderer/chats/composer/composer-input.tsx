@@ -26,7 +26,7 @@ import { Notice } from '../../ui/notice';
 import { Spinner } from '../../ui/spinner';
 import { ATTACHMENT_PICKER_ACCEPT } from './attachments/mixed-attachment-dialog';
 import { filesFromClipboard } from './attachments/sortable-files';
-import type { Composer } from './composer';
+import type { Composer, ComposerState } from './composer';
 import styles from './composer-area.module.css';
 import { ComposerTextarea, type ComposerTextareaHandle } from './editor/composer-textarea';
 import { useMassMentionQuestion } from './mass-mention-question';
@@ -80,10 +80,14 @@ export function ComposerInput({
     editor.current?.setSelectionRange(length, length);
   }, [composer, editingMessageId, replyId]);
 
+  // When a deletion is undone, its mentions return as well.
+  const beforeDeletion = useRef<ComposerState | null>(null);
   const change = (value: string, caret: number) => {
     const current = composer.state.getState();
     if (value !== current.text) {
-      const moved = rebaseMentions(current.text, value, current.mentions, caret);
+      let moved = rebaseMentions(current.text, value, current.mentions, caret);
+      if (value === beforeDeletion.current?.text) moved = [...beforeDeletion.current.mentions];
+      else if (moved.length < current.mentions.length) beforeDeletion.current = current;
       composer.change({ text: value, mentions: moved, ...(!isEditing && { contentFormat: 'markdown' }) });
     }
     mentioning.follow(value, caret);

@@ -1,6 +1,6 @@
 import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { KeyRound, Pencil, X } from 'lucide-react';
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { useSignedIn } from '../../core/account-context';
@@ -107,6 +107,17 @@ function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer })
   const { state } = useMemo(() => conversation(chatId), [conversation, chatId]);
   const isWaiting = useStore(state, isWaitingForKeys);
   const canCancel = useStore(state, ({ pendingSendActive }) => pendingSendActive);
+  // Its text must not go out again with the reply. The service reports deletions in plain chats only.
+  const replyId = useStore(composer.state, ({ reply }) => reply?.messageId);
+  const isReplyGone = useStore(
+    state,
+    ({ messages }) =>
+      !!replyId &&
+      messages.some(({ id, serverId, isDeleted }) => isDeleted && (id === replyId || serverId === replyId)),
+  );
+  useEffect(() => {
+    if (isReplyGone) composer.cancelReply();
+  }, [isReplyGone, composer]);
   return (
     <>
       {isWaiting && (

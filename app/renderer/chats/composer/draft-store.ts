@@ -89,11 +89,12 @@ export abstract class DraftStore {
     return this.stored.get(chatId) === mutationId || (!local && !mutationId);
   }
 
-  edit(chatId: string, value: DraftValue): void {
+  /** `isNew`: also when it equals the last one, which is being sent. */
+  edit(chatId: string, value: DraftValue, isNew = false): void {
     if (this.isClosed(chatId)) return;
     const entry = this.entry(chatId);
     const local = value.text ? value : null;
-    if (sameDraftValue(entry.local, local)) return;
+    if (!isNew && sameDraftValue(entry.local, local)) return;
     this.authored.add(chatId);
     this.replaceLocal(entry, local);
     void this.persist(chatId);

@@ -220,7 +220,7 @@ export class MessageComposer implements Composer, DraftFollower {
       drafts.open(this.key).catch(() => {});
       return;
     }
-    store.edit(this.key, value);
+    store.edit(this.key, value, store.entry(this.key).mutationId === this.outgoingDraft);
     this.state.setState({ draftDurable: store.isDurable(this.key) });
   }
 

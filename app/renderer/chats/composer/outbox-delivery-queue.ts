@@ -49,7 +49,8 @@ export interface SeenMessage {
   readonly clientMessageId?: string;
 }
 
-const PASSING_STATUSES = new Set([408, 425, 429, 502, 503, 504]);
+/** A session that is really over ends the account's parts, so a 401 only means that new tokens couldn't be had yet. */
+const PASSING_STATUSES = new Set([401, 408, 425, 429, 502, 503, 504]);
 const PASSING_TROUBLE = /network|fetch|load failed|timeout|502|503|504|DirectEnrollmentPending/i;
 
 /** Whether the message can be sent later without the user's help. */
@@ -389,11 +390,16 @@ export class OutboxDeliveryQueue {
   private candidate(): QueuedItem | undefined {
     const underWay = [...this.delivering.keys()].flatMap((id) => this.items.get(id) ?? []);
     const blocked = new Set(underWay.flatMap(chatKeys));
+    /** A first message has got its chat, but is to be sent again: what was written to the person since comes after it. */
+    const unfinished = new Set<string>();
     const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
     return durable.sort(byOrder).find((item) => {
-      const keys = chatKeys(item);
-      if (item.state === 'error' || this.held.has(item.id)) blocked.add(chatKey(item));
-      return !keys.some((key) => blocked.has(key));
+      const { state, chatId, route, retryable } = item;
+      if (state === 'error' || this.held.has(item.id)) {
+        blocked.add(chatKey(item));
+        if (retryable) unfinished.add(route);
+      }
+      return !chatKeys(item).some((key) => blocked.has(key)) && (!!chatId || !unfinished.has(route));
     });
   }
 

@@ -55,9 +55,9 @@ export class SecureDraftStore extends DraftStore {
     }
   }
 
-  override edit(chatId: string, value: DraftValue): void {
+  override edit(chatId: string, value: DraftValue, isNew?: boolean): void {
     markCryptoActivity(this.listener.userId);
-    super.edit(chatId, value);
+    super.edit(chatId, value, isNew);
   }
 
   protected persist(chatId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import type { ChatsClient } from '@nadri/api-client';
+import { ApiError, type ChatsClient } from '@nadri/api-client';
 import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
 import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
@@ -22,7 +22,7 @@ export interface VoiceNoteServices {
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
   /** The uploaded file's id, so that a retry doesn't upload it again. */
-  attachmentId?: string;
+  attachmentId?: string | undefined;
 }
 
 /** The voice notes of one chat on their way out, one after the other in the order of recording. */
@@ -116,7 +116,8 @@ export class UnsentVoiceNotes {
     }
   }
 
-  private async sendPlain({ id, note, reply, attachmentId }: Entry): Promise<void> {
+  private async sendPlain(entry: Entry): Promise<void> {
+    const { id, note, reply, attachmentId } = entry;
     const { chatsApi, uploadPart } = this.services;
     const { file, duration, waveform } = note;
     let uploadedId = attachmentId;
@@ -128,12 +129,19 @@ export class UnsentVoiceNotes {
       uploadedId = answer.attachment.id;
       this.update(id, { attachmentId: uploadedId });
     }
-    await chatsApi.sendMessage(this.chatId, undefined, {
-      clientMessageId: id,
-      contentFormat: 'plain',
-      linkPreviewDisabled: false,
-      replyToMessageId: reply?.messageId,
-      attachmentIds: [uploadedId],
-    });
+    try {
+      await chatsApi.sendMessage(this.chatId, undefined, {
+        clientMessageId: id,
+        contentFormat: 'plain',
+        linkPreviewDisabled: false,
+        replyToMessageId: reply?.messageId,
+        attachmentIds: [uploadedId],
+      });
+    } catch (error) {
+      // The service forgets a file that no message has used for a day.
+      const isForgotten = !!attachmentId && error instanceof ApiError && error.status === 400;
+      if (!isForgotten) throw error;
+      await this.sendPlain({ ...entry, attachmentId: undefined });
+    }
   }
 }

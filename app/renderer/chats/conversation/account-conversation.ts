@@ -1,11 +1,11 @@
-import type { Reaction, ReplyQuote } from '@nadri/api-client';
+import { type Reaction, type ReplyQuote, RequestTimeoutError } from '@nadri/api-client';
 import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { readReactions } from '../../content/plain-messages';
 import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
-import { isOnItsWay } from '../../e2ee/transport-errors';
+import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
 import type { Conversation } from './conversation';
 import { asDeleted } from './plain-history';
 import { ProtectedHistory } from './protected-history';
@@ -22,6 +22,8 @@ export class AccountConversation extends ShownConversation implements Conversati
   private readonly unfinishedForwards = new Map<string, string>();
   private isCheckingPending = false;
   private cancellations = 0;
+  /** The newest message that the service knows to be read. */
+  private newestRead: string | undefined;
 
   private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
@@ -89,14 +91,18 @@ export class AccountConversation extends ShownConversation implements Conversati
   // Reading
 
   async markRead(): Promise<void> {
-    const { user, markRead } = this.services;
+    const { user, markRead, list } = this.services;
     const incoming = this.state
       .getState()
       .messages.findLast(({ senderId, call }) =>
         call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id,
       );
-    if (!incoming) return;
-    await markRead(this.chatId, incoming.serverId ?? incoming.id, !!incoming.call);
+    const newest = incoming && (incoming.serverId ?? incoming.id);
+    // Whatever else counts as unread was never meant for this device.
+    const isRest = newest === this.newestRead && this.hasAll && !!list.find(this.chatId)?.unreadCount;
+    if (isRest) await markRead(this.chatId, `all at ${Date.now()}`, true);
+    else if (newest) await markRead(this.chatId, newest, !!incoming.call);
+    this.newestRead = newest;
   }
 
   // Selecting
@@ -200,6 +206,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     const failed: string[] = [];
     const isCancelled = this.watchCancellation();
     let reason: unknown;
+    let isCutOff = false;
     const deletions = [...new Set(messageIds)].map((messageId) => {
       const message = this.find(messageId);
       const id = message && (message.serverId ?? message.id);
@@ -208,8 +215,11 @@ export class AccountConversation extends ShownConversation implements Conversati
     for (const { messageId, id, takeBack } of deletions) {
       try {
         if (!id) throw new Error('Message not found');
+        // The user would wait as long again for each further message.
+        if (isCutOff) throw new RequestTimeoutError();
         await this.inOrder(() => this.deleteOne(id));
       } catch (error) {
+        isCutOff ||= isUnanswered(error);
         if (isOnItsWay(error) || isCancelled()) {
           void this.settle(error).then(() => {
             takeBack();
@@ -282,7 +292,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     const attribution = { senderId, senderDisplayName: senderName || 'Пользователь' };
     if (target === 'legacy_plain') throw new Error(protectedTargetText);
     if (source !== 'legacy_plain') {
-      await protectedChats.forward(this.chatId, messageId, targetChatId, attribution);
+      await protectedChats.forward(this.chatId, messageId, targetChatId, attribution, clientMessageId);
       return;
     }
     if (message.attachments?.length) throw new Error(protectedTargetText);
@@ -337,6 +347,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 }
+
+const isUnanswered = (error: unknown): boolean =>
+  isCryptoNetworkError(error) || (error instanceof Error && error.name.endsWith('TimeoutError'));
 
 const callOf = ({ endedAt, ...call }: NonNullable<Message['call']>) => ({
   ...call,

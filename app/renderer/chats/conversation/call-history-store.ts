@@ -12,6 +12,8 @@ export class CallHistoryStore {
   private readonly rows = new Map<string, Message>();
   /** All pages have been read once. */
   private isComplete = false;
+  /** Where the calls begin that no load has reached yet: over a slow network a long history takes several. */
+  private unreadFrom: string | undefined;
   /** The service keeps its calls among the messages. */
   private isLegacy = false;
 
@@ -34,6 +36,7 @@ export class CallHistoryStore {
     const signal = AbortSignal.timeout(this.limitMs);
     const cursors = new Set<string>();
     let cursor: string | undefined;
+    let isAtUnread = !this.unreadFrom;
     for (;;) {
       const page = await this.readPage(cursor, signal);
       signal.throwIfAborted();
@@ -46,8 +49,13 @@ export class CallHistoryStore {
       }
       if (isKnown && this.isComplete) return;
       cursor = page.nextCursor ?? undefined;
+      if (isKnown && !isAtUnread) {
+        cursor = this.unreadFrom;
+        isAtUnread = true;
+      }
       if (!cursor || cursors.has(cursor)) throw new Error('Не удалось загрузить историю звонков.');
       cursors.add(cursor);
+      if (isAtUnread) this.unreadFrom = cursor;
     }
   }
 

@@ -46,16 +46,19 @@ export class PlainHistory extends History {
       messages = mergeMessages(page, newer);
       Object.assign(changes, { historyCursor: nextCursor, hasMoreHistory: hasMore });
     } else if (range) {
+      // The chat was empty before, or nothing older is loaded.
+      const isFirst = !messages.some(({ createdAt }) => createdAt < range.oldest);
       messages = mergeMessages(messages, page);
-      const isMissing = hasMore && completeUntil !== null && range.oldest > completeUntil;
+      const isMissing = !isFirst && hasMore && completeUntil !== null && range.oldest > completeUntil;
       const left = closeGaps(historyGaps, range);
       const hole = { before: range.oldest, until: completeUntil ?? '' };
-      Object.assign(changes, { historyGaps: isMissing ? [...left, hole] : left });
+      Object.assign(changes, {
+        historyGaps: isMissing ? [...left, hole] : left,
+        ...(isFirst && { historyCursor: nextCursor, hasMoreHistory: hasMore }),
+      });
     }
-    if (range) {
-      const newest = rangeOf(messages)?.newest ?? range.newest;
-      this.completeUntil = this.isFollowing ? newest : range.newest;
-    }
+    const newest = rangeOf(messages)?.newest ?? '';
+    this.completeUntil = this.isFollowing ? newest : (range?.newest ?? '');
     this.update(changes, messages);
   }
 
@@ -63,6 +66,7 @@ export class PlainHistory extends History {
   async readPins(): Promise<void> {
     const { pinnedMessages: before } = this.state;
     const { pinnedMessages } = await this.services.chatsApi.getPinnedMessages(this.chatId);
+    if (!Array.isArray(pinnedMessages)) throw new Error('The response has no list of pinned messages');
     // Changed meanwhile, so the response may be older.
     if (before !== this.state.pinnedMessages) return this.readPins();
     this.update({ pinnedMessages });
@@ -205,7 +209,9 @@ export class PlainHistory extends History {
   trim(count: number): void {
     const messages = this.messages.slice(-count);
     const oldest = messages[0]!.createdAt;
-    const historyGaps = this.state.historyGaps.filter(({ until }) => until >= oldest);
+    const historyGaps = this.state.historyGaps
+      .filter(({ before }) => before > oldest)
+      .map((gap) => (gap.until < oldest ? { ...gap, until: oldest } : gap));
     this.update({ historyCursor: oldest, hasMoreHistory: true, historyGaps }, messages);
   }
 }

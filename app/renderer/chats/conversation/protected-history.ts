@@ -65,6 +65,11 @@ export class ProtectedHistory extends History {
     if (rows.length > 0 || this.state.loaded) this.take(rows);
   }
 
+  /** Nothing waits for its keys. */
+  get isComplete(): boolean {
+    return !this.rows.pendingMaterial;
+  }
+
   private isTaken(rows: ChatHistory): boolean {
     const { rows: taken, state } = this;
     return (

@@ -34,6 +34,8 @@ export abstract class ShownConversation {
   private historyState: History['state'] | null = null;
   private readonly reading = new SingleRun(() => this.read());
   private views = 0;
+  /** Every message of a protected chat that this device will ever have. */
+  protected hasAll = false;
   private jumps = 0;
   /** The user waits for the current reading. */
   private isRequested = false;
@@ -52,10 +54,13 @@ export abstract class ShownConversation {
   show(): () => void {
     this.views += 1;
     void this.join();
+    if (this.state.getState().loaded) void this.readPins();
     void (this.state.getState().loaded ? this.refresh() : this.load());
     return () => {
       this.views -= 1;
-      if (!this.isShown) this.clearActionError();
+      if (this.isShown) return;
+      this.hasAll = false;
+      this.clearActionError();
     };
   }
 
@@ -104,6 +109,7 @@ export abstract class ShownConversation {
   }
 
   private readonly read = async (): Promise<void> => {
+    this.hasAll = false;
     const endActivity = this.isShown ? beginCryptoActivity(this.services.user.id) : undefined;
     try {
       if (await this.prepare()) {
@@ -141,6 +147,7 @@ export abstract class ShownConversation {
     if (history instanceof ProtectedHistory) void this.readCalls(history);
     else if (isFirst) void this.readPins();
     if (failure) throw failure;
+    this.hasAll = history instanceof ProtectedHistory && history.isComplete;
     this.state.setState({ messagesError: null, backgroundHistoryError: null });
   }
 

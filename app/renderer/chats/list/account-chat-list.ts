@@ -307,6 +307,17 @@ export class AccountChatList implements ChatList {
     if (preview) this.localPreviews.set(chatId, preview);
     else this.localPreviews.delete(chatId);
     this.change((chat) => (chat.id === chatId ? this.withWhatIsReadable(chat) : chat));
+    this.raiseNewest(chatId);
+  }
+
+  /** The service's next list has it on top, too. */
+  private raiseNewest(chatId: string): void {
+    const { chats } = this.state.getState();
+    const newest = chats.find(({ id }) => id === chatId);
+    const at = newest?.lastMessageAt;
+    if (!at || newest === chats[0] || chats.some(({ lastMessageAt }) => (lastMessageAt ?? '') > at)) return;
+    this.raisedWhileLoading.add(chatId);
+    this.state.setState({ chats: [newest, ...chats.filter((chat) => chat !== newest)] });
   }
 
   noteCall(chatId: string, preview: LocalPreview): void {

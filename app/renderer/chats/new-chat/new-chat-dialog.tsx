@@ -5,6 +5,7 @@ import { useSignedIn } from '../../core/account-context';
 import { useAction } from '../../core/forms/use-action';
 import { usePageActions } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
+import { within } from '../../core/time-limit';
 import { useUserSearch } from '../../people/user-search';
 import { UserSearchForm } from '../../people/user-search-form';
 import { Button } from '../../ui/button';
@@ -19,6 +20,9 @@ import { useChats } from '../chats';
 import styles from './new-chat-dialog.module.css';
 import { forgetPendingGroup, pendingGroupRequestId } from './pending-group-creation';
 import { type Person, recentDirectContacts } from './recent-direct-contacts';
+
+/** A slower upload goes on while the new group is already open. */
+const AVATAR_WAIT_MS = 20_000;
 
 type Mode = 'direct' | 'group';
 
@@ -183,9 +187,9 @@ function useNewGroup(isOpen: boolean, onClose: () => void) {
     const { chatId } = await chatsApi.createChat(name, ids, pendingGroupRequestId(user.id, name, ids));
     forgetPendingGroup(user.id);
     if (avatar) {
-      await chatsApi
-        .uploadGroupAvatar(chatId, avatar)
-        .catch((failure) => console.warn('[group] avatar upload failed', failure));
+      await within(AVATAR_WAIT_MS, chatsApi.uploadGroupAvatar(chatId, avatar)).catch((failure) =>
+        console.warn('[group] avatar upload failed', failure),
+      );
     }
     // A notification may have led the user elsewhere.
     if (isStillOpen.current) {

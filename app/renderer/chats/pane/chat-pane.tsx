@@ -5,6 +5,7 @@ import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useStat
 import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
+import { useDay } from '../../content/use-day';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
 import { type PersonReference, usePageActions } from '../../core/page-actions';
@@ -149,6 +150,7 @@ interface PartnerStatusProps {
 }
 
 function PartnerStatus({ userId = '', name, chat }: PartnerStatusProps) {
+  useDay();
   const { state: people } = usePeople();
   const online = useStore(people, ({ onlineUserIds }) => onlineUserIds.has(userId));
   const typing = useStore(people, ({ typingUsers }) => !!chat && !!typingUsers[chat.id]?.includes(userId));

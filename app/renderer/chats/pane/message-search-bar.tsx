@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import {
   type LocalMessage,
   type MessageSearchResult,
@@ -38,6 +38,9 @@ const foundHere = (messages: readonly LocalMessage[], query: string): Found => (
   hasMore: false,
 });
 
+/** Drawing thousands of results takes seconds: further ones follow while the user scrolls. */
+const RESULTS_AT_ONCE = 100;
+
 const resultTime = new Intl.DateTimeFormat('ru-RU', { dateStyle: 'short', timeStyle: 'short' });
 
 function timeOf(createdAt: string): string {
@@ -51,6 +54,7 @@ export function MessageSearchBar({ search, localMessages, onSelect, onClose }: M
   const [searched, setSearched] = useState<Found | null>(null);
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [isListHidden, setListHidden] = useState(false);
+  const [listedCount, setListedCount] = useState(RESULTS_AT_ONCE);
   const [searching, setSearching] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const field = useRef<HTMLInputElement>(null);
@@ -73,7 +77,10 @@ export function MessageSearchBar({ search, localMessages, onSelect, onClose }: M
   }, [chosenId, isListHidden]);
 
   // Messages that arrive in a protected chat join the results by themselves.
-  const found = searched && localMessages ? foundHere(localMessages, searched.query) : searched;
+  const found = useMemo(
+    () => (searched && localMessages ? foundHere(localMessages, searched.query) : searched),
+    [searched, localMessages],
+  );
   const { results = [], hasMore = false } = found ?? {};
   const chosen = results.findIndex(({ messageId }) => messageId === chosenId);
 
@@ -96,6 +103,7 @@ export function MessageSearchBar({ search, localMessages, onSelect, onClose }: M
     const query = input.trim();
     if (!query || searching) return;
     setListHidden(false);
+    setListedCount(RESULTS_AT_ONCE);
     const page = localMessages ? foundHere(localMessages, query) : await ask(query);
     if (!page) return;
     setChosenId(null);
@@ -195,8 +203,15 @@ export function MessageSearchBar({ search, localMessages, onSelect, onClose }: M
         </div>
       )}
       {!isListHidden && results.length > 0 && (
-        <ul aria-label="Результаты поиска" className={styles.results}>
-          {results.map((result) => (
+        <ul
+          aria-label="Результаты поиска"
+          className={styles.results}
+          onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+            const isNearEnd = scrollHeight - scrollTop < 2 * clientHeight;
+            if (isNearEnd && listedCount < results.length) setListedCount(listedCount + RESULTS_AT_ONCE);
+          }}
+        >
+          {results.slice(0, listedCount).map((result) => (
             <li key={result.messageId}>
               <button type="button" onClick={() => choose(result)}>
                 <b>

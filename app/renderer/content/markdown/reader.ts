@@ -154,7 +154,20 @@ function codeBlock(language: string, code: string): MarkdownNode {
 function nodesOf(tokens: readonly Token[]): MarkdownNode[] {
   const root: MarkdownNode[] = [];
   const open: MarkdownNode[][] = [root];
+  const numbers: number[] = [];
   for (const token of tokens) {
+    if (token.type === 'list_item_open' && token.info) {
+      const number = Number(token.info);
+      const step = number - numbers[open.length]!;
+      // Answers to questions 2 and 5 keep their numbers, each in a list of its own.
+      if (open.at(-1)!.length > 0 && step !== 0 && step !== 1) {
+        open.pop();
+        const content: MarkdownNode[] = [];
+        open.at(-1)!.push({ type: 'orderedList', attrs: { start: number }, content });
+        open.push(content);
+      }
+      numbers[open.length] = number;
+    }
     const siblings = open.at(-1)!;
     const container = CONTAINERS[token.type];
     if (container) {

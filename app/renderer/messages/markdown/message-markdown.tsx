@@ -3,11 +3,12 @@ import { createContext, Fragment, memo, type ReactNode, useContext, useMemo, use
 import { withoutDirectionMarks } from '../../content/direction-marks';
 import { countEmoji, isEmojiOnlyText } from '../../content/emoji/emoji-text';
 import type { ProfileLinkClient } from '../../content/linked-profiles';
-import type { MarkdownNode } from '../../content/markdown/document';
+import { type MarkdownNode, plainParagraphsDocument, textOf } from '../../content/markdown/document';
 import { MarkedText } from '../../content/markdown/mention-markers';
 import { parseMessageMarkdownSource } from '../../content/markdown/reader';
 import { collectProfileLinkUsernames } from '../../content/profile-links';
 import { EmojiText, MAX_EMOJI_PICTURES } from '../emoji/emoji-text';
+import { longText } from '../emoji/long-text';
 import { MAX_PROFILE_CARDS, ProfileLinkCard } from '../profile-link-card';
 import { MessageCodeBlock } from './message-code-block';
 import { MessageLink, type OpenLink } from './message-link';
@@ -49,7 +50,10 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   const [isRefused, setRefused] = useState(false);
   const { marked, document, usernames, emoji } = useMemo(() => {
     const marked = new MarkedText(text, mentions);
-    const document = parseMessageMarkdownSource(marked.text);
+    const read = parseMessageMarkdownSource(marked.text);
+    // "+" is an answer, not an empty list.
+    const isBlank = text !== '' && !textOf(read).trim();
+    const document = isBlank ? plainParagraphsDocument(marked.text) : read;
     return {
       marked,
       document,
@@ -196,7 +200,7 @@ function MarkedNode({ node }: { node: MarkdownNode }) {
   const isCode = marks.some(({ type }) => type === 'code');
   // In an address, reversed letters would name another site.
   const shown = linkOf(node) ? withoutDirectionMarks(text) : text;
-  let drawn: ReactNode = isCode ? marked.restore(shown) : <Run text={shown} />;
+  let drawn: ReactNode = isCode ? longText(marked.restore(shown)) : <Run text={shown} />;
   for (const { type } of marks) {
     if (type === 'link') continue;
     const Wrapper = WRAPPERS[type];
@@ -208,7 +212,7 @@ function MarkedNode({ node }: { node: MarkdownNode }) {
 function Run({ text }: { text: string }) {
   const { marked, renderMention, emoji } = useDrawing();
   const draw = (piece: string) =>
-    emoji === 'plain' ? piece : <EmojiText text={piece} large={emoji === 'large'} />;
+    emoji === 'plain' ? longText(piece) : <EmojiText text={piece} large={emoji === 'large'} />;
   return marked.split(text).map((piece, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text have no other identity
     <Fragment key={index}>

@@ -2,10 +2,12 @@ import type { CallRecord } from '@nadri/api-client';
 import { callDurationLabel, callHistoryLabel } from '@nadri/shared/calls/call-record';
 import { Phone } from 'lucide-react';
 import { formatMessageTimeLabel } from '../../content/moment-texts';
+import { useDay } from '../../content/use-day';
 import { useMessageView } from '../message-view';
 import styles from './call-row.module.css';
 
 export function CallRow({ call }: { call: CallRecord }) {
+  useDay();
   const { currentUser } = useMessageView();
   const details = [formatMessageTimeLabel(call.startedAt), callDurationLabel(call)].filter(Boolean);
   return (

@@ -7,6 +7,7 @@ import { isEmojiOnlyText } from '../../content/emoji/emoji-text';
 import type { Message } from '../../content/message';
 import { formatMessageTimeLabel } from '../../content/moment-texts';
 import { containsProfileLink } from '../../content/profile-links';
+import { useDay } from '../../content/use-day';
 import { absoluteApiUrl } from '../../core/service-url';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { UserAvatar } from '../../ui/user-avatar';
@@ -31,6 +32,7 @@ interface MessageBubbleProps {
 
 /** A readable message: text, attachments, quote, reactions and state. */
 export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
+  useDay();
   const view = useMessageView();
   const { partnerName, canSend, actions } = view;
   const { attachments = [], replyQuote, forwardedFrom, reactions = [], outbox } = message;

@@ -6,6 +6,7 @@ import {
   useEffect,
   useEffectEvent,
   useImperativeHandle,
+  useLayoutEffect,
   useRef,
 } from 'react';
 import {
@@ -25,6 +26,12 @@ const PLACEHOLDERS: Readonly<Record<string, string>> = {
 
 /** An input method may report the Enter that ended it a second time. */
 const COMPOSITION_ECHO_MS = 100;
+
+/** From here on `insertText` takes seconds, and with thousands of lines the page dies of it. */
+const LONG_TEXT = 1_000;
+
+const asHtml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
 export interface ComposerTextareaHandle {
   readonly selectionStart: number;
@@ -70,6 +77,12 @@ export function ComposerTextarea({
   const composition = useRef({ isActive: false, endedAt: Number.NEGATIVE_INFINITY });
   const { kind, mobileTextInput = false } = useSignedIn().platform.capabilities;
 
+  // Not by React: it would also change `defaultValue`, so that each undo takes back only one letter.
+  useLayoutEffect(() => {
+    const { current } = textarea;
+    if (current && current.value !== value) current.value = value;
+  }, [value]);
+
   const apply = ({ from, to, text, start, end }: ComposerTextEdit) => {
     const { current } = textarea;
     if (!current) return;
@@ -79,7 +92,9 @@ export function ComposerTextarea({
     if (from !== to || text) {
       const expected = before.slice(0, from) + text + before.slice(to);
       // Other ways of changing the text would clear the undo history.
-      document.execCommand(text ? 'insertText' : 'delete', false, text);
+      if (text.length < LONG_TEXT || !document.execCommand('insertHTML', false, asHtml(text))) {
+        document.execCommand(text ? 'insertText' : 'delete', false, text);
+      }
       if (current.value !== expected) current.value = expected;
       onChange(expected, end);
     }
@@ -158,7 +173,6 @@ export function ComposerTextarea({
       ref={textarea}
       rows={1}
       className={styles.textarea}
-      value={value}
       placeholder={PLACEHOLDERS[rest['aria-label'] ?? ''] ?? 'Введите сообщение'}
       enterKeyHint={mobileTextInput ? 'enter' : undefined}
       onChange={({ target }) => onChange(target.value, target.selectionStart)}
