@@ -1,7 +1,12 @@
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import { freeze, workingCopy } from '@nadri/shared/e2ee/store/record-copy';
-import { blocksOf, HISTORY_FIELDS, type ListBlocks } from '@nadri/shared/e2ee/store/record-text';
+import {
+  blocksOf,
+  HISTORY_FIELDS,
+  itemsOfBlocks,
+  type ListBlocks,
+} from '@nadri/shared/e2ee/store/record-text';
 import { changeEntries, readEntries, readEntry } from './identity-database';
 import { createStorageKey, type Sealed, seal, unseal } from './sealed';
 
@@ -44,7 +49,7 @@ export class BrowserRecords {
     const known = this.latest;
     if (known?.userId === userId && known.version === version) return known.record;
     try {
-      return this.remember(await load(userId, version));
+      return this.remember(await load(userId, version, known?.userId === userId ? known : undefined));
     } catch (error) {
       console.error('[crypto] The protected record is unreadable', error);
       throw new Error('Crypto state unavailable or damaged');
@@ -121,44 +126,51 @@ export class BrowserRecords {
   }
 }
 
-async function load(userId: string, version: string): Promise<OpenedRecord> {
-  const prefix = blockPrefix(userId);
-  const [stored, entries] = await withCryptoTiming('store.read', {}, () =>
-    Promise.all([readEntry(userId), readEntries(prefix)]),
-  );
-  return withCryptoTiming('store.decrypt', {}, () =>
-    decrypt(userId, version, stored as StoredRecord, entries),
-  );
-}
+/** More than that are read in one go. */
+const FEW_BLOCKS = 32;
 
-async function decrypt(
-  userId: string,
-  version: string,
-  { id, publicKey, key, ...sealed }: StoredRecord,
-  entries: Awaited<ReturnType<typeof readEntries>>,
-): Promise<OpenedRecord> {
-  const prefix = blockPrefix(userId);
-  const secret = JSON.parse(await unseal(key, userId, sealed)) as CryptoRecord;
-  const named = new Set<unknown>();
-  mapHistories(secret, (names) => {
-    for (const name of names) named.add(prefix + name);
+/** Where another tab has written since, only what is new has to be read and decrypted. */
+async function load(userId: string, version: string, known?: OpenedRecord): Promise<OpenedRecord> {
+  const stored = await withCryptoTiming('store.read', {}, () => readEntry(userId));
+  const { id, publicKey, key, ...sealed } = stored as StoredRecord;
+  const secret = await withCryptoTiming('store.decrypt', {}, async () => {
+    return JSON.parse(await unseal(key, userId, sealed)) as CryptoRecord;
   });
-  const blocks = new Map(
-    await Promise.all(
-      Array.from(entries)
-        .filter(([place]) => named.has(place))
-        .map(async ([place, block]): Promise<[string, unknown[]]> => {
-          return [place.slice(prefix.length), JSON.parse(await unseal(key, place, block as Sealed))];
-        }),
+  const blocks = new Map([...(known?.histories.values() ?? [])].flatMap(itemsOfBlocks));
+  const missing: string[] = [];
+  mapHistories(secret, (names) => {
+    for (const name of names as string[]) if (!blocks.has(name)) missing.push(name);
+  });
+  const prefix = blockPrefix(userId);
+  const entries = await withCryptoTiming('store.read', {}, async () =>
+    missing.length > FEW_BLOCKS
+      ? readEntries(prefix)
+      : new Map(
+          await Promise.all(
+            missing.map(async (name) => [prefix + name, await readEntry(prefix + name)] as const),
+          ),
+        ),
+  );
+  await withCryptoTiming('store.decrypt', {}, () =>
+    Promise.all(
+      missing.map(async (name) => {
+        const block = entries.get(prefix + name);
+        if (block) blocks.set(name, JSON.parse(await unseal(key, prefix + name, block as Sealed)));
+      }),
     ),
   );
   const histories: OpenedRecord['histories'] = new Map();
   const lists = mapHistories(secret, (names, place) => {
-    const list = names.flatMap((name) => {
-      const items = blocks.get(name as string);
-      if (!items) throw new Error('A part of the history is missing');
-      return items;
-    });
+    const before = known?.histories.get(place);
+    const isSame =
+      before?.blocks.length === names.length && before.blocks.every((name, i) => name === names[i]);
+    const list = isSame
+      ? before.list
+      : names.flatMap((name) => {
+          const items = blocks.get(name as string);
+          if (!items) throw new Error('A part of the history is missing');
+          return items;
+        });
     histories.set(place, { list, blocks: names as string[] });
     return list;
   });

@@ -24,6 +24,7 @@ it('shows the newest count at the icon, and none of an account that has left', a
       },
     },
     realtime: { on() {}, off() {}, reportInstallationActivity() {} },
+    communities: createStore(() => ({ communities: [] })),
     navigation: { state: createStore(() => ({})) },
   };
   const change = async (count: number, responseTime: number, pause: number) => {

@@ -1,6 +1,7 @@
 import type { WebPushClient } from '@nadri/api-client';
 import type { AccountChatList } from '../../chats/list/account-chat-list';
 import { totalUnreadCount } from '../../chats/list/unread-count';
+import type { Communities } from '../../communities/communities';
 import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
@@ -16,6 +17,7 @@ interface InstallationActivityServices {
   readonly webPushApi: Pick<WebPushClient, 'getUnreadCount'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'reportInstallationActivity'>;
   readonly list: Pick<AccountChatList, 'state'>;
+  readonly communities: Communities['state'];
   readonly navigation: Pick<Navigation, 'state'>;
 }
 
@@ -35,8 +37,7 @@ export class InstallationActivity implements AccountPart {
     const report = (isForeground = document.visibilityState === 'visible' && document.hasFocus()) => {
       const chatId = shownChatOf(navigation.state.getState());
       realtime.reportInstallationActivity(webPush.reportActivity(isForeground, chatId));
-      if (isForeground && chatId)
-        void webPush.closeReadNotifications(new Map([[chatId, new Date().toISOString()]]));
+      if (isForeground && chatId) void webPush.closeShownChat(chatId);
     };
     const reportNow = () => report();
     const end = new AbortController();
@@ -59,9 +60,9 @@ export class InstallationActivity implements AccountPart {
     };
   }
 
-  /** The service also counts the channels of communities; the list only shows that something has changed. */
+  /** The service's count leaves out what is muted; the lists only show that something has changed. */
   private followUnread(): () => void {
-    const { webPush, webPushApi, list } = this.services;
+    const { webPush, webPushApi, list, communities } = this.services;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
     // One after another, or a slow response could bring back an old count.
@@ -73,14 +74,18 @@ export class InstallationActivity implements AccountPart {
       clearTimeout(timer);
       timer = setTimeout(() => void reading.run(), BADGE_DELAY_MS);
     };
-    const unsubscribe = list.state.subscribe(({ chats }, before) => {
-      if (chats !== before.chats && totalUnreadCount(chats) !== totalUnreadCount(before.chats)) update();
-    });
+    const changed = (now: Parameters<typeof totalUnreadCount>[0], before: typeof now) => {
+      if (now !== before && totalUnreadCount(now) !== totalUnreadCount(before)) update();
+    };
+    const stops = [
+      list.state.subscribe(({ chats }, before) => changed(chats, before.chats)),
+      communities.subscribe((state, before) => changed(state.communities, before.communities)),
+    ];
     update();
     return () => {
       isOver = true;
       clearTimeout(timer);
-      unsubscribe();
+      for (const stop of stops) stop();
       webPush.syncBadge(0);
     };
   }

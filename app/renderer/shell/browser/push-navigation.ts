@@ -1,8 +1,11 @@
+import type { ChatsClient } from '@nadri/api-client';
 import type { Conversation } from '../../chats/conversation/conversation';
 import type { AccountChats } from '../../chats/open-chats';
 import type { AccountPart } from '../../core/account-part';
+import { isTypingText } from '../../core/page-environment';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
+import { within } from '../../core/time-limit';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { Relationships } from '../../people/relationships';
 import type { PushNavigationTarget } from '../../platform/browser/push/resolve-intent';
@@ -12,6 +15,7 @@ import type { Navigation } from '../window/navigation';
 
 /** Where a notified message can be: it was new a while ago. */
 const RECENT_MESSAGES = 200;
+const LOOK_LIMIT_MS = 3_000;
 
 interface PushNavigationServices {
   readonly userId: string;
@@ -19,6 +23,7 @@ interface PushNavigationServices {
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'resumeCall'>;
   readonly protectedChats: Pick<ProtectedChats, 'recentHistory'>;
   readonly chats: Pick<AccountChats, 'conversation' | 'list'>;
+  readonly chatsApi: Pick<ChatsClient, 'getChat'>;
   readonly relationships: Pick<Relationships, 'refresh'>;
   readonly links: Pick<Links, 'openNotifiedChat'>;
   readonly navigation: Pick<Navigation, 'state' | 'openSettings' | 'awaitPush'>;
@@ -81,8 +86,15 @@ export class PushNavigation implements AccountPart {
 
   /** Returns false when another attempt may have more success. */
   private async open(target: PushNavigationTarget): Promise<boolean> {
-    const { realtime, navigation } = this.services;
-    const { kind, chatId, callId } = target;
+    const { realtime, navigation, chatsApi } = this.services;
+    const { kind, chatId, callId, intentSource } = target;
+    if (intentSource === 'UNIQUE_PENDING_WITHOUT_CLICK' && chatId) {
+      // It may have been read elsewhere since.
+      const found = await within(LOOK_LIMIT_MS, chatsApi.getChat(chatId)).catch(() => null);
+      if (found?.chat.unreadCount === 0) return true;
+      // The rest of the text would go to somebody else.
+      if (isTypingText()) return false;
+    }
     if (kind === 'settings') {
       navigation.openSettings('notifications');
       return true;

@@ -1,6 +1,7 @@
-import type { Chat, WebPushClient } from '@nadri/api-client';
+import type { Chat, ChatsClient, WebPushClient } from '@nadri/api-client';
 import type { AccountChatList } from '../../chats/list/account-chat-list';
 import type { AccountPart } from '../../core/account-part';
+import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
@@ -11,9 +12,11 @@ interface PushRegistrationServices {
   readonly userId: string;
   readonly webPush: WebPushController;
   readonly webPushApi: WebPushClient;
+  readonly chatsApi: Pick<ChatsClient, 'getChat'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly protectedChats: Pick<ProtectedChats, 'bindPushInstallation'>;
-  readonly list: Pick<AccountChatList, 'state'>;
+  readonly list: Pick<AccountChatList, 'state' | 'refresh' | 'find'>;
+  readonly signals: Pick<PageSignals, 'onReturn'>;
   readonly trust: Pick<DeviceTrust, 'state'>;
 }
 
@@ -22,14 +25,16 @@ export class PushRegistration implements AccountPart {
   constructor(private readonly services: PushRegistrationServices) {}
 
   start(): () => void {
-    const { userId, webPush, webPushApi, realtime, protectedChats, list, trust } = this.services;
+    const { userId, webPush, webPushApi, realtime, protectedChats, list, signals, trust } = this.services;
     const bind = (installationId: string) => protectedChats.bindPushInstallation(installationId);
     const followTrust = (isTrusted: boolean) => {
       webPush.setCryptoBinding(isTrusted ? bind : null);
       if (isTrusted) void webPush.refreshRegistered(webPushApi);
     };
     const stops = [
+      signals.onReturn(() => void this.closeReadElsewhere()),
       subscribeRealtime(realtime, {
+        'realtime:ready': () => void this.closeReadElsewhere(),
         'call:accepted': ({ callId }) => void webPush.closeCallNotification(callId),
         'call:ended': ({ callId }) => void webPush.closeCallNotification(callId),
         'chat:read': (event) => {
@@ -52,6 +57,20 @@ export class PushRegistration implements AccountPart {
       webPush.setCryptoBinding(null);
       webPush.trace.setTraceClient(null);
     };
+  }
+
+  /** Without a connection this page hears of no reading, and pushes may come long after their messages. */
+  private async closeReadElsewhere(): Promise<void> {
+    const { webPush, list, chatsApi } = this.services;
+    const notified = await webPush.notifiedChats();
+    if (notified.size === 0) return;
+    await list.refresh();
+    if (list.state.getState().chatListError) return;
+    for (const [chatId, time] of notified) {
+      // The chats of a community's channels are in no list.
+      const chat = list.find(chatId) ?? (await chatsApi.getChat(chatId).catch(() => null))?.chat;
+      if (chat?.unreadCount === 0) await webPush.closeReadNotifications(new Map([[chatId, time]]));
+    }
   }
 }
 

@@ -263,7 +263,9 @@ export class SessionController {
     let status: LegalStatus;
     try {
       status = await this.currentAccount().authApi.getLegalStatus();
-    } catch {
+    } catch (error) {
+      // What is saved can still be read until the connection lasts.
+      if (this.view.savedOnly) throw error;
       if (isCurrent()) this.holdAtGate({ legalStatus: null, legalStatusUnavailable: true });
       return false;
     }

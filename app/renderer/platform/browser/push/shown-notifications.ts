@@ -24,14 +24,28 @@ export async function closeReadNotifications(readUntil: ReadonlyMap<string, numb
   return closed;
 }
 
+async function shownNotifications(): Promise<Notification[]> {
+  const registration = await navigator.serviceWorker.getRegistration();
+  return (await inNotificationTurn(async () => registration?.getNotifications?.())) ?? [];
+}
+
+/** By chat: the time of the message that its notification is about. Never fails. */
+export async function notifiedChats(): Promise<Map<string, string>> {
+  const shown = await shownNotifications().catch(() => []);
+  return new Map(
+    shown.flatMap(({ data }) => {
+      const { target, messageCreatedAt }: NotificationData = data ?? {};
+      return target?.kind === 'chat' && messageCreatedAt ? [[target.chatId, messageCreatedAt]] : [];
+    }),
+  );
+}
+
 /** Returns how many were closed. */
 export async function closeNotifications(
   matches: (data: NotificationData) => boolean = () => true,
 ): Promise<number> {
   try {
-    const registration = await navigator.serviceWorker.getRegistration();
-    const shown = (await inNotificationTurn(async () => registration?.getNotifications?.())) ?? [];
-    const covered = shown.filter(({ data }) => matches(data ?? {}));
+    const covered = (await shownNotifications()).filter(({ data }) => matches(data ?? {}));
     for (const notification of covered) notification.close();
     return covered.length;
   } catch {

@@ -17,7 +17,7 @@ import {
   wasRegistered,
   wasRegisteredWithKey,
 } from './registration-receipt';
-import { closeNotifications, closeReadNotifications } from './shown-notifications';
+import { closeNotifications, closeReadNotifications, notifiedChats } from './shown-notifications';
 
 export interface WebPushState {
   readonly supported: boolean;
@@ -282,6 +282,17 @@ export class WebPushController {
   async closeCallNotification(callId: string): Promise<void> {
     if (!this.state.getState().supported) return;
     await closeNotifications(({ target }) => target?.kind === 'call' && target.callId === callId);
+  }
+
+  /** The user sees all that has been written there. By this computer's clock, later messages could count as read. */
+  async closeShownChat(chatId: string): Promise<void> {
+    if (!this.state.getState().supported) return;
+    await closeReadNotifications(new Map([...this.readUntil, [chatId, Number.POSITIVE_INFINITY]]));
+  }
+
+  /** By chat: the time of the message that its notification is about. */
+  async notifiedChats(): Promise<Map<string, string>> {
+    return this.state.getState().supported ? notifiedChats() : new Map();
   }
 
   /** By chat: until when it has been read. */
