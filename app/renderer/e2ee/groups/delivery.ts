@@ -1,49 +1,19 @@
 import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
-import {
-  createDeferredEnvelopes,
-  type DeferredEnvelope,
-  deferredEventDigest,
-} from '@nadri/shared/e2ee/deferred-history';
-import { b64 } from '@nadri/shared/e2ee/encoding';
 import { groupRekeyWaiting, isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
-import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
-import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from './chat-records';
+import { chatPath } from './chat-records';
 import type { Commits } from './commits';
-import {
-  assertEventNotRefused,
-  cancelledText,
-  GroupMovedError,
-  isConflict,
-  isIdentityChanged,
-  MAX_CONFLICTS,
-  pauseAfterConflict,
-} from './conflicts';
-import type { GroupPolicy } from './group-policy';
+import { cancelledText, isIdentityChanged } from './conflicts';
 import type { Groups } from './groups';
-import type { Rosters } from './rosters';
+import { type Posting, TooLateError } from './posting';
 import type { SelfDelivery } from './self-delivery';
 
 type Withdrawal = Pick<OfferedSend, 'chatId' | 'messageId' | 'clientEventId'> &
   Partial<Pick<OfferedSend, 'attachmentObjectIds'>>;
-
-/** Reads on in a chat in the midst of a send. */
-interface Reader {
-  /** Takes messages that have overtaken the send, without asking for anything. False when that doesn't suffice. */
-  takeNews(chatId: string, events: readonly CryptoEvent[]): Promise<boolean>;
-  catchUp(chatId: string): Promise<unknown>;
-}
-
-/** Why an event was refused. */
-interface Overtaking {
-  events: readonly CryptoEvent[];
-  /** What was read for the refused event. */
-  answers: ReadonlyMap<string, Promise<unknown>>;
-}
 
 interface CancelAnswer {
   status: string;
@@ -54,24 +24,17 @@ interface CancelAnswer {
 
 const REFUSED_STATUSES = new Set([400, 403]);
 
-/** A message that was only overtaken by others costs fewer requests than one whose group has to be looked at again. */
-const MAX_OVERTAKINGS = 4 * MAX_CONFLICTS;
-
 /**
  * Encrypts events and brings them to the service, each exactly once. The account has one place for what is on its way: what
  * can't go on there is set aside as soon as another chat needs it.
  */
 export class Delivery {
-  private overtaking: Overtaking | undefined;
-
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
-    private readonly rosters: Rosters,
-    private readonly policy: GroupPolicy,
     private readonly commits: Commits,
     private readonly selfDelivery: SelfDelivery,
-    private readonly reader: Reader,
+    private readonly posting: Posting,
   ) {}
 
   /**
@@ -206,7 +169,8 @@ export class Delivery {
     if (chatId === this.groups.selfChatId) return this.selfDelivery.deliverSelfSend(pending);
     if (await this.groups.setAside(pending, askingChatId)) return null;
     try {
-      return await this.deliver(pending, rebasing);
+      await this.deliver(pending, rebasing);
+      return messageId;
     } catch (failure) {
       if (await this.storedMessage(chatId, messageId)) return messageId;
       const error = (await this.isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
@@ -261,80 +225,27 @@ export class Delivery {
     }
     const pending = await this.pendingSend();
     if (pending?.clientEventId === clientEventId && pending.bytes === answer.bytes) {
-      await this.acknowledge(pending, answer);
+      await this.posting.acknowledge(pending, answer);
     } else if (!(await this.storedMessage(chatId, messageId))) {
       throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
     }
     return 'accepted';
   }
 
-  private async deliver(pending: OfferedSend, rebasing: boolean): Promise<string> {
-    const { chatId, messageId, clientEventId } = pending;
-    await this.assertNotPaused(pending);
-    await this.rosters.assertContactSend(chatId);
-    const deferredEnvelopes = await this.deferredEnvelopes(pending);
-    await this.assertNotPaused(pending);
-
-    let accepted: { sequence: number; createdAt: string };
-    const answers = this.link.chatAnswers;
-    // Where others were faster, they may be so again: what they write then is here together with the refusal.
-    const reading = rebasing ? this.readAfter(pending).catch(() => []) : [];
-    try {
-      const event = eventOf(pending, deferredEnvelopes);
-      accepted = await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
-    } catch (error) {
-      if (!isConflict(error)) throw error;
-      assertEventNotRefused(error);
-      const read = await reading;
-      const events = read.length ? read : await this.readAfter(pending);
-      if (await this.reconcileAcceptedSend(pending, events)) return messageId;
-      this.overtaking = error instanceof GroupMovedError ? undefined : { events, answers };
-      await this.rebase(pending, error, rebasing);
-      return messageId;
-    }
-    if ((await this.pendingSend())?.clientEventId === clientEventId) {
-      await this.acknowledge(pending, accepted);
-    } else if ((await this.groups.localCheckpoint(chatId)).sequence < accepted.sequence) {
-      throw new Error('SECURITY_SEND_ACK_STATE');
-    }
-    return messageId;
-  }
-
-  private readAfter({ chatId, expectedSequence }: OfferedSend): Promise<CryptoEvent[]> {
-    return this.groups.groupEvents(chatId, expectedSequence);
-  }
-
-  private async acknowledge(
-    { chatId, clientEventId }: OfferedSend,
-    { sequence, createdAt }: { sequence: number; createdAt: string },
-  ): Promise<void> {
-    await this.link.store.ack_send({ chatId, clientEventId, sequence, createdAt });
-  }
-
-  /** The user has to decide on it first: until then others go before. */
-  private async assertNotPaused(pending: OfferedSend): Promise<void> {
-    if (await this.outboxSendPaused(pending)) throw new Error(cancelledText);
-  }
-
-  /** Whether the service has the event already, although its response was lost. */
-  private async reconcileAcceptedSend(
-    pending: OfferedSend,
-    events: readonly CryptoEvent[],
-  ): Promise<boolean> {
-    const own = await this.groups.findOwnEvent(pending, 'application', undefined, events);
-    if (own) await this.acknowledge(pending, own);
-    return !!own;
-  }
-
-  /** The chat has moved on: the message is encrypted again after catching up, and sent under a new event id. */
-  private async rebase(pending: OfferedSend, refusal: unknown, rebasing: boolean): Promise<void> {
+  /** When the chat has moved on, the message is encrypted again after catching up, and sent under a new event id. */
+  private async deliver(pending: OfferedSend, rebasing: boolean): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
-    await this.link.store.abort_send({ chatId, clientEventId });
-    // The caller that encrypts it again tries again itself.
-    if (rebasing) throw refusal;
-    await this.catchUpAndResend(pending);
-    if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
-    await this.assertSent(chatId, payload);
+    try {
+      await this.posting.post(pending, rebasing);
+    } catch (error) {
+      if (!(error instanceof TooLateError)) throw error;
+      await this.link.store.abort_send({ chatId, clientEventId });
+      // The caller that encrypts it again tries again itself.
+      if (rebasing) throw error;
+      await this.posting.catchUpAndResend(pending, error);
+      if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
+      await this.assertSent(chatId, payload);
+    }
   }
 
   async isDeferred(chatId: string, messageId: string): Promise<boolean> {
@@ -385,99 +296,6 @@ export class Delivery {
   private async cancel({ chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>): Promise<void> {
     await this.link.store.cancel_local_send({ chatId, clientEventId });
   }
-
-  /** In a busy chat others may be first several times. What is still too late then stays set aside. */
-  private async catchUpAndResend({ chatId, messageId, clientEventId }: OfferedSend): Promise<void> {
-    let [conflicts, overtakings] = [0, 0];
-    while (conflicts < MAX_CONFLICTS && overtakings < MAX_OVERTAKINGS) {
-      const isOvertaken = await this.takeNews(chatId);
-      try {
-        if (isOvertaken) await this.resendDeferred({ chatId, messageId, clientEventId }, true);
-        else await this.reader.catchUp(chatId);
-        return;
-      } catch (error) {
-        if (!isConflict(error)) throw error;
-        if (isOvertaken) {
-          overtakings++;
-          continue;
-        }
-        this.link.forgetAnswers();
-        await pauseAfterConflict(++conflicts);
-      }
-    }
-  }
-
-  /** Whether nothing but messages was in the way: who is in the group and who may be has not changed by them. */
-  private async takeNews(chatId: string): Promise<boolean> {
-    const { overtaking } = this;
-    this.overtaking = undefined;
-    if (!overtaking) return false;
-    this.link.recallAnswers(overtaking.answers);
-    if (await this.reader.takeNews(chatId, overtaking.events)) return true;
-    this.link.forgetAnswers();
-    return false;
-  }
-
-  /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
-  private async deferredEnvelopes(pending: OfferedSend): Promise<DeferredEnvelope[]> {
-    const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
-    const state = await this.groups.requireGroupState(chatId);
-    const { envelopes: bound } = await this.link.store.deferred_send_read({ clientEventId });
-    if (bound) return bound;
-    // Messages that have come since the state was read don't change it.
-    const isCurrent = state.sequence <= expectedSequence && state.epoch === expectedEpoch;
-    const envelopes =
-      isCurrent && state.membershipPolicy === DEFERRED_HISTORY_POLICY
-        ? await this.createDeferredEnvelopes(pending, state)
-        : [];
-    return (await this.link.store.deferred_send_bind({ chatId, clientEventId, bytes, envelopes })).envelopes;
-  }
-
-  private async createDeferredEnvelopes(
-    pending: OfferedSend,
-    state: ChatCryptoState,
-  ): Promise<DeferredEnvelope[]> {
-    const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
-    // Without those that a reset has brought which no member has approved: anybody could have made it.
-    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
-    const me = await this.link.identity();
-    const deviceIds = state.deferredHistoryDeviceIds;
-    const recipients = rosters
-      .filter(({ canRead }) => canRead)
-      .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))
-      .filter(({ deviceId }) => deviceIds?.includes(deviceId) && Object.hasOwn(allowed, deviceId));
-    if (!Array.isArray(deviceIds) || recipients.length !== deviceIds.length) {
-      throw new Error('SECURITY_DEFERRED_RECIPIENTS');
-    }
-    const context = {
-      chatId,
-      groupId: state.groupId,
-      generation: state.generation,
-      epoch: expectedEpoch,
-      sequence: expectedSequence + 1,
-      clientEventId,
-      eventDigest: await deferredEventDigest(bytes),
-      senderUserId: this.link.userId,
-      senderDeviceId: me.id,
-    };
-    return createDeferredEnvelopes(
-      context,
-      payload,
-      recipients,
-      rosters,
-      async (text) => (await this.link.store.sign({ bytes: b64(text) })).signature,
-    );
-  }
-
-  async outboxSendPaused({ chatId, messageId }: Pick<OfferedSend, 'chatId' | 'messageId'>): Promise<boolean> {
-    if (chatId === this.groups.selfChatId) return false;
-    const { items } = await this.link.store.outbox_list();
-    if (!Array.isArray(items)) throw new Error('Не удалось проверить сохранённую очередь отправки.');
-    return items.some(
-      (item) =>
-        item.chatId === chatId && item.id === messageId && item.state === 'error' && item.retryable === false,
-    );
-  }
 }
 
 /** The service will never take the event, for want of a right for example, or the user has stopped it. */
@@ -487,26 +305,4 @@ function isRefused(error: unknown): boolean {
     errorText(error) === cancelledText ||
     (failure?.operation === 'EVENTS' && REFUSED_STATUSES.has(failure.status))
   );
-}
-
-function eventOf(pending: OfferedSend, deferredEnvelopes: DeferredEnvelope[]): object {
-  const { payload, bytes, clientEventId, expectedSequence, expectedEpoch, draftVersion } = pending;
-  const routing = payload.chatId && {
-    applicationKind: payload.kind,
-    messageId: payload.messageId,
-    targetMessageId: payload.targetMessageId ?? null,
-    targetSequence: payload.targetSequence ?? null,
-    moderation: !!payload.moderation,
-  };
-  return {
-    kind: 'application',
-    bytes,
-    clientEventId,
-    expectedSequence,
-    expectedEpoch,
-    deferredEnvelopes,
-    ...(draftVersion && { draftVersion }),
-    attachmentObjectIds: pending.attachmentObjectIds ?? [],
-    ...routing,
-  };
 }

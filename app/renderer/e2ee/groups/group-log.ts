@@ -6,6 +6,7 @@ import { GroupPolicy } from './group-policy';
 import { Groups } from './groups';
 import { KeyPackages } from './key-packages';
 import { Membership } from './membership';
+import { Posting } from './posting';
 import { Receiving } from './receiving';
 import { ResetAdmissions } from './reset-admissions';
 import { Rosters } from './rosters';
@@ -27,11 +28,13 @@ export function createGroupLog(link: DeviceLink) {
   const commits = new Commits(link, groups, rosters);
   const welcomes = new Welcomes(link, groups, rosters, keyPackages);
   const selfDelivery = new SelfDelivery(link, groups, policy);
-  const delivery = new Delivery(link, groups, rosters, policy, commits, selfDelivery, {
+  const posting = new Posting(link, groups, rosters, policy, {
     takeNews: (chatId, events) => receiving.takeNews(chatId, events),
+    resend: (message) => delivery.resendDeferred(message, true),
     catchUp: (chatId) => receiving.syncUnlocked(chatId, true),
   });
-  const receiving = new Receiving(link, groups, rosters, policy, commits, welcomes, delivery);
+  const delivery = new Delivery(link, groups, commits, selfDelivery, posting);
+  const receiving = new Receiving(link, groups, rosters, policy, commits, welcomes, posting, delivery);
   const membership = new Membership(link, groups, rosters, policy, commits, {
     catchUp: (chatId) => receiving.sync(chatId),
     rosterVersions: async (chatId) => readableVersions(await rosters.chatRosters(chatId)),

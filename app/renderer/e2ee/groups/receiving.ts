@@ -10,6 +10,7 @@ import { isConflict, thisDeviceWaiting } from './conflicts';
 import type { Delivery } from './delivery';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
+import type { Posting } from './posting';
 import type { Rosters } from './rosters';
 import type { Welcomes } from './welcomes';
 
@@ -44,6 +45,7 @@ export class Receiving {
     private readonly policy: GroupPolicy,
     private readonly commits: Commits,
     private readonly welcomes: Welcomes,
+    private readonly posting: Posting,
     private readonly delivery: Delivery,
   ) {}
 
@@ -233,7 +235,7 @@ export class Receiving {
     const { deferred } = await this.link.store.deferred_send();
     if (!deferred) return true;
     if (await this.delivery.setAsideDeferred(deferred, chatId, rebasing)) return true;
-    if (await this.delivery.outboxSendPaused(deferred)) {
+    if (await this.posting.isPaused(deferred)) {
       await this.link.store.cancel_local_send({ chatId, clientEventId: deferred.clientEventId });
       return true;
     }

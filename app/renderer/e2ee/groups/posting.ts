@@ -1,0 +1,222 @@
+import {
+  createDeferredEnvelopes,
+  type DeferredEnvelope,
+  deferredEventDigest,
+} from '@nadri/shared/e2ee/deferred-history';
+import { b64 } from '@nadri/shared/e2ee/encoding';
+import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
+import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
+import type { DeviceLink } from '../device-link';
+import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from './chat-records';
+import {
+  assertEventNotRefused,
+  cancelledText,
+  GroupMovedError,
+  isConflict,
+  MAX_CONFLICTS,
+  pauseAfterConflict,
+} from './conflicts';
+import type { GroupPolicy } from './group-policy';
+import type { Groups } from './groups';
+import type { Rosters } from './rosters';
+
+/** Reads on in a chat in the midst of a send. */
+interface Reader {
+  /** Takes messages that have overtaken the send, without asking for anything. False when that doesn't suffice. */
+  takeNews(chatId: string, events: readonly CryptoEvent[]): Promise<boolean>;
+  /** Encrypts the message again and posts it. */
+  resend(message: HeldSend): Promise<void>;
+  /** Does both, whatever has happened in the chat. */
+  catchUp(chatId: string): Promise<unknown>;
+}
+
+/** What was in the way of a refused event. */
+interface Overtaking {
+  events: readonly CryptoEvent[];
+  /** What was read for the refused event. */
+  answers: ReadonlyMap<string, Promise<unknown>>;
+}
+
+/** The chat has moved on: the event was not taken. */
+export class TooLateError extends GroupMovedError {
+  constructor(readonly overtaking?: Overtaking) {
+    super();
+  }
+}
+
+/** A message that was only overtaken by others costs fewer requests than one whose group has to be looked at again. */
+const MAX_OVERTAKINGS = 4 * MAX_CONFLICTS;
+
+/** Posts events to chats where others write, too. */
+export class Posting {
+  constructor(
+    private readonly link: DeviceLink,
+    private readonly groups: Groups,
+    private readonly rosters: Rosters,
+    private readonly policy: GroupPolicy,
+    private readonly reader: Reader,
+  ) {}
+
+  /** `isRepeated` says that others were faster before. */
+  async post(pending: OfferedSend, isRepeated: boolean): Promise<void> {
+    const { chatId, clientEventId } = pending;
+    await this.assertNotPaused(pending);
+    await this.rosters.assertContactSend(chatId);
+    const event = eventOf(pending, await this.deferredEnvelopes(pending));
+    await this.assertNotPaused(pending);
+
+    let accepted: { sequence: number; createdAt: string };
+    const answers = this.link.chatAnswers;
+    // They may be so again: what they write then is here together with the refusal.
+    const reading = isRepeated ? this.readAfter(pending).catch(() => []) : [];
+    try {
+      accepted = await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
+    } catch (error) {
+      if (!isConflict(error)) throw error;
+      assertEventNotRefused(error);
+      const read = await reading;
+      const events = read.length ? read : await this.readAfter(pending);
+      // The service may have the event already, although its response was lost.
+      const own = await this.groups.findOwnEvent(pending, 'application', undefined, events);
+      if (!own) throw new TooLateError(error instanceof GroupMovedError ? undefined : { events, answers });
+      await this.acknowledge(pending, own);
+      return;
+    }
+    if ((await this.link.store.pending_send()).pending?.clientEventId === clientEventId) {
+      await this.acknowledge(pending, accepted);
+    } else if ((await this.groups.localCheckpoint(chatId)).sequence < accepted.sequence) {
+      throw new Error('SECURITY_SEND_ACK_STATE');
+    }
+  }
+
+  private readAfter({ chatId, expectedSequence }: OfferedSend): Promise<CryptoEvent[]> {
+    return this.groups.groupEvents(chatId, expectedSequence);
+  }
+
+  async acknowledge(
+    { chatId, clientEventId }: OfferedSend,
+    { sequence, createdAt }: { sequence: number; createdAt: string },
+  ): Promise<void> {
+    await this.link.store.ack_send({ chatId, clientEventId, sequence, createdAt });
+  }
+
+  /** The user has to decide on it first: until then others go before. */
+  private async assertNotPaused(pending: OfferedSend): Promise<void> {
+    if (await this.isPaused(pending)) throw new Error(cancelledText);
+  }
+
+  async isPaused({ chatId, messageId }: Pick<OfferedSend, 'chatId' | 'messageId'>): Promise<boolean> {
+    const { items } = await this.link.store.outbox_list();
+    if (!Array.isArray(items)) throw new Error('Не удалось проверить сохранённую очередь отправки.');
+    return items.some(
+      (item) =>
+        item.chatId === chatId && item.id === messageId && item.state === 'error' && item.retryable === false,
+    );
+  }
+
+  /** In a busy chat others may be first several times. What is still too late then stays set aside. */
+  async catchUpAndResend(message: HeldSend, refusal: TooLateError): Promise<void> {
+    const { chatId } = message;
+    let { overtaking } = refusal;
+    let [conflicts, overtakings] = [0, 0];
+    while (conflicts < MAX_CONFLICTS && overtakings < MAX_OVERTAKINGS) {
+      const isOvertaken = await this.takeNews(chatId, overtaking);
+      try {
+        if (isOvertaken) await this.reader.resend(message);
+        else await this.reader.catchUp(chatId);
+        return;
+      } catch (error) {
+        if (!isConflict(error)) throw error;
+        overtaking = error instanceof TooLateError ? error.overtaking : undefined;
+        if (isOvertaken) {
+          overtakings++;
+          continue;
+        }
+        this.link.forgetAnswers();
+        await pauseAfterConflict(++conflicts);
+      }
+    }
+  }
+
+  /** Whether nothing but messages was in the way: who is in the group and who may be has not changed by them. */
+  private async takeNews(chatId: string, overtaking: Overtaking | undefined): Promise<boolean> {
+    if (!overtaking) return false;
+    this.link.recallAnswers(overtaking.answers);
+    if (await this.reader.takeNews(chatId, overtaking.events)) return true;
+    this.link.forgetAnswers();
+    return false;
+  }
+
+  /** Copies for devices that will join later; the first list made for an event is the one that is always sent. */
+  private async deferredEnvelopes(pending: OfferedSend): Promise<DeferredEnvelope[]> {
+    const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
+    const state = await this.groups.requireGroupState(chatId);
+    const { envelopes: bound } = await this.link.store.deferred_send_read({ clientEventId });
+    if (bound) return bound;
+    // Messages that have come since the state was read don't change it.
+    const isCurrent = state.sequence <= expectedSequence && state.epoch === expectedEpoch;
+    const envelopes =
+      isCurrent && state.membershipPolicy === DEFERRED_HISTORY_POLICY
+        ? await this.createDeferredEnvelopes(pending, state)
+        : [];
+    return (await this.link.store.deferred_send_bind({ chatId, clientEventId, bytes, envelopes })).envelopes;
+  }
+
+  private async createDeferredEnvelopes(
+    pending: OfferedSend,
+    state: ChatCryptoState,
+  ): Promise<DeferredEnvelope[]> {
+    const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
+    // Without those that a reset has brought which no member has approved: anybody could have made it.
+    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
+    const me = await this.link.identity();
+    const deviceIds = state.deferredHistoryDeviceIds;
+    const recipients = rosters
+      .filter(({ canRead }) => canRead)
+      .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))
+      .filter(({ deviceId }) => deviceIds?.includes(deviceId) && Object.hasOwn(allowed, deviceId));
+    if (!Array.isArray(deviceIds) || recipients.length !== deviceIds.length) {
+      throw new Error('SECURITY_DEFERRED_RECIPIENTS');
+    }
+    const context = {
+      chatId,
+      groupId: state.groupId,
+      generation: state.generation,
+      epoch: expectedEpoch,
+      sequence: expectedSequence + 1,
+      clientEventId,
+      eventDigest: await deferredEventDigest(bytes),
+      senderUserId: this.link.userId,
+      senderDeviceId: me.id,
+    };
+    return createDeferredEnvelopes(
+      context,
+      payload,
+      recipients,
+      rosters,
+      async (text) => (await this.link.store.sign({ bytes: b64(text) })).signature,
+    );
+  }
+}
+
+function eventOf(pending: OfferedSend, deferredEnvelopes: DeferredEnvelope[]): object {
+  const { payload, bytes, clientEventId, expectedSequence, expectedEpoch, draftVersion } = pending;
+  const routing = payload.chatId && {
+    applicationKind: payload.kind,
+    messageId: payload.messageId,
+    targetMessageId: payload.targetMessageId ?? null,
+    targetSequence: payload.targetSequence ?? null,
+    moderation: !!payload.moderation,
+  };
+  return {
+    kind: 'application',
+    bytes,
+    clientEventId,
+    expectedSequence,
+    expectedEpoch,
+    deferredEnvelopes,
+    ...(draftVersion && { draftVersion }),
+    attachmentObjectIds: pending.attachmentObjectIds ?? [],
+    ...routing,
+  };
+}
