@@ -146,9 +146,15 @@ export class AttachmentStore {
   }
 
   /** Including uploads that are not part of a message yet. */
-  removeOfChat(chatId: string): void {
-    const all = this.database.all<AttachmentRow>('SELECT * FROM attachments WHERE chatId = ?', chatId);
-    for (const attachment of all) this.remove(attachment);
+  /** Without `most` all of them. Returns how many there were. */
+  removeOfChat(chatId: string, most = -1): number {
+    const found = this.database.all<AttachmentRow>(
+      'SELECT * FROM attachments WHERE chatId = ? LIMIT ?',
+      chatId,
+      most,
+    );
+    for (const attachment of found) this.remove(attachment);
+    return found.length;
   }
 
   removeAll(): void {

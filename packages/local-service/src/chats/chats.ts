@@ -17,8 +17,9 @@ export const chats: Family = {
   schema: [
     ...messageSchema,
     ...inviteSchema,
-    // Otherwise the deletion of one chat reads the messages of all: the other indexes leave the deleted ones out.
+    // Without these the deletion of one chat reads what belongs to all: other indexes leave deleted messages out.
     'CREATE INDEX messagesOfChat ON messages (chatId)',
+    'CREATE INDEX groupInvitesOfChat ON groupInvites (chatId)',
   ],
   start(service) {
     const { database, clock, people, realtime, timeline, objects, retirement } = service;

@@ -10,6 +10,7 @@ export const draftsSchema = [
     userId TEXT NOT NULL, chatId TEXT NOT NULL REFERENCES chats (id) ON DELETE CASCADE,
     revision INTEGER NOT NULL, mutationId TEXT NOT NULL, value TEXT, PRIMARY KEY (userId, chatId)
   ) WITHOUT ROWID`,
+  'CREATE INDEX draftsOfChat ON drafts (chatId)',
 ];
 
 export interface DraftState {

@@ -316,16 +316,62 @@ describe('rights', () => {
     expect((await vera.get('/communities')).body.communities.at(-1).unreadCount).toBe(0);
   });
 
-  it('leaves channels closed when the category that closed them is deleted', async () => {
+  type Leaving = (community: Community, categoryId: string, channels: Channel[]) => Promise<unknown>;
+  const layout = ({ text, voice }: Community, categoryId: string, inside: Channel[], outside: Channel[]) => ({
+    categoryIds: [categoryId],
+    channelGroups: [
+      { categoryId: null, channelIds: [text, voice, ...outside].map(({ id }) => id) },
+      { categoryId, channelIds: inside.map(({ id }) => id) },
+    ],
+  });
+  const reorder = (community: Community, ...places: [string, Channel[], Channel[]]) =>
+    anna.patch(`${community.path}/channels/reorder`, layout(community, ...places));
+
+  it.each<[string, Leaving]>([
+    ['is deleted', ({ path }, categoryId) => anna.delete(`${path}/categories/${categoryId}`)],
+    [
+      'is left by dragging',
+      (community, categoryId, channels) => reorder(community, categoryId, [], channels),
+    ],
+    [
+      'is left in their settings',
+      async ({ path }, _, channels) => {
+        for (const { id } of channels) await anna.patch(`${path}/channels/${id}`, { categoryId: null });
+      },
+    ],
+  ])('keeps channels closed when the category that closed them %s', async (_, leave) => {
     const community = await Community.create(vera);
     const categoryId = await community.category('Закрытое');
     await community.rule(`categories/${categoryId}`, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
     const plain = await community.channel('тайный', { categoryId });
     const ruled = await community.channel('архив', { categoryId });
     await community.rule(`channels/${ruled.id}`, 'role', community.everyone, { deny: ['SEND_MESSAGES'] });
-    await anna.delete(`${community.path}/categories/${categoryId}`);
-    expect(names((await community.read()).channels)).toEqual(['общий', 'Голосовой', 'тайный', 'архив']);
-    for (const { chatId } of [plain, ruled]) expect((await vera.get(`/chats/${chatId}`)).status).toBe(404);
+    await leave(community, categoryId, [plain, ruled]);
+    const { channels } = await community.read();
+    expect(names(channels)).toEqual(['общий', 'Голосовой', 'тайный', 'архив']);
+    expect(channels.map((channel: Channel) => channel.categoryId)).toEqual([null, null, null, null]);
+    for (const channel of [plain, ruled]) {
+      await send(anna, channel, 'Секрет');
+      expect((await vera.get(`/chats/${channel.chatId}/messages`)).status).toBe(404);
+    }
+    expect(await vera.count('message:new')).toBe(0);
+  });
+
+  it('lets a channel follow its category again that was dragged out of it and back', async () => {
+    const community = await Community.create(boris, vera);
+    const categoryId = await community.category('Правление');
+    const category = `categories/${categoryId}`;
+    await community.rule(category, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    await community.rule(category, 'member', boris.id, { allow: ['VIEW_CHANNEL'] });
+    const channel = await community.channel('зарплаты', { categoryId });
+    await community.rule(`channels/${channel.id}`, 'member', vera.id, { allow: ['VIEW_CHANNEL'] });
+    await reorder(community, categoryId, [], [channel]);
+    await reorder(community, categoryId, [channel], []);
+    const statuses = () =>
+      Promise.all([boris, vera].map(async (client) => (await client.get(`/chats/${channel.chatId}`)).status));
+    expect(await statuses()).toEqual([200, 200]);
+    await community.rule(category, 'member', boris.id, {});
+    expect(await statuses()).toEqual([404, 200]);
   });
 
   it('leaves channels in a category that denies their managing', async () => {
@@ -334,11 +380,8 @@ describe('rights', () => {
     const categoryId = await community.category('Правление');
     const channel = await community.channel('планы', { categoryId });
     await community.rule(`categories/${categoryId}`, 'role', role, { deny: ['MANAGE_CHANNELS'] });
-    const layout = {
-      categoryIds: [categoryId],
-      channelGroups: [{ categoryId: null, channelIds: [community.text.id, community.voice.id, channel.id] }],
-    };
-    const move = (client: TestClient) => client.patch(`${community.path}/channels/reorder`, layout);
+    const outside = layout(community, categoryId, [], [channel]);
+    const move = (client: TestClient) => client.patch(`${community.path}/channels/reorder`, outside);
     expect((await move(boris)).status).toBe(403);
     expect((await move(anna)).status).toBe(200);
   });
@@ -473,6 +516,19 @@ describe('members', () => {
     expect((await gleb.post(`/invites/${token}/accept`)).body.message).toContain('revoked');
     clock = 8 * 24 * 3_600_000;
     expect((await visitor.get(`/public/invites/${closed.token}`)).body.message).toContain('expired');
+  });
+
+  it.each<[string, (community: Community) => Promise<unknown>]>([
+    ['removed', ({ path }) => anna.post(`${path}/members/${boris.id}/kick`, {})],
+    ['banned', ({ path }) => anna.put(`${path}/bans/${boris.id}`, {})],
+  ])('invite nobody any more once they are %s', async (_, sendAway) => {
+    const community = await Community.create(boris);
+    const create = async (client: TestClient) =>
+      (await client.post(`${community.path}/invites`, {})).body.invite.token;
+    const [own, other] = [await create(boris), await create(anna)];
+    await sendAway(community);
+    expect((await gleb.post(`/invites/${own}/accept`)).status).toBe(410);
+    expect((await gleb.post(`/invites/${other}/accept`)).status).toBe(200);
   });
 
   it('keep a rule against them when they leave and come back', async () => {

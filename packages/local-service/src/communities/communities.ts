@@ -8,6 +8,7 @@ import { communitySchema } from './community-tables';
 import { CommunityViews } from './community-views';
 import { registerModerationRoutes } from './moderation-routes';
 import { registerNotificationRoutes } from './notification-routes';
+import { RemovedChannels } from './removed-channels';
 import { registerRoleRoutes } from './role-routes';
 import { registerRuleRoutes } from './rule-routes';
 import { registerStructureRoutes } from './structure-routes';
@@ -20,10 +21,9 @@ export const communities: Family = {
   schema: communitySchema,
   start(service) {
     const { database, clock, objects, chats } = service;
-    const directory = new CommunityDirectory(
-      service,
-      new AttachmentStore(database, objects, clock, service.settings.videoPreparationMs),
-    );
+    const attachments = new AttachmentStore(database, objects, clock, service.settings.videoPreparationMs);
+    const removed = new RemovedChannels(database, attachments);
+    const directory = new CommunityDirectory(service, removed);
     const views = new CommunityViews(service, directory);
     chats.channels = channelRules(database, clock, directory);
     registerCommunityRoutes(service, directory, views);
@@ -35,6 +35,10 @@ export const communities: Family = {
     registerCommunityInvites(service, directory);
     const voice = new VoiceChannels(service, directory, views);
     registerVoiceRoutes(service, voice);
-    return () => voice.close();
+    void removed.clear();
+    return () => {
+      voice.close();
+      removed.close();
+    };
   },
 };

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type { FastifyRequest } from 'fastify';
-import type { AttachmentStore } from '../attachments/attachment-store';
 import type { CryptoMode } from '../chats/chat-directory';
 import { notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
@@ -9,6 +8,7 @@ import type { Service } from '../service';
 import { CommunityRights } from './community-rights';
 import type { CategoryRow, ChannelRow, CommunityRow, MemberRow } from './community-tables';
 import { ALL_PERMISSIONS, DEFAULT_PERMISSIONS, type PermissionMask } from './permissions';
+import type { RemovedChannels } from './removed-channels';
 
 export interface LocatedChannel {
   community: CommunityRow;
@@ -39,7 +39,7 @@ export class CommunityDirectory {
 
   constructor(
     private readonly service: Service,
-    private readonly attachments: AttachmentStore,
+    private readonly removed: RemovedChannels,
   ) {}
 
   find(communityId: string): CommunityRow | undefined {
@@ -266,10 +266,10 @@ export class CommunityDirectory {
     return id;
   }
 
-  deleteChannel({ id, chatId }: ChannelRow): void {
-    this.attachments.removeOfChat(chatId);
-    this.service.database.run('DELETE FROM communityChannels WHERE id = ?', id);
-    this.service.database.run('DELETE FROM chats WHERE id = ?', chatId);
+  deleteChannel({ id }: ChannelRow): void {
+    const { database } = this.service;
+    database.run('DELETE FROM communityChannels WHERE id = ?', id);
+    database.afterCommit(() => void this.removed.clear());
   }
 
   #notifyListeners(communityId: string): void {

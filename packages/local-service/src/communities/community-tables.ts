@@ -77,6 +77,8 @@ export const communitySchema = [
     communityId TEXT NOT NULL REFERENCES communities (id) ON DELETE CASCADE,
     userId TEXT NOT NULL REFERENCES users (id), PRIMARY KEY (communityId, userId)
   ) WITHOUT ROWID`,
+  // The category that a channel has left with this rule; null for one that somebody has set.
+  'ALTER TABLE permissionRules ADD COLUMN keptFrom TEXT',
 ];
 
 export interface CommunityRow {

@@ -60,7 +60,12 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
     directory.change(community.id, () => {
       if (old && allow + deny === 0) database.run('DELETE FROM permissionRules WHERE id = ?', old.id);
       else if (old) {
-        database.run('UPDATE permissionRules SET allow = ?, deny = ? WHERE id = ?', allow, deny, old.id);
+        database.run(
+          'UPDATE permissionRules SET allow = ?, deny = ?, keptFrom = NULL WHERE id = ?',
+          allow,
+          deny,
+          old.id,
+        );
       } else if (allow + deny > 0) {
         database.run(
           `INSERT INTO permissionRules

@@ -38,6 +38,8 @@ export function registerStructureRoutes(
         position,
         id,
       );
+      // Back in its category it follows that again.
+      database.run('DELETE FROM permissionRules WHERE channelId = ? AND keptFrom = ?', id, categoryId);
     }
   };
   const placeCategories = (ids: readonly string[]) => {
@@ -47,8 +49,8 @@ export function registerStructureRoutes(
   };
 
   /**
-   * A channel that is private because of its category stays private when it has none any more, be it deleted or the
-   * channel dragged out of it. The channel's own rules take precedence.
+   * Channels that are private because of their category stay private without one, whether it is deleted or they are
+   * dragged past its end. A channel's own rules take precedence.
    */
   const keepCategoryRules = (rights: CommunityRights, communityId: string, channelIds: readonly string[]) => {
     for (const channelId of channelIds) {
@@ -62,7 +64,8 @@ export function registerStructureRoutes(
         const deny = (same?.deny ?? 0) | (rule.deny & ~(same?.allow ?? 0));
         database.run(
           `INSERT OR REPLACE INTO permissionRules
-             (id, communityId, channelId, targetType, targetId, allow, deny) VALUES (?, ?, ?, ?, ?, ?, ?)`,
+             (id, communityId, channelId, targetType, targetId, allow, deny, keptFrom)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
           same?.id ?? randomUUID(),
           communityId,
           channelId,
@@ -70,6 +73,7 @@ export function registerStructureRoutes(
           targetId,
           allow,
           deny,
+          same ? null : categoryId,
         );
       }
     }
