@@ -22,6 +22,7 @@ class Surroundings {
   openMicrophone = () => Promise.resolve();
   readonly microphones: { isOpen: boolean }[] = [];
   resumed = { active: true, chatId: 'chat' };
+  getIceServers = vi.fn(async () => ({ iceServers: [] }));
   peer = { isConnected: false, resets: 0, offers: 0, hasNewOffer: false };
   peerOptions: Parameters<NonNullable<DirectCallServices['media']>['connection']>[0] | undefined;
   private readonly listeners = new Map<string, (payload: never) => void>();
@@ -53,7 +54,7 @@ class Surroundings {
         waitUntilConnected: async () => {},
         setUrgent() {},
       },
-      callsApi: { getIceServers: async () => ({ iceServers: [] }) },
+      callsApi: { getIceServers: () => this.getIceServers() },
       telemetry: { startTrace: () => trace, finishTrace() {}, record() {} },
       platform: {
         getInputSettings: () => ({ microphoneActivationMode: 'automatic' }),
@@ -290,6 +291,26 @@ it('says why the microphone could not be opened, also after the service has ende
   await world.controller.accept();
   await world.emit('call:ended', { callId: CALL, reason: 'connection_error', result: 'connection_failed' });
   expect(world.state).toMatchObject({ status: 'failed', message: expect.stringContaining('Нет доступа') });
+});
+
+it.each([
+  ['is lost', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['is never answered', () => new Promise<never>(() => {})],
+])('connects although a request %s', async (_, answer) => {
+  world.getIceServers.mockImplementationOnce(answer);
+  await world.emit('call:incoming', incoming);
+  void world.controller.accept();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.sent.at(-1)?.[0]).toBe('accept');
+});
+
+it('repeats an offer that nobody answers: it may be lost with the network of the other side', async () => {
+  world.controller.startCall(target);
+  await world.emit('call:started', { requestId: world.requestId, callId: CALL });
+  await world.emit('call:accepted', { callId: CALL });
+  expect(world.peer.offers).toBe(1);
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(world.peer.offers).toBeGreaterThan(1);
 });
 
 it('gives up when the other side stays silent after the call was accepted', async () => {

@@ -237,7 +237,7 @@ export class DirectCallController implements AccountPart {
 
   private onStarted({ requestId, callId }: RealtimeEvents['call:started']): void {
     if (this.abandonedRequests.delete(requestId)) {
-      this.services.realtime.endCall(callId);
+      this.tellEnd(callId, () => this.services.realtime.endCall(callId));
       return;
     }
     const { call } = this;

@@ -12,7 +12,7 @@ import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
 import { type DirectCallState, microphoneFailureText } from './call-state';
 
-const REQUEST_LIMIT_MS = 5_000;
+const USUAL_ANSWER_MS = 5_000;
 
 type Connection = Pick<CallConnection, keyof CallConnection>;
 type Microphone = Pick<LiveMicrophone, 'open' | 'stream' | 'setEnabled' | 'close'>;
@@ -149,11 +149,12 @@ export class RunningCall {
     const connection = this.openConnection();
     if (this.isCaller) await connection.offer();
     if (this.isOver) return;
-    // The other side may have crashed while it rang.
-    this.expectAnswer(reconnectPolicy.maxDurationMs, () => {
-      if (!this.hasSignal && this.mediaState === 'connecting') {
-        this.report.failed(new Error('call signal timeout'));
-      }
+    const { webRtcTimeoutMs, maxDurationMs } = reconnectPolicy;
+    this.expectAnswer(this.isCaller ? webRtcTimeoutMs : maxDurationMs, () => {
+      if (this.hasSignal || this.mediaState !== 'connecting') return;
+      // The offer may be lost with the other side's network, or the other side may have crashed while it rang.
+      if (this.isCaller) this.recover();
+      else this.report.failed(new Error('call signal timeout'));
     });
   }
 
@@ -174,9 +175,10 @@ export class RunningCall {
     if (!this.iceServers) {
       // A call accepted during a short outage must not be lost.
       await realtime.waitUntilConnected(this.end.signal, reconnectPolicy.maxDurationMs);
-      const request = () => within(REQUEST_LIMIT_MS, callsApi.getIceServers());
-      // One lost request must not end the call.
-      this.iceServers = (await request().catch(request)).iceServers;
+      const request = callsApi.getIceServers();
+      // It may be lost, or only wait for a slow network.
+      const retry = () => Promise.any([request, callsApi.getIceServers()]);
+      this.iceServers = (await within(USUAL_ANSWER_MS, request).catch(retry)).iceServers;
     }
     if (this.isOver) return;
     this.microphone ??= media.microphone({

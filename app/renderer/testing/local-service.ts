@@ -62,3 +62,18 @@ export class TestService {
     this.files.rmSync(this.options.dataFolder, { recursive: true, force: true });
   }
 }
+
+/** Somebody who uses the service without an application. */
+export interface Person {
+  readonly id: string;
+  readonly accessToken: string;
+  // biome-ignore lint/suspicious/noExplicitAny: tests know what the service answers
+  request(method: string, path: string, body?: object): Promise<{ body: any }>;
+}
+
+export async function register(origin: string, name: string): Promise<Person> {
+  const { TestClient } = await importNode<{
+    TestClient: { register(origin: string, name: string): Promise<Person> };
+  }>('@nadri/local-service/testing/client');
+  return TestClient.register(origin, name);
+}

@@ -27,7 +27,7 @@ export const calls: Family = {
       let isNew = false;
       const answer = answered.once<StartResult>(`call:start:${connection.userId}`, requestId, () => {
         isNew = true;
-        return switchboard.start(connection, chatId, targetUserId, trace);
+        return switchboard.start(connection, { requestId, chatId, targetUserId, trace });
       });
       if ('reason' in answer) return connection.emit('call:failed', { requestId, reason: answer.reason });
       // The caller must know the call's id before any other event about it.

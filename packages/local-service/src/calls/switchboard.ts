@@ -22,6 +22,8 @@ interface Leg {
 
 interface RunningCall {
   id: string;
+  /** By which the caller knows the call until they have its id. */
+  requestId: string;
   chatId: string;
   caller: Leg;
   calleeId: string;
@@ -35,6 +37,13 @@ interface RunningCall {
   deadline?: NodeJS.Timeout;
 }
 
+interface StartRequest {
+  requestId: string;
+  chatId: string;
+  targetUserId: string;
+  trace: unknown;
+}
+
 export type StartResult = { callId: string } | { reason: string };
 
 /** All running calls. */
@@ -43,7 +52,7 @@ export class Switchboard {
 
   constructor(private readonly service: Service) {}
 
-  start(caller: Connection, chatId: string, calleeId: string, trace: unknown): StartResult {
+  start(caller: Connection, { requestId, chatId, targetUserId: calleeId, trace }: StartRequest): StartResult {
     const { chats, people, realtime } = this.service;
     if (calleeId === caller.userId) return { reason: 'self_call' };
     const callee = people.find(calleeId);
@@ -78,6 +87,7 @@ export class Switchboard {
 
     const call: RunningCall = {
       id,
+      requestId,
       chatId,
       caller: { userId: caller.userId, sessionId: caller.sessionId, held: [] },
       calleeId,
@@ -177,9 +187,9 @@ export class Switchboard {
     }
     const isElsewhere = call.callee && !this.#legOf(call, connection);
     if (isElsewhere) return { active: false, chatId: call.chatId };
-    // What a side was told while its network was lost, but not yet known to be, has not arrived.
-    if (call.callee) connection.emit('call:accepted', { callId });
-    else if (connection.userId === call.calleeId) connection.emit('call:incoming', this.#incoming(call));
+    if (!call.callee && connection.userId === call.calleeId) {
+      connection.emit('call:incoming', this.#incoming(call));
+    }
     return { active: true, chatId: call.chatId };
   }
 
@@ -195,6 +205,10 @@ export class Switchboard {
       const leg = this.#legOf(call, connection);
       if (leg) {
         clearTimeout(leg.absence);
+        // What it was told while its network was lost, but not yet known to be, has not arrived.
+        const { id: callId, requestId } = call;
+        if (leg === call.caller) connection.emit('call:started', { requestId, callId });
+        if (call.callee) connection.emit('call:accepted', { callId });
         for (const { event, payload } of leg.held.splice(0)) connection.emit(event, payload);
       } else if (!call.callee && connection.userId === call.calleeId) {
         call.wasCalleeReached = true;
