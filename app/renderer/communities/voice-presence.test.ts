@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { VoicePresence } from './voice-presence';
 
 beforeEach(() => {
@@ -45,4 +45,16 @@ test('says that the channels could not be read until they can be, but not when t
   tell('community:updated', { communityId: 'club' });
   await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(4));
   expect(state().notice).toBe('Участник уже вышел');
+});
+
+test('asks again when an answer was lost: until then the channels look empty', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { answer, tell, state } = play();
+  answer.mockRejectedValueOnce(new Error('operation has timed out'));
+  tell('realtime:ready');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().notice).toBeTruthy();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(state()).toMatchObject({ people: { hall: [{ userId: 'boris' }] }, notice: null });
 });

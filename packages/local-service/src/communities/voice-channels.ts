@@ -4,6 +4,7 @@ import { badRequest, conflict, forbidden, notFound } from '../core/http-error';
 import type { Connection } from '../core/realtime';
 import type { Caller } from '../core/sessions';
 import { SECOND } from '../core/time';
+import type { MediaParticipant } from '../media/media-rooms';
 import type { Service } from '../service';
 import type { CommunityDirectory, LocatedChannel } from './community-directory';
 import type { CommunityViews } from './community-views';
@@ -50,18 +51,21 @@ export class VoiceChannels {
     });
     this.#media = new VoiceMedia(service, directory);
     service.media.on('left', (participant) => {
-      const seat = service.voice.of(userOf(participant));
-      const isThere = service.media
-        .participants(participant.room)
-        .some((one) => userOf(one) === seat?.userId);
-      if (seat?.channelId !== participant.room || isThere) return;
-      // Another tab of the same login may be connected still.
-      this.#beginAbsence(seat.userId, seat.reconnecting ? SILENT_ABSENCE_TIME : ABSENCE_TIME);
+      const seat = this.#seatOf(participant);
+      // The connection doesn't show who has gone: another tab of the same login may hold it.
+      if (seat) this.#beginAbsence(seat.userId, seat.reconnecting ? SILENT_ABSENCE_TIME : ABSENCE_TIME);
     });
     service.media.on('joined', (participant) => {
-      const seat = service.voice.of(userOf(participant));
-      if (seat?.channelId === participant.room && !seat.reconnecting) this.#endAbsence(seat.userId);
+      const seat = this.#seatOf(participant);
+      if (seat && !seat.reconnecting) this.#endAbsence(seat.userId);
     });
+  }
+
+  /** The seat whose sound the participant is. */
+  #seatOf({ room, identity }: MediaParticipant): VoiceSeat | null {
+    const seat = this.service.voice.of(userOf({ identity }));
+    const isOwn = seat?.session && identity === `${seat.userId}.${seat.session.voiceSessionId}`;
+    return isOwn && seat.channelId === room ? seat : null;
   }
 
   /** Returns the voice channel if the user may join it. */

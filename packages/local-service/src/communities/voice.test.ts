@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { LocalService } from '../index';
 import type { MediaParticipant, MediaSource } from '../media/media-rooms';
 import { startTestService, TestClient } from '../testing/client';
@@ -109,6 +109,14 @@ it('shows who is in a voice channel, also while a connection is lost', async () 
   expect(await vera.ask('voice:snapshot')).toMatchObject({ current: { channelId: hall } });
   vera.emit('voice:disconnect');
   await present(anna, hall, (people) => people.length === 0);
+});
+
+it('reads who is in a channel once for all members, who may be thousands', async () => {
+  await enter(vera, lobby);
+  const reading = vi.spyOn(service.service.people, 'require');
+  service.service.voice.update(vera.id, { muted: true });
+  expect(reading).toHaveBeenCalledOnce();
+  reading.mockRestore();
 });
 
 it('moves a voice session to another device only when asked to', async () => {
@@ -295,6 +303,24 @@ it('lets only those who sit in a channel into its room, and forwards only what t
 
   await moderate(boris, 'disconnect', vera);
   expect(media.participants(lobby)).toEqual([]);
+});
+
+it.each([
+  [29, true],
+  [30, false],
+])('after %i s without sound somebody keeps their seat: %s', async (seconds, isKept) => {
+  const voiceSessionId = randomUUID();
+  await enter(vera, lobby, { voiceSessionId });
+  const { participantToken } = await access(vera, lobby, voiceSessionId);
+  media.connect(participantToken);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  media.remove(lobby, media.grantOf(participantToken).identity);
+  vi.advanceTimersByTime(seconds * 1000);
+  media.connect(participantToken);
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  // Her connection has been there all the time: another tab may hold it.
+  expect(service.service.voice.of(vera.id) !== undefined).toBe(isKept);
 });
 
 it('tells a room no name that its owner shows to contacts only', async () => {
