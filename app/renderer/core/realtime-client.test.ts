@@ -199,3 +199,15 @@ test('a failing listener does not keep the others from the event', async () => {
   await connect();
   expect(heard).toHaveBeenCalledTimes(1);
 });
+
+test('a lost connection is looked for every second while a call or a voice channel needs it', async () => {
+  await connect();
+  const longestPause = () => client['socket']?.io.reconnectionDelayMax();
+  const [call, channel] = [{}, {}];
+  for (const session of [channel, call]) client.setUrgent(session, true);
+  // A call that rang in the channel was declined.
+  client.setUrgent(call, false);
+  expect(longestPause()).toBe(1_000);
+  client.setUrgent(channel, false);
+  expect(longestPause()).toBe(10_000);
+});
