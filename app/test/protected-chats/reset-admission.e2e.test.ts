@@ -90,7 +90,7 @@ test('nobody writes copies for the new devices of a participant whom no member h
     const state = answer as ChatCryptoState;
     return { ...state, deferredHistoryDeviceIds: [...state.deferredHistoryDeviceIds!, id] };
   };
-  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_DEFERRED_RECIPIENTS');
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('CHAT_RESET_ADMISSION_REQUIRED');
   anna.falsify = falsify;
-  expect(await anna.read(chatId)).toEqual(['Вера, это ты?', 'тайна']);
+  expect(await anna.read(chatId)).toEqual(['Вера, это ты?']);
 });

@@ -1,9 +1,9 @@
-import type { OfferedCommit } from '@nadri/shared/e2ee/store/store-operations';
+import type { AllowedDevices, OfferedCommit } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import type { ChatCryptoState } from './chat-records';
-import { assertEventNotRefused, GroupMovedError, isConflict, isStuck } from './conflicts';
+import { assertEventNotRefused, GroupMovedError, isConflict, isStuck, untrustedLeaf } from './conflicts';
 import type { AcceptedEvent, Groups } from './groups';
 import type { Rosters } from './rosters';
 
@@ -30,7 +30,7 @@ export class Commits {
   ): Promise<void> {
     const local = await this.groups.localCheckpoint(chatId);
     const expectedEpoch = (basis ?? local).epoch;
-    const allowedMembers = offer.keyPackage ? (await this.rosters.groupDevices(chatId)).allowed : undefined;
+    const allowedMembers = offer.keyPackage ? await this.devicesToLetIn(chatId, offer) : undefined;
     try {
       await this.link.store.prepare_commit({
         chatId,
@@ -46,6 +46,12 @@ export class Commits {
       throw error;
     }
     await this.retryPendingCommit(chatId);
+  }
+
+  private async devicesToLetIn(chatId: string, { targetDeviceId }: CommitOffer): Promise<AllowedDevices> {
+    const { allowed, undecided } = await this.rosters.groupDevices(chatId);
+    if (undecided.has(targetDeviceId)) throw new Error(untrustedLeaf);
+    return allowed;
   }
 
   /** What another chat finds between two turns, it may set aside. */

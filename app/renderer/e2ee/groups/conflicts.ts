@@ -36,8 +36,13 @@ export function assertEventNotRefused(error: unknown): void {
   if (text.includes('Event ID reused with different bytes')) throw new Error('SECURITY_MLS_EVENT_ID_REUSED');
 }
 
+export const identityChanged = 'SECURITY_CONTACT_IDENTITY_CHANGED';
+
+/** A participant has reset the account, and neither another member nor the user has accepted the new keys in the group. */
+export const resetAdmissionRequired = 'CHAT_RESET_ADMISSION_REQUIRED';
+
 export const isIdentityChanged = (error: unknown): boolean =>
-  errorText(error).startsWith('SECURITY_CONTACT_IDENTITY_CHANGED');
+  errorText(error).startsWith(identityChanged) || errorText(error) === resetAdmissionRequired;
 
 /** A group that can't go on now though nothing is wrong with it: others must not wait for it. */
 export const isGroupWaiting = (error: unknown): boolean =>
@@ -45,3 +50,6 @@ export const isGroupWaiting = (error: unknown): boolean =>
 
 /** Only its user or another member can help such a chat. No other one may wait for that. */
 export const isStuck = (error: unknown): boolean => isGroupChangeRefused(error) || isIdentityChanged(error);
+
+/** Somebody whom this device doesn't know would come into a group. */
+export const untrustedLeaf = 'SECURITY_UNTRUSTED_MLS_LEAF';

@@ -23,7 +23,7 @@ export function createGroupLog(link: DeviceLink) {
   const admissions = new ResetAdmissions(link, groups);
   const rosters = new Rosters(link, groups, admissions);
   const keyPackages = new KeyPackages(link);
-  const policy = new GroupPolicy(link, groups, admissions, rosters);
+  const policy = new GroupPolicy(link, groups, rosters);
   link.checkGroupState = (chatId, state) => policy.verifyGroupPolicy(chatId, state);
   const commits = new Commits(link, groups, rosters);
   const welcomes = new Welcomes(link, groups, rosters, keyPackages);

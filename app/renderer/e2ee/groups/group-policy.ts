@@ -19,9 +19,8 @@ import {
   memberDevices,
   readableVersions,
 } from './chat-records';
-import { GroupMovedError } from './conflicts';
+import { GroupMovedError, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
-import type { ResetAdmissions } from './reset-admissions';
 import type { Rosters } from './rosters';
 
 export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPolicy'> | null | undefined) =>
@@ -45,13 +44,12 @@ export class GroupPolicy {
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
-    private readonly admissions: ResetAdmissions,
     private readonly rosters: Rosters,
   ) {}
 
   async membershipDifference(chatId: string): Promise<MembershipDifference> {
-    const [rosters, state] = await Promise.all([
-      this.rosters.checkedRosters(chatId),
+    const [{ rosters, undecided, pending }, state] = await Promise.all([
+      this.rosters.groupDevices(chatId),
       this.groups.chatState(chatId),
     ]);
     const present = memberDevices(state);
@@ -59,16 +57,18 @@ export class GroupPolicy {
     const own = rosters.find(({ userId }) => userId === this.link.userId);
 
     if (state && hasMembershipPolicy(state)) {
-      const { pending, initialCreators } = await this.admissions.groupResetContext(chatId, rosters);
-      const users = readable.filter(({ userId }) => !pending.has(userId) || initialCreators.has(userId));
+      const users = readable.filter(({ userId }) => !pending.has(userId));
       const joinable = new Set(state.joinableDeviceIds);
       const devices = users.flatMap((roster) =>
-        activeDevices(roster).map(({ id, credentialPublicKey }) => ({
-          id,
-          userId: roster.userId,
-          credentialPublicKey,
-          canJoin: joinable.has(id),
-        })),
+        activeDevices(roster)
+          // Only those who believe them let more of them in.
+          .filter(({ id }) => present.has(id) || !undecided.has(id))
+          .map(({ id, credentialPublicKey }) => ({
+            id,
+            userId: roster.userId,
+            credentialPublicKey,
+            canJoin: joinable.has(id),
+          })),
       );
       const plan = planGroupMembership(
         users.map(({ userId }) => userId),
@@ -102,19 +102,28 @@ export class GroupPolicy {
    * left; only the group itself shows who can read.
    */
   async hasOutsiders(chatId: string): Promise<boolean> {
-    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
+    return (await this.strangers(chatId)) === 'outsiders';
+  }
+
+  /** Who in the group may not read what this device writes: nobody may, or they are still to be decided on. */
+  async strangers(chatId: string): Promise<'outsiders' | 'undecided' | undefined> {
+    const { rosters, allowed, undecided } = await this.rosters.groupDevices(chatId);
     const reading = rosters.filter(({ canRead }) => canRead).flatMap(activeDevices);
     const readers = new Set(reading.map(({ id }) => id));
     const members = await this.groups.committedMembers(chatId);
-    return members.some(
+    const isOutside = members.some(
       ({ deviceId, publicKey }) => !readers.has(deviceId) || !allowed[deviceId]?.includes(publicKey),
     );
+    if (isOutside) return 'outsiders';
+    return members.some(({ deviceId }) => undecided.has(deviceId)) ? 'undecided' : undefined;
   }
 
   /** The only way out for what this device has encrypted: a welcome may have replaced the group since. */
   async post<Answer>(chatId: string, method: 'POST' | 'PUT', path: string, body: object): Promise<Answer> {
     // While an event is on its way, the store lets no welcome change the group that can read it.
-    if (await this.hasOutsiders(chatId)) {
+    const strangers = await this.strangers(chatId);
+    if (strangers === 'undecided') throw new Error(resetAdmissionRequired);
+    if (strangers) {
       this.link.forgetAnswers();
       throw new GroupMovedError();
     }

@@ -16,8 +16,9 @@ import {
   MAX_CONFLICTS,
   pauseAfterConflict,
   thisDeviceWaiting,
+  untrustedLeaf,
 } from './conflicts';
-import { type GroupPolicy, hasMembershipPolicy } from './group-policy';
+import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
 
@@ -35,7 +36,6 @@ const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVI
 
 const LEFT_OUT_MS = 10 * 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
-const UNTRUSTED_KEY = 'SECURITY_UNTRUSTED_MLS_LEAF';
 
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
 
@@ -148,7 +148,7 @@ export class Membership {
         return;
       } catch (error) {
         const text = errorText(error);
-        if (text === UNTRUSTED_KEY) return this.leaveOut(deviceId, error);
+        if (text === untrustedLeaf) return this.leaveOut(deviceId, error);
         // Anybody can publish keys that make no sense.
         if (text === COMMIT_FAILED) return this.leaveOut(deviceId, new Error(enrollmentKeyWaiting));
         if (!isConflict(error) || isLastAttempt) throw error;
@@ -218,36 +218,6 @@ export class Membership {
     }
   }
 
-  /** Takes a device out whose keys have run out, as long as its owner keeps another one inside. */
-  private async suspendExpiredSibling(chatId: string, deviceId: string): Promise<boolean> {
-    const state = await this.groups.chatState(chatId);
-    const expiry = state?.leafExpiries?.[deviceId];
-    if (
-      !state ||
-      !hasMembershipPolicy(state) ||
-      state.joinableDeviceIds?.includes(deviceId) ||
-      !Number.isFinite(expiry) ||
-      expiry! > Date.now()
-    ) {
-      return false;
-    }
-    const rosters = await this.rosters.checkedRosters(chatId);
-    const owner = rosters.find(
-      (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
-    );
-    const members = memberDevices(state);
-    const hasOther =
-      owner &&
-      activeDevices(owner).some(
-        ({ id, credentialPublicKey }) =>
-          id !== deviceId && members.has(id) && state.credentialBindings[id] === credentialPublicKey,
-      );
-    if (!hasOther) return false;
-    const offer = { membershipAction: 'suspend', targetDeviceId: deviceId } as const;
-    await this.commits.commit(chatId, offer, readableVersions(rosters), state);
-    return true;
-  }
-
   private async updateLeafUnlocked(chatId: string): Promise<void> {
     const { pending } = await this.link.store.pending_commit();
     if (pending?.chatId === chatId && pending.membershipAction === 'update') {
@@ -304,14 +274,14 @@ export class Membership {
   }
 
   private async refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {
-    const rosters = await this.groupRosters(chatId);
+    const { rosters, undecided } = await this.rosters.groupDevices(chatId);
+    if (undecided.has(deviceId)) return;
     const isActive = rosters.some(
       (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
     );
     if (!isActive) return;
     const state = await this.groups.groupState(chatId);
     if (state?.members && !memberDevices(state).has(deviceId)) return;
-    const isChat = chatId !== this.groups.selfChatId;
     const versions = readableVersions(rosters);
 
     let keyPackage: KeyPackage;
@@ -319,18 +289,12 @@ export class Membership {
       keyPackage = await this.consumeKeyPackage(chatId, deviceId);
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
-      if (isChat && (await this.suspendExpiredSibling(chatId, deviceId))) return;
       throw new Error(
         'Группа ждёт свежий ключ возвращающегося устройства. Откройте Nadri на нём: подключение продолжится автоматически.',
       );
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
     await this.commitRefresh(chatId, offer, versions);
-  }
-
-  private async groupRosters(chatId: string): Promise<ChatRoster[]> {
-    if (chatId !== this.groups.selfChatId) return this.rosters.checkedRosters(chatId);
-    return [{ ...(await this.rosters.checkedOwnRoster()), canRead: true }];
   }
 
   private async commitRefresh(

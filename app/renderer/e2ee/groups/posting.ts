@@ -15,6 +15,7 @@ import {
   isConflict,
   MAX_CONFLICTS,
   pauseAfterConflict,
+  resetAdmissionRequired,
 } from './conflicts';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
@@ -167,10 +168,10 @@ export class Posting {
     state: ChatCryptoState,
   ): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
-    // Without those that a reset has brought which no member has approved: anybody could have made it.
-    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
+    const { rosters, allowed, undecided } = await this.rosters.groupDevices(chatId);
     const me = await this.link.identity();
     const deviceIds = state.deferredHistoryDeviceIds;
+    if (deviceIds?.some((id) => undecided.has(id))) throw new Error(resetAdmissionRequired);
     const recipients = rosters
       .filter(({ canRead }) => canRead)
       .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))

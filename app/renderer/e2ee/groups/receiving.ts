@@ -4,20 +4,18 @@ import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { joinFlight, runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
-import { type ChatRoster, type CryptoEvent, readableVersions } from './chat-records';
+import { type CryptoEvent, readableVersions } from './chat-records';
 import type { Commits } from './commits';
 import { isConflict, thisDeviceWaiting } from './conflicts';
 import type { Delivery } from './delivery';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { Posting } from './posting';
-import type { Rosters } from './rosters';
+import type { GroupDevices, Rosters } from './rosters';
 import type { Welcomes } from './welcomes';
 
 /** Who may appear in the chat's group and whom each device belongs to. */
-interface ChatDevices {
-  rosters: ChatRoster[];
-  allowed: AllowedDevices;
+interface ChatDevices extends GroupDevices {
   owners: Record<string, string>;
 }
 
@@ -126,8 +124,9 @@ export class Receiving {
         cursor = batch.at(-1)!.sequence;
       }
     }
-    if (await this.resendDeferred(chatId, rebasing))
-      await this.rosters.recordGroupMembers(chatId, devices.rosters);
+    // Who has vouched for them may have come into the group on the way.
+    if (devices.undecided.size) devices = await this.chatDevices(chatId);
+    if (await this.resendDeferred(chatId, rebasing)) await this.rosters.recordGroupMembers(chatId, devices);
     return catchUp.payloads;
   }
 
@@ -157,12 +156,12 @@ export class Receiving {
   }
 
   private async chatDevices(chatId: string): Promise<ChatDevices> {
-    const { rosters, allowed } = await this.rosters.groupDevices(chatId);
+    const devices = await this.rosters.groupDevices(chatId);
     const owners = Object.fromEntries(
-      rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])),
+      devices.rosters.flatMap((roster) => roster.devices.map(({ id }) => [id, roster.userId])),
     );
-    await this.link.store.bind_history_owners({ chatId, owners });
-    return { rosters, allowed, owners };
+    await this.link.store.bind_history_owners({ chatId, owners, undecided: [...devices.undecided] });
+    return { ...devices, owners };
   }
 
   private async deliverPending(chatId: string, rebasing: boolean): Promise<void> {
@@ -194,7 +193,7 @@ export class Receiving {
   private async receive(
     chatId: string,
     batch: readonly CryptoEvent[],
-    { allowed, owners }: ChatDevices,
+    { allowed, undecided, owners }: ChatDevices,
   ): Promise<ApplicationPayload[]> {
     const [event] = batch as [CryptoEvent];
     if (event.kind === 'commit') {
@@ -219,6 +218,7 @@ export class Receiving {
       routing: item,
       expectedAttachmentObjectIds: item.attachmentObjectIds ?? [],
       skipInvalid: true,
+      isSenderUndecided: undecided.has(item.senderDeviceId),
     }));
     const payloads: (ApplicationPayload | null)[] =
       requests.length === 1
@@ -240,7 +240,7 @@ export class Receiving {
       return true;
     }
     const { ready } = await this.policy.membershipDifference(chatId);
-    if (!ready || (await this.policy.hasOutsiders(chatId))) return false;
+    if (!ready || (await this.policy.strangers(chatId))) return false;
     if ((await this.groups.localCheckpoint(chatId)).rotationRequired && !(await this.renewOwnKeys(chatId)))
       return false;
 

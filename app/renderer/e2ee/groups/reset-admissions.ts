@@ -2,13 +2,13 @@ import type { ContactView } from '@nadri/shared/e2ee/contact-trust';
 import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
 import { chatResetAdmissionText, type ResetAdmission } from '@nadri/shared/e2ee/device-trust-texts';
 import { unb64, utf8 } from '@nadri/shared/e2ee/encoding';
-import { type MemberCheckpoint, mergeMemberCheckpoint } from '@nadri/shared/e2ee/group-member-checkpoint';
+import { type GroupMember, mergeMemberCheckpoint } from '@nadri/shared/e2ee/group-member-checkpoint';
 import {
   type RosterCheckpoint,
   type RosterEvent,
   rosterLeafCredentials,
 } from '@nadri/shared/e2ee/roster-trust';
-import type { GroupMemberKey, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
+import type { GroupMemberKey } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
 import {
   activeDevices,
@@ -30,16 +30,19 @@ interface AdmissionAnswer {
 
 export interface GroupResetContext extends AdmissionAnswer {
   groupState?: ChatCryptoState;
-  /** Participants whose last reset is not admitted, also when they are said to read no more. */
+  /**
+   * Participants whose identity this device believes. It does so without a question as long as it knows no other; after a
+   * reset it takes the word of a member, or of its user.
+   */
+  believed: Set<string>;
+  /** Participants whose last reset nobody has let into the group yet, also when they are said to read no more. */
   pending: Set<string>;
-  admitted: Set<string>;
-  /** Who founded the present group after the reset. */
-  initialCreators: Set<string>;
   /** Whose last reset has no admission on the service. */
   needsEndorsement: Set<string>;
 }
 
-interface ContactObservation extends ContactView {
+/** What the store makes of a participant's roster. */
+export interface ContactObservation extends ContactView {
   checkpoint: RosterCheckpoint;
 }
 
@@ -50,22 +53,14 @@ interface Reset {
 
 interface Computation {
   chatId: string;
+  groupId: string;
   rosters: readonly ChatRoster[];
-  views: ReadonlyMap<string, ContactObservation>;
-  state: ChatCryptoState;
-  local: LocalCheckpoint;
   committed: readonly GroupMemberKey[];
-  pinnedMembers?: MemberCheckpoint;
-  context: GroupResetContext;
+  admissions: readonly ResetAdmission[];
+  believed: Set<string>;
 }
 
-const withoutResets = (answer: AdmissionAnswer): GroupResetContext => ({
-  ...answer,
-  pending: new Set(),
-  admitted: new Set(),
-  initialCreators: new Set(),
-  needsEndorsement: new Set(),
-});
+const NO_ANSWER: AdmissionAnswer = { scoped: false, canSponsor: false, admissions: [] };
 
 const pinKey = (chatId: string, { roster, event }: Reset) =>
   `reset-admission:${chatId}:${roster.userId}:${event.eventHash}` as const;
@@ -80,14 +75,19 @@ const listsActive = (roster: ChatRoster, deviceId: string, publicKey: string) =>
     ({ id, credentialPublicKey }) => id === deviceId && credentialPublicKey === publicKey,
   );
 
-/** With a historical key the sponsor's device may have left its roster since it signed. */
+const admissionOf = (admissions: readonly ResetAdmission[], { roster, event }: Reset) =>
+  admissions.find(
+    ({ targetUserId, resetEventHash }) =>
+      targetUserId === roster.userId && resetEventHash === event.eventHash,
+  );
+
+/** The sponsor is one of the group's members; which of its devices has signed doesn't matter, as long as it is trusted. */
 export async function verifyResetAdmission(
   admission: ResetAdmission | undefined,
   chatId: string,
   groupId: string,
   rosters: readonly ChatRoster[],
-  allowedSponsors: readonly GroupMemberKey[],
-  allowHistoricalKey = false,
+  members: readonly GroupMemberKey[],
 ): Promise<ResetAdmission> {
   if (
     admission?.formatVersion !== 1 ||
@@ -100,16 +100,13 @@ export async function verifyResetAdmission(
   const { targetUserId, resetEventHash, sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
   const target = rosters.find(({ userId }) => userId === targetUserId);
   const sponsor = rosters.find(({ userId }) => userId === sponsorUserId);
-  const isSponsorsKey =
-    sponsor &&
-    (allowHistoricalKey
-      ? rosterLeafCredentials(sponsor).get(sponsorDeviceId)?.includes(sponsorPublicKey)
-      : listsActive(sponsor, sponsorDeviceId, sponsorPublicKey));
+  const sponsorKeys = sponsor && rosterLeafCredentials(sponsor);
   if (
     !target ||
     lastReset(target)?.eventHash !== resetEventHash ||
-    !isSponsorsKey ||
-    !hasCredential(allowedSponsors, { id: sponsorDeviceId, publicKey: sponsorPublicKey })
+    !sponsor ||
+    !listsActive(sponsor, sponsorDeviceId, sponsorPublicKey) ||
+    !members.some(({ deviceId, publicKey }) => sponsorKeys!.get(deviceId)?.includes(publicKey))
   ) {
     throw new Error('SECURITY_RESET_ADMISSION_SPONSOR');
   }
@@ -120,243 +117,144 @@ export async function verifyResetAdmission(
   return admission;
 }
 
-/** Who of those that reset their accounts is taken back by a chat's group. */
+/**
+ * What a chat makes of participants who have reset their accounts. The group itself takes whatever its members have
+ * committed; here this device decides whose new keys may read what it writes, and whose messages it shows.
+ */
 export class ResetAdmissions {
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
   ) {}
 
-  async groupResetContext(chatId: string, rosters: readonly ChatRoster[]): Promise<GroupResetContext> {
-    const noAnswer = { scoped: false, canSponsor: false, admissions: [] };
-    if (!rosters.some(lastReset)) return withoutResets(noAnswer);
-
-    const views = new Map<string, ContactObservation>();
-    for (const roster of rosters) {
-      const view = await this.link.store.contact_observe({ roster });
-      if (!view.checkpoint?.identityFingerprint) throw new Error('SECURITY_ROSTER_CHECKPOINT');
-      if (view.currentFingerprint !== view.checkpoint.identityFingerprint) {
-        throw new Error('SECURITY_ROSTER_ROLLBACK');
-      }
-      views.set(roster.userId, view);
-    }
-    // In a chat of two nobody but the user can decide, whatever the service says.
-    if (this.link.partnerOf(chatId)) return withoutResets(noAnswer);
-    const answer = await this.link.request<AdmissionAnswer>('GET', `${chatPath(chatId)}/reset-admissions`);
-    if (!answer.scoped) return withoutResets(answer);
-    const state = await this.link.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);
-    if (!state?.groupId) {
-      // Nobody can have been admitted yet.
-      const reset = rosters.filter(lastReset).map(({ userId }) => userId);
-      return { ...withoutResets(answer), pending: new Set(reset) };
-    }
-
-    const local = await this.link.store.get_checkpoint({ chatId });
-    const me = await this.link.identity();
-    const committed = local.groupId ? await this.groups.committedMembers(chatId) : [];
-    const policy = (await this.link.store.get_trust({ peerUserId: `group-policy:${chatId}` })).checkpoint;
-    const pinnedMembers =
-      policy?.groupId === state.groupId ? mergeMemberCheckpoint(undefined, policy.membership) : undefined;
-    const context = withoutResets(answer);
-    const computation = { chatId, rosters, views, state, local, committed, pinnedMembers, context };
-
+  /** `views` has an observation for each roster. */
+  async groupResetContext(
+    chatId: string,
+    rosters: readonly ChatRoster[],
+    views: ReadonlyMap<string, ContactObservation>,
+  ): Promise<GroupResetContext> {
+    const context: GroupResetContext = {
+      ...NO_ANSWER,
+      believed: new Set(),
+      pending: new Set(),
+      needsEndorsement: new Set(),
+    };
     const resets = rosters.flatMap((roster) => {
       const event = lastReset(roster);
       return event ? [{ roster, event }] : [];
     });
-    for (const reset of resets) this.admitByGroup(computation, reset);
-    for (let pass = 0; pass < resets.length; pass++) {
-      const before = context.admitted.size;
-      for (const reset of resets) {
-        if (!context.admitted.has(reset.roster.userId)) await this.admitBySponsor(computation, reset);
-      }
-      if (context.admitted.size === before) break;
+    const pinned = resets.length ? await this.rememberedMembers(chatId) : [];
+    const compared = new Set<string>();
+    for (const [userId, { checkpoint, currentFingerprint, status }] of views) {
+      if (!checkpoint?.identityFingerprint) throw new Error('SECURITY_ROSTER_CHECKPOINT');
+      if (currentFingerprint !== checkpoint.identityFingerprint) throw new Error('SECURITY_ROSTER_ROLLBACK');
+      const isRemembered = pinned.some(
+        (member) => member.userId === userId && member.identityFingerprint === checkpoint.identityFingerprint,
+      );
+      if (status !== 'changed' || userId === this.link.userId || isRemembered) context.believed.add(userId);
+      if (status === 'verified') compared.add(userId);
     }
-    if (hasCredential(committed, me)) await this.renewSponsorship(computation, resets, me);
-    for (const { roster } of resets) {
-      if (!context.admitted.has(roster.userId)) context.pending.add(roster.userId);
+    // In a chat of two nobody but the user can decide, whatever the service says.
+    if (!resets.length || this.link.partnerOf(chatId)) return context;
+    const answer = await this.link.request<AdmissionAnswer>('GET', `${chatPath(chatId)}/reset-admissions`);
+    Object.assign(context, answer);
+    if (!answer.scoped) return context;
+
+    const state = await this.link.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);
+    const local = await this.link.store.get_checkpoint({ chatId });
+    const committed = local.groupId ? await this.groups.committedMembers(chatId) : [];
+    const groupId = local.groupId || state?.groupId || '';
+    const { admissions } = answer;
+    const computation = { chatId, groupId, rosters, committed, admissions, believed: context.believed };
+    const vouched = await this.vouchedFor(computation, resets);
+
+    const members = memberDevices(state);
+    for (const reset of resets) {
+      const { userId } = reset.roster;
+      const isEndorsed = !!admissionOf(admissions, reset);
+      const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
+      if (!isEndorsed) context.needsEndorsement.add(userId);
+      if (!isInside && !(isEndorsed && context.believed.has(userId))) context.pending.add(userId);
+    }
+    const me = await this.link.identity();
+    if (state?.groupId && hasCredential(committed, me)) {
+      const known = resets.filter(({ roster: { userId } }) => vouched.has(userId) || compared.has(userId));
+      await this.renewSponsorship(computation, state.groupId, known, me);
     }
     const canSponsor = answer.canSponsor && committed.some(({ deviceId }) => deviceId === me.id);
-    return { ...context, groupState: state, canSponsor };
+    return { ...context, groupState: state?.groupId ? state : undefined, canSponsor };
   }
 
-  private admissionOf({ context }: Computation, { roster, event }: Reset): ResetAdmission | undefined {
-    return context.admissions.find(
-      ({ targetUserId, resetEventHash }) =>
-        targetUserId === roster.userId && resetEventHash === event.eventHash,
-    );
+  /** Those with whom this account has written in the group before. */
+  private async rememberedMembers(chatId: string): Promise<GroupMember[]> {
+    const { checkpoint } = await this.link.store.get_trust({ peerUserId: `group-policy:${chatId}` });
+    return Object.values(mergeMemberCheckpoint(undefined, checkpoint?.membership)?.members ?? {});
   }
 
-  /** The group itself may show that it has taken the new identity. */
-  private admitByGroup(computation: Computation, reset: Reset): void {
-    const { context, state, local, views, committed, pinnedMembers } = computation;
-    const { roster, event } = reset;
-    const { userId } = roster;
-    const view = views.get(userId)!;
-    if (!this.admissionOf(computation, reset)) context.needsEndorsement.add(userId);
-
-    const proof = state.membershipPolicyProof;
-    const isCreator =
-      proof?.sequence === 0 &&
-      proof.epoch === 0 &&
-      proof.userId === userId &&
-      devicesSince(roster, event).has(proof.deviceId) &&
-      (proof.rosterVersions[userId] ?? 0) >= event.version;
-    if (isCreator) context.initialCreators.add(userId);
-    const isPinned = Object.values(pinnedMembers?.members ?? {}).some(
-      (member) =>
-        member.userId === userId && member.identityFingerprint === view.checkpoint.identityFingerprint,
-    );
-    // Those who vouched may be gone: who is about to join can still compare the codes.
-    const isCompared = !local.groupId && view.status === 'verified';
-    // Whoever let this account in again may have come later than all that it can check.
-    const members = memberDevices(state);
-    const isOwn =
-      userId === this.link.userId && [...devicesSince(roster, event)].some((id) => members.has(id));
-    if (
-      isCompared ||
-      isOwn ||
-      (isCreator && (userId === this.link.userId || view.status !== 'changed')) ||
-      committed.some(({ deviceId, publicKey }) => listsActive(roster, deviceId, publicKey)) ||
-      isPinned
-    ) {
-      context.admitted.add(userId);
-    }
-  }
-
-  private async admitBySponsor(computation: Computation, reset: Reset): Promise<void> {
-    const { chatId, rosters, state, local, context } = computation;
-    const admission = this.admissionOf(computation, reset);
-    if (!admission) return;
-    const { userId } = reset.roster;
-    const groupId = local.groupId || state.groupId;
-    const peerUserId = pinKey(chatId, reset);
-    const { checkpoint: pinned } = await this.link.store.get_trust({ peerUserId });
-    if (pinned?.groupId === groupId && pinned.signature === admission.signature) {
-      context.admitted.add(userId);
-      return;
-    }
-    // Who lags behind still has somebody in the group who has left since.
-    const sponsor = rosters.find(
-      ({ canRead, userId: id }) => id === admission.sponsorUserId && (canRead || local.groupId),
-    );
-    if (!sponsor) return;
-    const { allowed, historical } = local.groupId
-      ? { allowed: this.sponsorsInside(computation, admission, sponsor), historical: false }
-      : this.sponsorsForJoining(computation, reset, admission, sponsor);
-    const { sponsorDeviceId: id, sponsorPublicKey: publicKey } = admission;
-    if (!hasCredential(allowed, { id, publicKey })) return;
-    // Another member will sign in place of a device that is gone.
-    if (!historical && !listsActive(sponsor, id, publicKey)) return;
-    await verifyResetAdmission(admission, chatId, groupId, rosters, allowed, historical);
-    await this.link.store.set_trust({ peerUserId, checkpoint: admission });
-    context.admitted.add(userId);
-  }
-
-  /** Who lags behind sees the sponsor's newest key or device come into the group only later: its account vouches for it. */
-  private sponsorsInside(
-    { views, committed, context }: Computation,
-    { sponsorUserId, sponsorDeviceId, sponsorPublicKey }: ResetAdmission,
-    sponsor: ChatRoster,
-  ): readonly GroupMemberKey[] {
-    const keys = rosterLeafCredentials(sponsor);
-    const isSameAccount = lastReset(sponsor)
-      ? context.admitted.has(sponsorUserId)
-      : views.get(sponsorUserId)!.status !== 'changed';
-    const isInside = committed.some(({ deviceId, publicKey }) => keys.get(deviceId)?.includes(publicKey));
-    if (!isSameAccount || !isInside || !listsActive(sponsor, sponsorDeviceId, sponsorPublicKey))
-      return committed;
-    return [...committed, { deviceId: sponsorDeviceId, publicKey: sponsorPublicKey }];
-  }
-
-  /** A device without the group has only rosters and the group's policy to judge the sponsor by. */
-  private sponsorsForJoining(
-    { state, views, pinnedMembers, context }: Computation,
-    reset: Reset,
-    admission: ResetAdmission,
-    sponsor: ChatRoster,
-  ): { allowed: GroupMemberKey[]; historical: boolean } {
-    const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
-    const sponsorView = views.get(sponsorUserId)!;
-    const targetIsChanged = views.get(reset.roster.userId)!.status === 'changed';
-    const isActive = listsActive(sponsor, sponsorDeviceId, sponsorPublicKey);
-    const keyVersion = sponsor.events.findLast(
-      ({ action, targetDeviceId, credentialPublicKey }) =>
-        targetDeviceId === sponsorDeviceId &&
-        credentialPublicKey === sponsorPublicKey &&
-        (action === 'add' || action === 'rotate' || action === 'account_reset'),
-    )?.version;
-    const resets = sponsor.events.filter(({ action }) => action === 'account_reset');
-    const lastSponsorReset = resets.at(-1);
-    const keyAfterReset =
-      !lastSponsorReset || (keyVersion !== undefined && keyVersion >= lastSponsorReset.version);
-    const isPinnedSponsor = Object.values(pinnedMembers?.members ?? {}).some(
-      (member) =>
-        member.userId === sponsorUserId &&
-        member.identityFingerprint === sponsorView.checkpoint.identityFingerprint,
-    );
-
-    const policyVersion = state.membershipPolicyProof?.rosterVersions[sponsorUserId];
-    const keyWithinPolicy =
-      policyVersion !== undefined &&
-      keyVersion !== undefined &&
-      !resets.some(({ version }) => version > policyVersion && version <= keyVersion);
-    const isStable =
-      policyVersion !== undefined &&
-      !resets.some(({ version }) => version > policyVersion) &&
-      sponsorView.status !== 'changed';
-
-    const isCandidate =
-      ((isPinnedSponsor || context.admitted.has(sponsorUserId)) && keyAfterReset) ||
-      (keyWithinPolicy && (!targetIsChanged || isStable));
-    const historical = !isActive && !targetIsChanged && isCandidate;
-    const isAllowed = isCandidate && (isActive || historical);
-    return {
-      allowed: isAllowed ? [{ deviceId: sponsorDeviceId, publicKey: sponsorPublicKey }] : [],
-      historical,
+  /**
+   * For whom a member has vouched whom this device believes, maybe after somebody else has vouched for that one. Decided
+   * once: the sponsor may change computers, leave or reset the account later. Adds them to those believed.
+   */
+  private async vouchedFor(computation: Computation, resets: readonly Reset[]): Promise<Set<string>> {
+    const { chatId, groupId, rosters, committed, admissions, believed } = computation;
+    const vouched = new Set<string>();
+    const believe = (userId: string) => {
+      vouched.add(userId);
+      believed.add(userId);
     };
+    const open = new Map<Reset, ResetAdmission>();
+    for (const reset of resets) {
+      const { checkpoint } = await this.link.store.get_trust({ peerUserId: pinKey(chatId, reset) });
+      const admission = admissionOf(admissions, reset);
+      if (checkpoint?.groupId === groupId) believe(reset.roster.userId);
+      else if (admission) open.set(reset, admission);
+    }
+    for (let isNew = true; isNew; ) {
+      isNew = false;
+      for (const [reset, admission] of open) {
+        if (!believed.has(admission.sponsorUserId)) continue;
+        open.delete(reset);
+        try {
+          await verifyResetAdmission(admission, chatId, groupId, rosters, committed);
+        } catch {
+          // Another member may sign it, or the user compares the codes.
+          continue;
+        }
+        await this.link.store.set_trust({ peerUserId: pinKey(chatId, reset), checkpoint: admission });
+        believe(reset.roster.userId);
+        isNew = true;
+      }
+    }
+    return vouched;
   }
 
-  /** An admission outlives the device that signed it, because members sign it again. */
+  /**
+   * Who was away can check only the word of a trusted device whose account it knows. So members sign again what they know,
+   * in place of a device that is gone, or of somebody who has reset the account.
+   */
   private async renewSponsorship(
-    computation: Computation,
+    { chatId, rosters, admissions }: Computation,
+    groupId: string,
     resets: readonly Reset[],
     me: DeviceIdentity,
   ): Promise<void> {
-    const { chatId, rosters, state, context } = computation;
+    const hasReset = (userId: string) =>
+      rosters.some((roster) => roster.userId === userId && !!lastReset(roster));
     for (const reset of resets) {
-      const { userId } = reset.roster;
-      // Also of those who have left: who was away meets them on the way.
-      const admission = this.admissionOf(computation, reset);
-      if (userId === this.link.userId || !context.admitted.has(userId) || !admission) continue;
+      const admission = admissionOf(admissions, reset);
+      if (!admission || reset.roster.userId === this.link.userId) continue;
       const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
       const isSponsored = rosters.some(
         (roster) => roster.canRead && listsActive(roster, sponsorDeviceId, sponsorPublicKey),
       );
-      if (isSponsored && !this.leansOn(computation, sponsorUserId, userId)) continue;
-      if (this.leansOn(computation, this.link.userId, userId)) {
-        const others = rosters.filter((one) => one.canRead && one.userId !== this.link.userId);
-        if (isSponsored || others.some((one) => !this.leansOn(computation, one.userId, userId))) continue;
-      }
+      const isBetter = hasReset(sponsorUserId) && !hasReset(this.link.userId);
+      if (isSponsored && !isBetter) continue;
       try {
-        await this.postResetAdmission(chatId, state.groupId, reset, me);
+        await this.postResetAdmission(chatId, groupId, reset, me);
       } catch {
         // Tried again at the next computation.
       }
     }
-  }
-
-  /** Whether the sponsor was itself let in by the participant, maybe through others: who was away could believe neither. */
-  private leansOn(computation: Computation, sponsorUserId: string, userId: string): boolean {
-    const seen = new Set<string>();
-    let at: string | undefined = sponsorUserId;
-    while (at && at !== userId && !seen.has(at)) {
-      seen.add(at);
-      const roster = computation.rosters.find((one) => one.userId === at);
-      const event = roster && lastReset(roster);
-      at = event && this.admissionOf(computation, { roster, event })?.sponsorUserId;
-    }
-    return at === userId;
   }
 
   async postResetAdmission(

@@ -7,6 +7,7 @@ import { type GroupMember, mergeMemberCheckpoint } from '@nadri/shared/e2ee/grou
 import {
   type DeviceRoster,
   type RosterDevice,
+  type RosterEvent,
   rosterEventHash,
   rosterEventText,
   rosterLeafCredentials,
@@ -24,8 +25,9 @@ import {
   lastReset,
   ownGroupDevices,
 } from './chat-records';
+import { identityChanged, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
-import type { GroupResetContext, ResetAdmissions } from './reset-admissions';
+import type { ContactObservation, GroupResetContext, ResetAdmissions } from './reset-admissions';
 
 /** How far a participant's identity is to be trusted. */
 export interface ContactState extends ContactView, Partial<SafetyNumber> {
@@ -38,10 +40,15 @@ export interface ContactState extends ContactView, Partial<SafetyNumber> {
 }
 
 /** Who may be in a group. */
-export interface GroupDevices extends Pick<GroupResetContext, 'pending' | 'groupState'> {
+export interface GroupDevices extends Pick<GroupResetContext, 'pending'> {
   rosters: ChatRoster[];
-  /** The credential keys that each device may carry there, also those that are still to be taken out. */
+  /**
+   * The credential keys that each device may carry there, also those that are still to be taken out, and those of accounts
+   * that were reset: its members have let them in.
+   */
   allowed: AllowedDevices;
+  /** Of participants whose reset this device can't believe yet: nothing goes out to them, nothing of theirs is shown. */
+  undecided: ReadonlySet<string>;
 }
 
 /** Screens recognise this text. */
@@ -134,8 +141,13 @@ export class Rosters {
 
   /** Returns the ids of the active devices. */
   async checkRoster(roster: DeviceRoster): Promise<string[]> {
+    await this.observe(roster);
+    return activeDevices(roster).map(({ id }) => id);
+  }
+
+  private async observe(roster: DeviceRoster): Promise<ContactObservation> {
     try {
-      await this.link.store.contact_observe({ roster });
+      return await this.link.store.contact_observe({ roster });
     } catch (error) {
       const isEmpty = roster.version === 0 && !roster.events.length && !roster.devices.length;
       if (isEmpty && errorText(error).includes('SECURITY_ROSTER_GAP')) {
@@ -145,7 +157,6 @@ export class Rosters {
       }
       throw error;
     }
-    return activeDevices(roster).map(({ id }) => id);
   }
 
   /** As the service sends it; not yet verified. */
@@ -217,48 +228,53 @@ export class Rosters {
     return this.withCurrentRosters(async () => {
       if (chatId !== this.groups.selfChatId) return this.chatDevices(chatId, await this.chatRosters(chatId));
       const own = { ...(await this.checkedOwnRoster()), canRead: true };
-      return { rosters: [own], allowed: ownGroupDevices(own), pending: new Set() };
+      return { rosters: [own], allowed: ownGroupDevices(own), undecided: new Set(), pending: new Set() };
     });
   }
 
   private async chatDevices(chatId: string, rosters: ChatRoster[]): Promise<GroupDevices> {
-    const context = await this.admissions.groupResetContext(chatId, rosters);
+    const { views, context } = await this.resetContext(chatId, rosters);
     const allowed = new Map<string, string[]>();
-    const seen = new Set<string>();
+    const undecided = new Set<string>();
     for (const roster of rosters) {
-      await this.checkRoster(roster);
-      const isChanged = (await this.contactView(roster.userId)).status === 'changed';
-      if (isChanged && !(await this.isForMembers(roster, context))) {
-        throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
+      const { userId } = roster;
+      if (views.get(userId)!.status === 'changed') {
+        const known = await this.knownByMembers(roster, context);
+        if (!known) throw new Error(identityChanged);
+        const reset = roster.events.find(
+          ({ action, version }) => action === 'account_reset' && version > known.version,
+        );
+        if (reset && !context.believed.has(userId))
+          for (const id of devicesSince(roster, reset)) undecided.add(id);
       }
-      const excluded = this.devicesSinceReset(roster, context);
       for (const [deviceId, keys] of rosterLeafCredentials(roster)) {
         // A device of two accounts could write in the name of either.
-        if (seen.has(deviceId)) throw new Error('SECURITY_CHAT_ROSTER');
-        seen.add(deviceId);
-        if (!excluded.has(deviceId)) allowed.set(deviceId, keys);
+        if (allowed.has(deviceId)) throw new Error('SECURITY_CHAT_ROSTER');
+        allowed.set(deviceId, keys);
       }
     }
-    const { pending, groupState } = context;
-    return { rosters, allowed: Object.fromEntries(allowed), pending, groupState };
+    return { rosters, allowed: Object.fromEntries(allowed), undecided, pending: context.pending };
+  }
+
+  private async resetContext(chatId: string, rosters: readonly ChatRoster[], alive = () => true) {
+    const views = new Map<string, ContactObservation>();
+    for (const roster of rosters) {
+      if (alive()) views.set(roster.userId, await this.observe(roster));
+    }
+    return { views, context: await this.admissions.groupResetContext(chatId, rosters, views) };
   }
 
   /**
-   * Members decide on resets of the identity that this device knows. Any other change of it is for the user alone, whatever
-   * the service says.
+   * The identity of the participant that this device knows, if all that came later are resets, on which members decide. Any
+   * other change of it is for the user alone, whatever the service says.
    */
-  private async isForMembers(
+  private async knownByMembers(
     roster: ChatRoster,
     { scoped }: Pick<GroupResetContext, 'scoped'>,
-  ): Promise<boolean> {
-    if (!scoped || !lastReset(roster)) return false;
+  ): Promise<RosterEvent | undefined> {
+    if (!scoped || !lastReset(roster)) return undefined;
     const { checkpoint } = await this.link.store.get_trust({ peerUserId: roster.userId });
-    return roster.events.some(({ eventHash }) => eventHash === checkpoint?.eventHash);
-  }
-
-  private devicesSinceReset(roster: ChatRoster, { pending }: GroupResetContext): Set<string> {
-    const reset = roster.userId !== this.link.userId && pending.has(roster.userId) && lastReset(roster);
-    return reset ? devicesSince(roster, reset) : new Set();
+    return roster.events.find(({ eventHash }) => eventHash === checkpoint?.eventHash);
   }
 
   /** Of the other participants; empty once `alive` says that nobody waits for it any more. */
@@ -271,45 +287,34 @@ export class Rosters {
     if (!alive()) return [];
     const userIds = new Set(rosters.map(({ userId }) => userId));
     if (!rosters.length || userIds.size !== rosters.length) throw new Error('SECURITY_CHAT_ROSTER');
-    for (const roster of rosters) {
-      if (!alive()) return [];
-      await this.checkRoster(roster);
-    }
-    const context = await this.admissions.groupResetContext(chatId, rosters);
-    const { canSponsor, admitted, pending, needsEndorsement } = context;
+    const { context } = await this.resetContext(chatId, rosters, alive);
+    if (!alive()) return [];
+    const { canSponsor, believed, pending, needsEndorsement } = context;
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
     return Promise.all(
-      others.map(async (roster) => ({
-        ...(await this.contactView(roster.userId)),
-        groupScoped: await this.isForMembers(roster, context),
-        groupAdmitted: admitted.has(roster.userId),
-        canSponsor,
-        resetPending: needsEndorsement.has(roster.userId) || pending.has(roster.userId),
-      })),
+      others.map(async (roster) => {
+        const { userId } = roster;
+        return {
+          ...(await this.contactView(userId)),
+          groupScoped: !!(await this.knownByMembers(roster, context)),
+          groupAdmitted: !!lastReset(roster) && believed.has(userId) && !pending.has(userId),
+          canSponsor,
+          resetPending: needsEndorsement.has(userId) || pending.has(userId),
+        };
+      }),
     );
   }
 
   /** Every send passes here first. */
   async assertContactSend(chatId: string): Promise<void> {
-    const states = await this.contactStates(chatId);
-    const unadmitted = new Set(
-      states
-        .filter(
-          ({ groupScoped, resetPending, groupAdmitted }) => groupScoped && resetPending && !groupAdmitted,
-        )
-        .map(({ targetUserId }) => targetUserId),
-    );
-    if (unadmitted.size) {
-      const members = new Set((await this.groups.committedMembers(chatId)).map(({ deviceId }) => deviceId));
-      const rosters = await this.chatRosters(chatId);
-      const isInside = rosters.some(
-        (roster) => unadmitted.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
-      );
-      if (isInside) throw new Error('CHAT_RESET_ADMISSION_REQUIRED');
-    }
-    if (states.some(({ status, groupScoped }) => status === 'changed' && !groupScoped)) {
+    try {
+      const { undecided } = await this.groupDevices(chatId);
+      const members = undecided.size ? await this.groups.committedMembers(chatId) : [];
+      if (members.some(({ deviceId }) => undecided.has(deviceId))) throw new Error(resetAdmissionRequired);
+    } catch (error) {
+      if (errorText(error) !== identityChanged) throw error;
       throw new Error(
-        'SECURITY_CONTACT_IDENTITY_CHANGED: Код ранее проверенного участника изменился. Сравните новый код другим способом перед отправкой.',
+        `${identityChanged}: Код ранее проверенного участника изменился. Сравните новый код другим способом перед отправкой.`,
       );
     }
   }
@@ -327,8 +332,11 @@ export class Rosters {
     await this.link.store.contact_accept_unverified({ roster, targetUserId, payload });
   }
 
-  /** Remembers who is in the group, to know later whom it has admitted. */
-  async recordGroupMembers(chatId: string, rosters: readonly ChatRoster[]): Promise<void> {
+  /** Remembers who is in the group, to believe them also later. */
+  async recordGroupMembers(
+    chatId: string,
+    { rosters, undecided }: Pick<GroupDevices, 'rosters' | 'undecided'>,
+  ): Promise<void> {
     const peerUserId = `group-policy:${chatId}` as const;
     const { checkpoint } = await this.link.store.get_trust({ peerUserId });
     if (!checkpoint) return;
@@ -344,7 +352,7 @@ export class Rosters {
             ({ id, credentialPublicKey }) => id === deviceId && credentialPublicKey === publicKey,
           ),
       );
-      if (!roster) return;
+      if (!roster || undecided.has(deviceId)) return;
       const { identityFingerprint } = await verifyRoster(roster);
       members[deviceId] = { userId: roster.userId, publicKey, identityFingerprint };
     }

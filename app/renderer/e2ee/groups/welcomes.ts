@@ -8,13 +8,7 @@ import {
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
-import {
-  activeDevices,
-  type ChatCryptoState,
-  type CryptoWelcome,
-  chatPath,
-  memberDevices,
-} from './chat-records';
+import { type ChatCryptoState, type CryptoWelcome, chatPath, memberDevices } from './chat-records';
 import { thisDeviceWaiting } from './conflicts';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
@@ -116,12 +110,12 @@ export class Welcomes {
   private async joinChat(welcome: CryptoWelcome): Promise<void> {
     const { chatId } = welcome;
     if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
-    const { rosters, allowed, pending, groupState } = await this.rosters.groupDevices(chatId);
-    const members = memberDevices(groupState);
-    const hasUnadmitted = rosters.some(
-      (roster) => pending.has(roster.userId) && activeDevices(roster).some(({ id }) => members.has(id)),
-    );
-    if (hasUnadmitted) throw new Error(groupAdmissionWaiting);
+    const { allowed, undecided } = await this.rosters.groupDevices(chatId);
+    // It would take the place of a group that is known, and anybody can make one with keys that nobody knows.
+    if (undecided.size && (await this.groups.localCheckpoint(chatId)).groupId) {
+      const members = memberDevices(await this.groups.chatState(chatId));
+      if ([...undecided].some((id) => members.has(id))) throw new Error(groupAdmissionWaiting);
+    }
     await this.joinWelcome(chatId, welcome, allowed);
   }
 

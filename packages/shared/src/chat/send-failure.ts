@@ -96,6 +96,7 @@ const MESSAGE_CODES = new Map<string, FixedCode>([
   [existingChatKeyWaiting, 'SEND_GROUP_KEYS_REQUIRED'],
   [freshGroupKeysNeeded, 'SEND_GROUP_KEYS_REQUIRED'],
   [groupAdmissionWaiting, 'SEND_ADMISSION_REQUIRED'],
+  ['CHAT_RESET_ADMISSION_REQUIRED', 'SEND_ADMISSION_REQUIRED'],
 ]);
 
 export function sendFailureCode(error: unknown): SendFailureCode {

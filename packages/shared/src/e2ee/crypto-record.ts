@@ -54,6 +54,15 @@ export interface SetAside {
   attachmentUpload?: PendingAttachmentUpload;
 }
 
+/** A message that is stored but not shown. */
+export interface WithheldMessage {
+  payload: ApplicationPayload;
+  senderDeviceId: string;
+  senderUserId?: string;
+  sequence: unknown;
+  createdAt: unknown;
+}
+
 export interface PendingKeyPackage {
   id: string;
   bytes: string;
@@ -229,6 +238,7 @@ export interface CryptoRecord extends DeviceIdentity, DeviceFields, HistoryRecor
   /** The last 100 acknowledged sends, oldest first, by client event id. */
   sendReceipts?: Record<string, { chatId: string; sequence: number }>;
   cancelledSendIds?: string[];
+  withheldMessages?: ByChat<WithheldMessage[]>;
   initialSends?: ByChat<InitialSend>;
   draftPayloads?: ByChat<{ clientEventId: string; payload: ApplicationPayload }>;
   /** Where drafts were stored before they had a file of their own. */

@@ -17,6 +17,7 @@ import {
   type StoreOutcome,
   withoutState,
 } from './store-operation';
+import { withhold } from './withheld-messages';
 
 /** Operations of the MLS core that the page may request directly. */
 export const passedCoreOps = [
@@ -73,15 +74,19 @@ function take({ userId, input }: StoreCall, reply: CoreReply, next: CryptoRecord
     checkAnnounced(input, payload);
     // It may be in other hands by now, and would verify anybody.
     if (input.isSenderRevoked && payload.kind === 'contact-trust') throw new Error('SECURITY_CONTACT_OWNER');
-    const application = {
-      chatId: String(input.chatId),
+    const chatId = String(input.chatId);
+    const message = {
       payload,
       senderDeviceId: String(reply.senderDeviceId),
       senderUserId: input.senderUserId as string | undefined,
       sequence: input.sequence,
       createdAt: input.createdAt,
     };
-    return { result: withoutState(reply), next: withApplication(userId, next, application) };
+    if (input.isSenderUndecided === true) {
+      const result = { payload: null, senderDeviceId: reply.senderDeviceId };
+      return { result, next: withhold(next, chatId, message) };
+    }
+    return { result: withoutState(reply), next: withApplication(userId, next, { chatId, ...message }) };
   } catch (error) {
     if (input.skipInvalid !== true) throw error;
     return { result: { payload: null, senderDeviceId: reply.senderDeviceId }, next };

@@ -7,6 +7,7 @@ import type { RosterCheckpoint } from '../roster-trust';
 import { historyChanges } from './history-revisions';
 import { RESET_ADMISSION_KEY } from './record-merge';
 import type { StoreFamily } from './store-operation';
+import { releaseWithheld } from './withheld-messages';
 
 /** Always the same list, so that an empty history has one revision. */
 const NO_ROWS: HistoryMessage[] = [];
@@ -38,17 +39,17 @@ export const localOperations = {
     };
   },
 
-  bind_history_owners({ record, input }) {
+  bind_history_owners({ userId, record: stored, input }) {
     const chatId = String(input.chatId);
+    const undecided = Array.isArray(input.undecided) ? input.undecided : [];
+    const record = releaseWithheld(userId, stored, chatId, undecided);
     const owners = (input.owners ?? {}) as Record<string, string>;
     const historyByChat = bindOwners(record.historyByChat, chatId, owners);
     const historyBaseByChat = bindOwners(record.historyBaseByChat, chatId, owners);
     const isChanged =
       historyByChat !== record.historyByChat || historyBaseByChat !== record.historyBaseByChat;
-    return {
-      result: { bound: true },
-      next: isChanged ? { ...record, historyByChat, historyBaseByChat } : undefined,
-    };
+    const next = isChanged ? { ...record, historyByChat, historyBaseByChat } : record;
+    return { result: { bound: true }, next: next === stored ? undefined : next };
   },
 
   /**

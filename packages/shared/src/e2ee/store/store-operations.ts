@@ -68,6 +68,8 @@ export interface ReceivedEvent {
   expectedAttachmentObjectIds?: readonly string[];
   /** An event that no history accepts counts as read, without a payload, instead of being refused. */
   skipInvalid?: boolean;
+  /** The message is stored, and shown once `bind_history_owners` no longer names its device as undecided. */
+  isSenderUndecided?: boolean;
   /** Of the account's own devices. */
   isSenderRevoked?: boolean;
 }
@@ -293,7 +295,11 @@ export interface StoreOperations {
     chatId: string;
     events: readonly ReceivedEvent[];
   }): Promise<{ payloads: (ApplicationPayload | null)[] }>;
-  bind_history_owners(input: { chatId: string; owners: Record<string, string> }): Promise<{ bound: true }>;
+  bind_history_owners(input: {
+    chatId: string;
+    owners: Record<string, string>;
+    undecided: readonly string[];
+  }): Promise<{ bound: true }>;
   /** The rows that have changed since an earlier revision; all of them for null. */
   get_history(input: { chatId: string; since: string | null }): Promise<HistoryChanges>;
   get_history(input: {

@@ -1,0 +1,142 @@
+import { PASSWORD } from '@nadri/local-service/testing/client';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Installation } from './installation';
+import { maintain, protect, signIn, trustOf } from './trusted-devices';
+import { World } from './world';
+
+let world: World;
+/** Founds the group. */
+let boris: Installation;
+let anna: Installation;
+let vera: Installation;
+/** Away from the first message on. */
+let gleb: Installation;
+let chatId: string;
+
+beforeEach(async () => {
+  world = await World.start();
+  [boris, anna, vera, gleb] = (await Promise.all(
+    ['Борис', 'Анна', 'Вера', 'Глеб'].map((name) => world.register(name)),
+  )) as [Installation, Installation, Installation, Installation];
+  await protect(boris);
+  chatId = await world.createGroup([boris, anna, vera, gleb]);
+  await boris.transport.send(chatId, 'начало');
+  for (const device of [anna, vera, gleb]) await device.read(chatId);
+});
+afterEach(() => world.close());
+
+/** The user compares codes with everybody whose keys have changed, or only with the one given. */
+async function compare(device: Installation, person?: Installation): Promise<void> {
+  for (const { targetUserId, status, payload, revision } of await device.transport.contactStates(chatId)) {
+    const isMeant = person ? targetUserId === person.userId : status === 'changed';
+    if (isMeant) await device.transport.verifyContact(chatId, targetUserId, payload!, revision);
+  }
+}
+
+/** The account gets a new identity, and the sponsor lets it into the group again. */
+async function reset(person: Installation, sponsor: Installation): Promise<Installation> {
+  const renewed = await signIn(world, person);
+  await trustOf(renewed).prepareAccountReset(PASSWORD);
+  await trustOf(renewed).completeAccountReset();
+  await trustOf(renewed).initialize();
+  await compare(sponsor, person);
+  await sponsor.transport.approveGroupReset(chatId, person.userId);
+  await sponsor.transport.send(chatId, 'с возвращением');
+  expect(await renewed.read(chatId)).toEqual(['с возвращением']);
+  return renewed;
+}
+
+const leave = async (person: Installation) =>
+  expect((await person.client.post(`/chats/${chatId}/leave`)).status).toBe(200);
+
+/** Each returns the devices that are up to date at its end. */
+const plays: [name: string, play: () => Promise<Installation[]>][] = [
+  [
+    'and whoever let her in again has left',
+    async () => {
+      const newVera = await reset(vera, anna);
+      await leave(anna);
+      return [newVera, boris];
+    },
+  ],
+  [
+    'and whoever let her in again has another signing key',
+    async () => {
+      const newVera = await reset(vera, boris);
+      await trustOf(boris).rotateSigningCredential();
+      return [newVera, boris];
+    },
+  ],
+  [
+    'and whoever let her in again has another computer',
+    async () => {
+      const newVera = await reset(vera, boris);
+      const computer = await world.addDevice(boris);
+      await boris.transport.send(chatId, 'новый компьютер');
+      await computer.read(chatId);
+      await trustOf(computer).revokeDevice((await boris.transport.identity()).id);
+      return [newVera, computer];
+    },
+  ],
+  [
+    'and whoever let her in again has reset, too',
+    async () => {
+      const newVera = await reset(vera, boris);
+      return [newVera, await reset(boris, newVera)];
+    },
+  ],
+  [
+    'left, and whoever let her in again has reset, too',
+    async () => {
+      const newVera = await reset(vera, boris);
+      await compare(anna, newVera);
+      await leave(newVera);
+      await anna.transport.send(chatId, 'пока');
+      return [anna, await reset(boris, anna)];
+    },
+  ],
+  ['twice', async () => [await reset(await reset(vera, boris), anna), anna, boris]],
+];
+
+test.each(plays)(
+  'a group stays open for everybody when a member has reset the account %s',
+  async (_, play) => {
+    const present = await play();
+    for (const device of [...present, ...present]) await maintain(device);
+    const dina = await world.register('Дина');
+    const [writer] = present as [Installation];
+    await compare(writer);
+    const owner = [boris, ...present].findLast(({ userId }) => userId === boris.userId)!;
+    const { status } = await owner.client.post(`/chats/${chatId}/participants`, {
+      participantUserId: dina.userId,
+    });
+    expect(status).toBe(200);
+    await writer.transport.send(chatId, 'все здесь?');
+
+    for (const device of [gleb, dina]) {
+      await compare(device);
+      expect((await device.read(chatId)).at(-1)).toBe('все здесь?');
+    }
+    const texts = ['я вернулся', 'я новенькая'];
+    await gleb.transport.send(chatId, texts[0]!);
+    await dina.transport.send(chatId, texts[1]!);
+    for (const device of present) {
+      await compare(device);
+      expect((await device.read(chatId)).slice(-2)).toEqual(texts);
+    }
+  },
+);
+
+test('who was away reads on, but nothing goes to new keys that nobody known has accepted', async () => {
+  const newVera = await reset(vera, boris);
+  const newBoris = await reset(boris, newVera);
+  await newVera.transport.send(chatId, 'это я, Вера');
+  expect(await gleb.read(chatId)).toEqual(['начало', 'с возвращением']);
+  await expect(gleb.transport.send(chatId, 'тайна')).rejects.toThrow('CHAT_RESET_ADMISSION_REQUIRED');
+  expect(await newBoris.read(chatId)).not.toContain('тайна');
+
+  await compare(gleb);
+  expect(await gleb.read(chatId)).toEqual(['начало', 'с возвращением', 'с возвращением', 'это я, Вера']);
+  await gleb.transport.send(chatId, 'здесь');
+  expect((await newBoris.read(chatId)).at(-1)).toBe('здесь');
+});
