@@ -41,6 +41,7 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
   readonly identity = method(this.parts.link, 'identity');
   readonly initialize = method(this.parts.start, 'initialize');
   readonly unsavedCode = method(this.parts.start, 'unsavedCode');
+  readonly startAnew = method(this.parts.start, 'startAnew');
   readonly withAccountSnapshot = method(this.parts.link, 'withAccountSnapshot');
   readonly accountSigns = method(this.parts.upkeep, 'accountSigns');
   readonly maintainGroups = method(this.parts.upkeep, 'maintainGroups');
@@ -59,6 +60,7 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
   readonly flush = method(this.parts.backups, 'flush');
   readonly confirmSaved = method(this.parts.devices, 'confirmSaved');
   readonly restore = method(this.parts.restore, 'restore');
+  readonly resumeLostGroups = method(this.parts.restore, 'resumeLostGroups');
   readonly emergencyCodes = method(this.parts.restore, 'emergencyCodes');
   readonly generateEmergencyCodes = method(this.parts.restore, 'generateEmergencyCodes');
 

@@ -7,14 +7,24 @@ import { Spinner } from '../ui/spinner';
 import { ActionError, ComparedCode, StatusLine, useLastShown } from './dialog-parts';
 import { HistoryQrPanel } from './qr-login-panel';
 import { RESTORE_FAILED, RecoveryMethod } from './recovery-method';
+import { RESET_ELSEWHERE_HINT, RESET_ELSEWHERE_TITLE, ResetElsewhere } from './reset-elsewhere';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
 import { type DeviceTrustState, isRequestActive } from './trust-state';
 
 type View =
-  'approval' | 'transfer-code' | 'connection-code' | 'declined' | 'expired' | 'recovery' | 'codes' | 'qr';
+  | 'reset-elsewhere'
+  | 'approval'
+  | 'transfer-code'
+  | 'connection-code'
+  | 'declined'
+  | 'expired'
+  | 'recovery'
+  | 'codes'
+  | 'qr';
 
-function viewOf({ outgoingRequest, outgoingViaQr, connectMethod }: DeviceTrustState): View {
+function viewOf({ resetElsewhere, outgoingRequest, outgoingViaQr, connectMethod }: DeviceTrustState): View {
+  if (resetElsewhere) return 'reset-elsewhere';
   if (isRequestActive(outgoingRequest)) {
     if (outgoingViaQr) return 'approval';
     const isReady = outgoingRequest?.status === 'accepted' && outgoingRequest.envelopeDigest;
@@ -31,6 +41,7 @@ const METHOD_HINT =
 const AGAIN_HINT = 'Можно отправить новый запрос или выбрать другой способ.';
 
 const heads: Record<View, [title: string, description: string]> = {
+  'reset-elsewhere': [RESET_ELSEWHERE_TITLE, RESET_ELSEWHERE_HINT],
   approval: ['Подтвердите на другом устройстве', 'Оставьте доверенное приложение открытым.'],
   'transfer-code': [
     'Шаг 2. Введите код передачи здесь',
@@ -64,7 +75,9 @@ export function ConnectDialog() {
       <DialogContent mobilePresentation="form">
         <DialogHeader title={title}>{description}</DialogHeader>
         <div className={styles.content}>
-          {isMethod ? (
+          {view === 'reset-elsewhere' ? (
+            <ResetElsewhere busy={state.busy} />
+          ) : isMethod ? (
             <Method key={view} state={state} isOpen={isOpen} />
           ) : view === 'declined' || view === 'expired' ? (
             <EndedRequest view={view} busy={state.busy} />

@@ -5,6 +5,7 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText } from '../e2ee/transport-errors';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
+import { Notice } from '../ui/notice';
 import styles from './device-recovery-actions.module.css';
 import { ActionError, SecretField, StatusLine, useLastShown } from './dialog-parts';
 import { QrCode } from './qr-code';
@@ -14,9 +15,6 @@ const COMPLETION_MS = 1500;
 
 const LIST_CHANGED =
   'На другом устройстве уже создан новый список. Нажмите «Сформировать 10 кодов» ещё раз, только если хотите заменить его.';
-
-const LIST_ELSEWHERE =
-  'У аккаунта уже есть аварийные коды, но это устройство их не знает. Новый список заменит их: прежние коды больше не восстановят историю.';
 
 export interface DeviceRecoveryActionsProps {
   transport: QrLoginTransport;
@@ -29,6 +27,8 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
   const [invitation, setInvitation] = useState<QrInvitation | null>(null);
   const [codesOpen, setCodesOpen] = useState(false);
   const [codes, setCodes] = useState<string[] | null>(null);
+  /** The account has codes, be they known here or not: new ones end them. */
+  const [hasList, setHasList] = useState(false);
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState('');
   useBlockingDialog(!!invitation || codesOpen);
@@ -97,7 +97,7 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
           run(async () => {
             const list = await transport.emergencyCodes();
             setCodes(list.codes);
-            setMessage(list.isElsewhere ? LIST_ELSEWHERE : '');
+            setHasList(!!list.codes || !!list.isElsewhere);
             setCodesOpen(true);
           })
         }
@@ -128,6 +128,7 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
         <DialogContent mobilePresentation="form" forceOverlay>
           <EmergencyCodes
             codes={codes}
+            hasList={hasList}
             busy={busy}
             message={message}
             run={run}
@@ -177,6 +178,7 @@ function InvitationDialog({ invitation, message, onClose }: InvitationDialogProp
 
 interface EmergencyCodesProps {
   codes: string[] | null;
+  hasList: boolean;
   busy: boolean;
   message: string;
   run: (work: () => Promise<void>) => Promise<void>;
@@ -185,7 +187,8 @@ interface EmergencyCodesProps {
   onCreate: (recoverySet: string) => Promise<void>;
 }
 
-function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreate }: EmergencyCodesProps) {
+function EmergencyCodes(props: EmergencyCodesProps) {
+  const { codes, hasList, busy, message, run, onMessage, onRenew, onCreate } = props;
   const { platform } = useSecurity();
   const [recoverySet, setRecoverySet] = useState('');
   return (
@@ -197,8 +200,7 @@ function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreat
       <div className={styles.content}>
         <p className={styles.hint}>
           Коды многократные. Создание нового списка не отзывает старый набор NADRI1 и ранее сохранённые копии
-          кодов с их зашифрованными данными. Восстановить историю в Nadri можно только кодами последнего
-          списка.
+          кодов с их зашифрованными данными.
         </p>
         {codes ? (
           <>
@@ -228,9 +230,14 @@ function EmergencyCodes({ codes, busy, message, run, onMessage, onRenew, onCreat
           </>
         ) : (
           <>
+            {hasList && (
+              <Notice title="У аккаунта уже есть аварийные коды">
+                Новый список заменит прежний: сохранённые ранее коды больше не восстановят историю.
+              </Notice>
+            )}
             <p className={styles.hint}>
-              Для первого создания нужен набор, который вы сохранили при настройке шифрования. Одного входа в
-              аккаунт недостаточно.
+              {hasList ? 'Для нового списка' : 'Для первого создания'} нужен набор, который вы сохранили при
+              настройке шифрования. Одного входа в аккаунт недостаточно.
             </p>
             <SecretField label="Сохранённый набор NADRI1" value={recoverySet} onChange={setRecoverySet} />
             <Button

@@ -25,6 +25,7 @@ export const DeviceTrustGate = () => (
 export function DeviceTrustBar() {
   const { trust } = useSecurity();
   const needsConfirmation = useTrust(({ needsTrust, connectOpen }) => needsTrust && !connectOpen);
+  const resetElsewhere = useTrust((state) => state.resetElsewhere);
   const note = useTrust(({ statusNote, recoverySet }) => (recoverySet ? '' : statusNote));
   return (
     <>
@@ -36,9 +37,13 @@ export function DeviceTrustBar() {
       {needsConfirmation && (
         <div className={styles.bar}>
           <ShieldAlert size={18} aria-hidden="true" />
-          <span>Подтвердите устройство для доступа к переписке.</span>
+          <span>
+            {resetElsewhere
+              ? 'Аккаунт перешёл на новые ключи на другом устройстве. Сохранённые здесь чаты не удалены.'
+              : 'Подтвердите устройство для доступа к переписке.'}
+          </span>
           <Button look="primary" small onClick={trust.open}>
-            Подтвердить
+            {resetElsewhere ? 'Подробнее' : 'Подтвердить'}
           </Button>
         </div>
       )}

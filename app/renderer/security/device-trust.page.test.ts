@@ -27,6 +27,7 @@ function quietServices() {
     initialize: vi.fn(async (): Promise<object> => ({ created: false })),
     unsavedCode: vi.fn(async () => undefined),
     restore: vi.fn(async (_code?: string): Promise<object> => ({})),
+    resumeLostGroups: vi.fn(async () => {}),
     ownPlace: vi.fn(async () => ({ id: 'own', isActive: true })),
     nameCurrentDevice: vi.fn(async () => ({})),
     consumeTransfer: vi.fn(async (_code?: string): Promise<object> => ({ completed: true })),

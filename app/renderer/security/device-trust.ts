@@ -8,7 +8,7 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import type { PlatformAdapter } from '../platform/platform';
 import { formatTransferCode } from './transfer-code';
-import { type PassServices, type PassTransport, TrustPass, TrustRun } from './trust-pass';
+import { type PassServices, type PassTransport, RESTORE_GOES_ON, TrustPass, TrustRun } from './trust-pass';
 import {
   connected,
   type DeviceTrustState,
@@ -33,8 +33,6 @@ const NOTIFICATION = {
 const ACTION_FAILED = 'Не удалось завершить действие. Проверьте подключение и повторите.';
 const RESET_DISABLED =
   'Вход с новыми ключами пока не включён. Используйте сохранённый код или доверенное приложение.';
-const RESTORE_GOES_ON =
-  'Связь прервалась. Восстановление по набору продолжится само, как только она появится.';
 
 type TrustTransport = PassTransport &
   Pick<
@@ -47,7 +45,7 @@ type TrustTransport = PassTransport &
     | 'confirmSaved'
     | 'prepareAccountReset'
     | 'completeAccountReset'
-    | 'restartAccountReset'
+    | 'startAnew'
   >;
 
 export interface DeviceTrustServices extends PassServices {
@@ -355,6 +353,14 @@ export class DeviceTrust implements AccountPart {
     });
   }
 
+  /** The account was reset on another device, and the user gives up the chats that are stored here. */
+  startAnew(): Promise<void> {
+    return this.act(async (succeed) => {
+      await this.actionTransport.startAnew();
+      if (succeed({ resetElsewhere: false, outgoingRequest: null })) this.services.historyChanged();
+    });
+  }
+
   // This device asks
 
   sendRequest(): Promise<void> {
@@ -422,6 +428,7 @@ export class DeviceTrust implements AccountPart {
         return;
       }
       await this.actionTransport.decide(request, true, code, incomingViaQr);
+      this.run.acceptedId = request.id;
       succeed({ incomingRequest: null, enteredRequestCode: '', transferPreparing: !incomingViaQr });
     });
   }
@@ -431,7 +438,7 @@ export class DeviceTrust implements AccountPart {
     const { incomingRequest, incomingCode } = this.state.getState();
     if (incomingRequest && code === formatTransferCode(incomingCode)) return incomingRequest;
     const transport = this.actionTransport;
-    for (const request of await transport.pending().catch(() => [])) {
+    for (const request of await transport.pending()) {
       if (request.status === 'pending' && code === (await transport.fingerprint(request))) return request;
     }
     return undefined;

@@ -1,3 +1,4 @@
+import { accountResetElsewhere } from '@nadri/shared/e2ee/enrollment-error';
 import type { QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { createStore } from 'zustand/vanilla';
 import { assertSameSession, readSessionClaims, type SessionClaims } from '../core/access-token';
@@ -35,6 +36,8 @@ const EXPIRED = 'Срок QR истёк. Вернитесь и создайте 
 const POLL_FAILED = 'Не удалось проверить вход. Проверьте соединение; повторяем попытку.';
 const TRANSFER_FAILED =
   'Вход выполнен, но подключение истории прервалось. Продолжите в Nadri и повторите подключение в настройках.';
+const RESET_ELSEWHERE =
+  'Вход выполнен. Аккаунт перешёл на новые ключи на другом устройстве: продолжите в Nadri, чтобы решить, что будет с сохранёнными здесь чатами.';
 const TRANSFER_EXPIRED =
   'Срок переноса истёк. Вход выполнен; повторите подключение истории в настройках Nadri.';
 const HISTORY_LATE =
@@ -332,7 +335,10 @@ export class QrLogin {
         return transfer.id;
       } catch (error) {
         if (this.isOver || this.endsSession(error)) return undefined;
-        this.change({ panelStatus: '', panelError: TRANSFER_FAILED, historyFailed: true });
+        const panelError = errorText(error).includes(accountResetElsewhere)
+          ? RESET_ELSEWHERE
+          : TRANSFER_FAILED;
+        this.change({ panelStatus: '', panelError, historyFailed: true });
         if (!isCryptoNetworkError(error) || Date.parse(invitation.expiresAt) <= this.now()) return undefined;
       }
       await this.wait(POLL_AFTER_FAILURE_MS);

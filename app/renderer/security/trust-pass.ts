@@ -20,6 +20,10 @@ const HANDOVER_STOPPED =
 const HANDOVER_LATER =
   'Перенос истории ещё не готов. Откройте Nadri на остальных доверенных устройствах и проверьте подключение: подготовка повторится автоматически. Если срок запроса истечёт, начните новый перенос на новом устройстве.';
 
+export const RESTORE_GOES_ON =
+  'Связь прервалась. Восстановление по набору продолжится само, как только она появится.';
+const RESTORE_ENDED = 'Восстановление по набору не завершено. Введите набор ещё раз.';
+
 export type PassTransport = Pick<
   QrLoginTransport,
   | 'identity'
@@ -27,6 +31,8 @@ export type PassTransport = Pick<
   | 'unsavedCode'
   | 'hasTrustedLocalHistory'
   | 'restore'
+  | 'resumeLostGroups'
+  | 'restartAccountReset'
   | 'ownPlace'
   | 'nameCurrentDevice'
   | 'consumeTransfer'
@@ -63,6 +69,8 @@ export class TrustRun {
   /** The connection opens with the request that was under way before, once it has been read. */
   opensOwnRequest = false;
   lastIncomingId = '';
+  /** The request that the user has accepted last, and whose device they sit before. */
+  acceptedId = '';
   /** The ended request that the user has turned away from. */
   dismissedRequestId = '';
   /** After a pass that has left nothing to do: what the service said of the account then. */
@@ -143,11 +151,20 @@ export class TrustPass {
         this.change({ resetChallengeReady: false, resetProofExpired: false });
       }
     } else if (reset?.challenge && !this.run.isResetOffered) {
+      const isOffered = await this.isResetLeft();
+      if (this.isOver) return;
       this.run.isResetOffered = true;
-      // Its history has come another way since: nobody is to be led into giving it up.
-      if (await this.transport.hasTrustedLocalHistory()) return;
-      this.change({ resetChallengeReady: true, accountResetOpen: true });
+      if (isOffered) this.change({ resetChallengeReady: true, accountResetOpen: true });
     }
+  }
+
+  /** Nobody is to be led into giving up a history that has come another way since, or by a password given long ago. */
+  private async isResetLeft(): Promise<boolean> {
+    const isForgotten = await this.transport.restartAccountReset().then(
+      () => true,
+      () => false,
+    );
+    return !isForgotten && !(await this.transport.hasTrustedLocalHistory());
   }
 
   /** Undefined when the response came too late to count; the next pass asks again. */
@@ -164,10 +181,11 @@ export class TrustPass {
       }
     } catch (error) {
       if (!errorText(error).includes('Trusted device approval required')) throw error;
+      const { isResetElsewhere: resetElsewhere } = await this.transport.ownPlace();
       const recoverySet = (await this.transport.unsavedCode()) ?? '';
       if (!this.isCurrent) return undefined;
       place = 'outside';
-      this.change({ recoverySet, connectOpen: !recoverySet, needsTrust: true });
+      this.change({ recoverySet, connectOpen: !recoverySet, needsTrust: true, resetElsewhere });
     }
     this.run.isInitialized = true;
     return place;
@@ -179,9 +197,14 @@ export class TrustPass {
     try {
       await this.transport.restore();
     } catch (error) {
-      if (isCryptoNetworkError(error)) throw error;
+      const { statusNote } = this.state.getState();
+      if (isCryptoNetworkError(error)) {
+        // Nothing else is to be tried meanwhile: it would end with the restore.
+        if (statusNote !== RESTORE_GOES_ON) this.change({ statusNote: RESTORE_GOES_ON, connectOpen: false });
+        throw error;
+      }
       // It can't be resumed: the user may type the code again, and everything else goes on.
-      this.change({ statusNote: '' });
+      if (statusNote === RESTORE_GOES_ON) this.change({ statusNote: RESTORE_ENDED });
       return;
     }
     if (this.isOver) return;
@@ -191,14 +214,15 @@ export class TrustPass {
 
   /** Returns this device's id when it may go on with what only trusted ones do. */
   private async findPlace(): Promise<string | undefined> {
-    const { id, isActive: deviceTrusted } = await this.transport.ownPlace();
+    const place = await this.transport.ownPlace();
+    const { id, isActive: deviceTrusted, isResetElsewhere: resetElsewhere } = place;
     if (this.isOver) return undefined;
     const transfer = await this.services.store.transfer_pending();
     if (this.isOver) return undefined;
     const requestId = transfer.pending?.id ?? transfer.restored;
     const needsTrust = !deviceTrusted || !!requestId;
     const before = this.state.getState();
-    this.change({ deviceTrusted, needsTrust });
+    this.change({ deviceTrusted, needsTrust, resetElsewhere });
     if (before.needsTrust && !needsTrust && !before.busy) {
       // Another tab has brought it in, or what was reported as failed has gone through.
       this.run.isInitialized = false;
@@ -306,9 +330,9 @@ export class TrustPass {
     const groups = await transport.maintainGroups(this.quiet);
     if (this.isOver) return false;
     this.showWaiting([...groups.waiting, ...waiting].map(({ message }) => message));
+    await transport.resumeLostGroups().catch(() => {});
 
-    // The newest first: an older one may be of a computer that never takes its history.
-    await this.handOver(accepted.reverse());
+    await this.handOver(this.inTurn(accepted));
     return (await this.backUp()) && groups.isComplete && requests.length === 0;
   }
 
@@ -333,7 +357,13 @@ export class TrustPass {
     if (waitingMessages.join('\n') !== shown.join('\n')) this.state.setState({ waitingMessages });
   }
 
-  /** Lays the history ready for a device that this one has let in. One that was never opened since keeps no other waiting. */
+  /** The latest first, whose user waits for it. The service lists the oldest first, which may never be opened again. */
+  private inTurn(accepted: readonly TransferRequest[]): TransferRequest[] {
+    const isLatest = ({ id }: TransferRequest) => id === this.run.acceptedId;
+    return [...accepted.filter(isLatest), ...accepted.filter((request) => !isLatest(request)).reverse()];
+  }
+
+  /** Lays the history ready for a device that this one has let in, unless it has not been opened since. */
   private async handOver([request, ...others]: readonly TransferRequest[]): Promise<void> {
     if (!request) {
       this.change({ transferCode: '', transferNote: '', transferPreparing: false });
@@ -346,7 +376,7 @@ export class TrustPass {
         transferNote: waiting.length ? HANDOVER_PARTIAL : '',
       });
     } catch (error) {
-      if (others.length) return this.handOver(others);
+      if (others.length > 0) return this.handOver(others);
       if (errorText(error).includes('SECURITY_')) this.change({ transferNote: HANDOVER_STOPPED });
       // What is laid ready stays so.
       else if (!this.state.getState().transferCode) this.change({ transferNote: HANDOVER_LATER });

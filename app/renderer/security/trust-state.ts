@@ -7,6 +7,11 @@ export interface DeviceTrustState {
   readonly needsTrust: boolean;
   /** The account's roster lists this device as active. */
   readonly deviceTrusted: boolean;
+  /**
+   * The service says that another device has given the account a new identity. Nothing connects this one before the user has
+   * given up what it has stored.
+   */
+  readonly resetElsewhere: boolean;
   readonly connectOpen: boolean;
   readonly connectMethod: 'qr' | 'codes' | 'recovery';
   readonly revokeOpen: boolean;
@@ -48,6 +53,7 @@ export const initialState: DeviceTrustState = {
   recoverySet: '',
   needsTrust: false,
   deviceTrusted: false,
+  resetElsewhere: false,
   connectOpen: false,
   connectMethod: 'qr',
   revokeOpen: false,

@@ -1,9 +1,14 @@
 import { PASSWORD } from '@nadri/local-service/testing/client';
+import { accountResetElsewhere } from '@nadri/shared/e2ee/enrollment-error';
 import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
+import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ContactState } from '../../renderer/e2ee/groups/rosters';
+import { Gate } from './gate';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
-import { begin, signIn, trustOf } from './trusted-devices';
+import { begin, qrLoginOf, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -102,4 +107,117 @@ test('a device whose reset was overtaken by another one can be let in again', as
   const request = await trustOf(late).createTransfer();
   await trustOf(trusted).decide(request, true, await trustOf(late).fingerprint(request));
   expect(await trustOf(late).initialize()).toEqual({ created: false, transferPending: true });
+});
+
+async function handOver(trusted: Installation, sibling: Installation): Promise<void> {
+  const request = await trustOf(sibling).createTransfer();
+  await trustOf(trusted).decide(request, true, await trustOf(sibling).fingerprint(request));
+  await trustOf(sibling).initialize();
+  const [accepted] = await trustOf(trusted).pending();
+  await trustOf(sibling).consumeTransfer((await trustOf(trusted).finishAccepted(accepted!)).confirmationCode);
+}
+
+async function compareCodes(device: Installation, chatId: string): Promise<void> {
+  const [contact] = (await device.transport.contactStates(chatId)) as [ContactState];
+  await device.transport.verifyContact(chatId, boris.userId, contact.payload!, contact.revision);
+}
+
+const storedTexts = async (device: Installation, chatId: string): Promise<string[]> =>
+  (await device.run('get_history', { chatId })).messages.map(
+    ({ textSource }: { textSource: string }) => textSource,
+  );
+
+test('after a reset the other computers keep what they have until their user says so, and then get in', async () => {
+  const { device: home } = await begin(world, 'Вера');
+  const greeting = ['до сброса', 'plain', {}, crypto.randomUUID()] as const;
+  const { chatId: ownChat } = await home.transport.beginDirect(boris.userId, ...greeting);
+  await boris.read(ownChat);
+  const siblings = [await signIn(world, home), await signIn(world, home)];
+  for (const sibling of siblings) await handOver(home, sibling);
+  await compareCodes(home, ownChat);
+  for (const sibling of siblings) await sibling.selfGroup.syncSelf();
+
+  const renewed = await signIn(world, home);
+  await trustOf(renewed).prepareAccountReset(PASSWORD);
+  await trustOf(renewed).completeAccountReset();
+  const { code } = await trustOf(renewed).initialize();
+  await trustOf(renewed).confirmSaved();
+  const [contact] = (await boris.transport.contactStates(ownChat)) as [ContactState];
+  await boris.transport.continueUnverified(ownChat, home.userId, contact.payload!);
+  const since = ['после сброса'];
+  await boris.transport.send(ownChat, since[0]!);
+  expect(await renewed.read(ownChat)).toEqual(since);
+  await compareCodes(renewed, ownChat);
+
+  const ways: ((device: Installation) => Promise<unknown>)[] = [
+    (device) => handOver(renewed, device),
+    async (device) => {
+      await trustOf(renewed).cancelQrInvitation();
+      const { invitation } = await trustOf(renewed).createQrInvitation();
+      expect(await qrLoginOf(device).hasTrustedLocalHistory()).toBe(false);
+      const { id } = await qrLoginOf(device).createTransfer(JSON.stringify(invitation));
+      await expect
+        .poll(async () => {
+          await qrLoginOf(renewed).advanceLogin();
+          return qrLoginOf(device).loginHistoryReady(id);
+        })
+        .toBe(true);
+    },
+    // Revokes all others.
+    (device) => trustOf(device).restore(String(code)),
+  ];
+  for (const [index, device] of [home, ...siblings].entries()) {
+    await device.client.login();
+    await expect(ways[index]!(device)).rejects.toThrow(accountResetElsewhere);
+    expect(await storedTexts(device, ownChat)).toEqual(['до сброса']);
+    await surviveDeaths(device, /prepare_reenrollment$/, () => trustOf(device).startAnew());
+    expect(await storedTexts(device, ownChat)).toEqual([]);
+    await ways[index]!(device);
+    await trustOf(device).initialize();
+    since.push(`сюда, компьютер ${index}`, `компьютер ${index} здесь`);
+    await boris.transport.send(ownChat, since.at(-2)!);
+    await device.transport.send(ownChat, since.at(-1)!);
+    expect(await device.read(ownChat)).toEqual(since);
+    expect(await boris.read(ownChat)).toEqual(['до сброса', ...since]);
+    const [{ status }] = (await device.transport.contactStates(ownChat)) as [ContactState];
+    expect(status).toBe('verified');
+    // The backup that the last one restores.
+    await trustOf(device).flush();
+  }
+});
+
+test('a reset that the service has made up costs nothing that is stored', async () => {
+  const { device, code } = await begin(world, 'Глеб');
+  const greeting = ['важное', 'plain', {}, crypto.randomUUID()] as const;
+  const { chatId: ownChat } = await device.transport.beginDirect(boris.userId, ...greeting);
+  await compareCodes(device, ownChat);
+  const { events, devices } = await device.transport.request<DeviceRoster>('GET', '/crypto/devices');
+  const impostor = new TestAccount(device.userId);
+  impostor.events.push(...events);
+  impostor.devices.push(...devices);
+  impostor.reset();
+  device.falsify = (path, answer) => (path === '/crypto/devices' ? impostor.roster : answer);
+
+  let gate = new Gate(device);
+  await gate.pass();
+  expect(gate.state).toMatchObject({ needsTrust: true, resetElsewhere: true, connectOpen: true });
+  gate.trust.typeRecovery(code);
+  await gate.trust.restore();
+  await gate.trust.sendRequest();
+  await gate.pass();
+  gate.stop();
+  device.restart();
+  gate = new Gate(device);
+  await gate.pass();
+  expect(gate.state).toMatchObject({ resetElsewhere: true, outgoingRequest: null });
+  expect(await storedTexts(device, ownChat)).toEqual(['важное']);
+
+  device.falsify = (_, answer) => answer;
+  await gate.pass();
+  expect(gate.state).toMatchObject({ needsTrust: false, resetElsewhere: false, connectOpen: false });
+  gate.stop();
+  await boris.transport.send(ownChat, 'всё в порядке?');
+  expect(await device.read(ownChat)).toEqual(['важное', 'всё в порядке?']);
+  const [{ status }] = (await device.transport.contactStates(ownChat)) as [ContactState];
+  expect(status).toBe('verified');
 });

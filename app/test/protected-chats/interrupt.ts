@@ -21,6 +21,19 @@ export function interrupt(device: Installation, moment: RegExp, meanwhile: () =>
   services.fetch = (url, init) => late(`${init.method} ${url}`, () => fetch(url, init));
 }
 
+/** What is written to such an address gets no response, whether the service hears it or not. Returns what ends that. */
+export function breakOff({ services }: Installation, address: RegExp, isHeard = false): () => void {
+  const { fetch } = services;
+  services.fetch = async (url, init) => {
+    if (init.method === 'GET' || !address.test(url)) return fetch(url, init);
+    if (isHeard) await fetch(url, init);
+    throw new TypeError('fetch failed');
+  };
+  return () => {
+    services.fetch = fetch;
+  };
+}
+
 export interface Stop {
   readonly reached: Promise<void>;
   goOn(): void;

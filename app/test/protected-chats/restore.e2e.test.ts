@@ -1,5 +1,9 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PASSWORD } from '@nadri/local-service/testing/client';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
+import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import type { Installation } from './installation';
+import { breakOff } from './interrupt';
 import { surviveDeaths } from './many-deaths';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
@@ -80,3 +84,48 @@ test('an emergency code brings back a device that is still trusted, and a group 
   expect(await vera.read(groupId)).toEqual(['до потери', 'после потери']);
   expect(await anna.read(groupId)).toEqual(['до потери', 'после потери']);
 });
+
+test.each(['a code', 'an account reset'])(
+  'one chat that fails does not keep whoever comes back by %s from the others',
+  async (way) => {
+    const { device: before, code: ownCode } = await begin(world, 'Галя');
+    const dora = await world.register('Дора');
+    // Nobody else is left there to let her in again.
+    const lostId = await world.createGroup([before, dora]);
+    const greeting = ['привет', 'plain', {}, crypto.randomUUID()] as const;
+    const { chatId: otherId } = await before.transport.beginDirect(boris.userId, ...greeting);
+    await boris.read(otherId);
+    await trustOf(before).flush();
+    await trustOf(dora).revokeDevice((await dora.transport.identity()).id);
+
+    const device = await signIn(world, before);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const mend = breakOff(device, new RegExp(lostId));
+    if (way === 'a code') {
+      expect(await trustOf(device).restore(ownCode)).not.toHaveProperty('backupPending');
+    } else {
+      await trustOf(device).prepareAccountReset(PASSWORD);
+      await trustOf(device).completeAccountReset();
+      await trustOf(device).initialize();
+    }
+    expect(await device.run('account_reset_status')).toEqual({ pending: null });
+    const [contact] = (await boris.transport.contactStates(otherId)) as [ContactState];
+    if (contact.status === 'changed') {
+      await boris.transport.continueUnverified(otherId, device.userId, contact.payload!);
+    }
+    await boris.transport.send(otherId, 'снова здесь?');
+    await device.transport.send(otherId, 'снова');
+    expect(await boris.read(otherId)).toEqual(['привет', 'снова здесь?', 'снова']);
+
+    await trustOf(device).resumeLostGroups();
+    expect(await device.run('restore_pending')).toHaveProperty('lostGroupsOperation');
+    mend();
+    await trustOf(device).resumeLostGroups();
+    expect(await device.run('restore_pending')).toEqual({ pending: null });
+    const { members } = await device.transport.request<ChatCryptoState>(
+      'GET',
+      `/crypto/chats/${lostId}/state`,
+    );
+    expect(Object.values(members)).toEqual([(await device.transport.identity()).id]);
+  },
+);

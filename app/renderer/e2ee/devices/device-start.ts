@@ -52,10 +52,19 @@ export class DeviceStart {
     if (reset?.receipt) {
       const { operationId } = reset;
       await this.log.keyPackages.ensureKeyPackage();
-      const isComplete = await this.restore.resumeLostGroups(operationId);
-      if (isComplete) await this.link.store.account_reset_finish({ operationId });
+      const hasLostGroups = !(await this.restore.bringBackGroups(operationId));
+      await this.link.store.account_reset_finish({ operationId, hasLostGroups });
     }
     return result;
+  }
+
+  /**
+   * The user gives up what this device has stored, to bring it into the identity that the account has got on another one.
+   */
+  async startAnew(): Promise<void> {
+    if (!(await this.devices.ownPlace()).isResetElsewhere) return;
+    await this.stopOldMessages();
+    await this.devices.enrollmentIdentity(true);
   }
 
   /** They were written under the identity that the reset has ended. */

@@ -1,3 +1,4 @@
+import { extendsByReset } from '@nadri/shared/e2ee/contact-trust';
 import { isDigest, isVersion } from '@nadri/shared/e2ee/identifiers';
 import {
   type DeviceRoster,
@@ -14,6 +15,13 @@ import type { GroupLog } from '../groups/group-log';
 export interface DeviceList extends DeviceRoster {
   /** This device. */
   currentId: string;
+}
+
+export interface OwnPlace {
+  id: string;
+  isActive: boolean;
+  /** Another device has given the account a new identity, if that is true: the service could make it up. */
+  isResetElsewhere: boolean;
 }
 
 /** Stands before the first event of a roster. */
@@ -71,23 +79,35 @@ export class Devices {
    * Whether the account lists this device, by the service's word alone: while its history is on the way, its store
    * judges no roster.
    */
-  async ownPlace(): Promise<{ id: string; isActive: boolean }> {
+  async ownPlace(): Promise<OwnPlace> {
     const { id } = await this.link.identity();
-    return { id, isActive: !!activeDevice(await this.log.rosters.ownRoster(), id) };
+    const roster = await this.log.rosters.ownRoster();
+    const isActive = !!activeDevice(roster, id);
+    return { id, isActive, isResetElsewhere: !isActive && (await this.isNewIdentity(roster)) };
   }
 
-  /** The identity to ask for trust with: a fresh one when the present one was revoked, since no roster takes it back. */
-  async enrollmentIdentity(): Promise<DeviceIdentity> {
+  private async isNewIdentity(roster: DeviceRoster): Promise<boolean> {
+    const { checkpoint } = await this.link.store.get_trust({ peerUserId: this.link.userId });
+    return !!checkpoint && extendsByReset(roster, checkpoint);
+  }
+
+  /**
+   * The identity to ask for trust with: a fresh one when the present one was revoked, since no roster takes it back. After
+   * an account reset elsewhere there is none before the user has given up what is stored here.
+   */
+  async enrollmentIdentity(confirmHistoryLoss = false): Promise<DeviceIdentity> {
     const identity = await this.link.identity();
     const roster = await this.log.rosters.ownRoster();
     const listed = roster.devices.find(({ id }) => id === identity.id);
-    if (listed?.status !== 'revoked') return identity;
+    const isFresh = !listed && !(await this.isNewIdentity(roster));
+    if (isFresh || listed?.status === 'active') return identity;
     const { pending, restored } = await this.transferState();
     if (pending && !restored) await this.meetAccount(roster);
     const renewed = await this.link.store.prepare_reenrollment({
       expectedId: identity.id,
       expectedPublicKey: identity.publicKey,
       roster,
+      ...(confirmHistoryLoss && { confirmHistoryLoss }),
     });
     return { id: renewed['id'], publicKey: renewed['publicKey'] };
   }

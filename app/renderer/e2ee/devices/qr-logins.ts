@@ -91,6 +91,8 @@ export class QrLogins {
   // Computer
 
   private async isTrusted(): Promise<boolean> {
+    // After an account reset elsewhere the account's devices can't be checked here.
+    if (!(await this.devices.ownPlace()).isActive) return false;
     const { id, publicKey } = await this.link.identity();
     return activeDevice(await this.devices.devices(), id)?.credentialPublicKey === publicKey;
   }

@@ -1,3 +1,4 @@
+import type { RecoveryChatCheckpoint } from '@nadri/shared/e2ee/crypto-record';
 import { type RecoveryChallenge, recoveryProofText } from '@nadri/shared/e2ee/device-trust-texts';
 import { type EmergencyCodeSet, parseEmergencyCode } from '@nadri/shared/e2ee/emergency-codes';
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
@@ -23,7 +24,7 @@ export interface EmergencyCodeList {
 }
 
 export interface RestoreResult extends DeviceIdentity {
-  /** The account is restored; its closing backup or the group of some chat is still to be made. */
+  /** The account is restored; its closing backup is still to be made. */
   backupPending?: true;
 }
 
@@ -49,8 +50,19 @@ function isFinalRefusal(error: unknown): boolean {
   return status !== undefined && status < 500 && !RETRYABLE_REFUSALS.has(status);
 }
 
+function assertNotRolledBack(chat: RecoveryChat, known: RecoveryChatCheckpoint | undefined): void {
+  const isRolledBack =
+    known &&
+    (chat.generation < known.generation ||
+      (chat.generation === known.generation && chat.sequence < known.sequence));
+  if (isRolledBack) throw new Error('SECURITY_RECOVERY_CHAT_ROLLBACK');
+}
+
 /** The way back into the account for a user who has a code and no trusted device. */
 export class Restore {
+  /** The account's codes as they were read last: the user has heard of no others. */
+  private listed: { id: string | undefined } | undefined;
+
   constructor(
     private readonly link: DeviceLink,
     private readonly log: GroupLog,
@@ -91,13 +103,16 @@ export class Restore {
       'GET',
       '/crypto/recovery/emergency-set',
     );
+    this.listed = { id: set?.id };
     return set;
   }
 
   async generateEmergencyCodes(code: string, replace = false): Promise<EmergencyCodeList> {
     let { set, previousId } = await this.link.store.emergency_pending();
     if (!set) {
+      const { listed } = this;
       previousId = (await this.publishedCodes())?.id;
+      if (listed && listed.id !== previousId) throw new Error('EMERGENCY_SET_CHANGED');
       ({ set, previousId } = await this.link.store.emergency_prepare({ code, replace, previousId }));
     }
     const { id } = set!;
@@ -117,6 +132,7 @@ export class Restore {
         throw new Error('EMERGENCY_SET_CHANGED');
       }
     }
+    this.listed = { id };
     await this.link.store.emergency_ack(published);
     return this.link.store.emergency_codes();
   }
@@ -138,7 +154,7 @@ export class Restore {
     await this.devices.ensureRecoveryKey();
     await this.log.keyPackages.ensureKeyPackage();
     await this.selfGroup.syncSelf();
-    const isComplete = await this.resumeLostGroups(operationId);
+    const hasLostGroups = !(await this.bringBackGroups(operationId));
     await this.restoreDrafts();
     const me = await this.link.identity();
     try {
@@ -147,8 +163,7 @@ export class Restore {
       if (isCryptoNetworkError(error)) return { ...me, backupPending: true };
       throw error;
     }
-    if (!isComplete) return { ...me, backupPending: true };
-    await this.link.store.restore_finish({ operationId });
+    await this.link.store.restore_finish({ operationId, hasLostGroups });
     return me;
   }
 
@@ -256,23 +271,28 @@ export class Restore {
     return restore;
   }
 
-  /** Starts new groups where no device can let this one in. Returns whether none has failed, which is to be tried again. */
-  async resumeLostGroups(operationId: string): Promise<boolean> {
-    let isComplete = true;
+  /** Tries those groups again that could not be brought back when this device came in. */
+  async resumeLostGroups(): Promise<void> {
+    const { lostGroupsOperation: operationId } = await this.link.store.restore_pending();
+    if (operationId && (await this.bringBackGroups(operationId))) {
+      await this.link.store.lost_groups_restored({ operationId });
+    }
+  }
+
+  /**
+   * Starts new groups where no device can let this one in. Returns whether none has failed: one chat must not keep the user
+   * from all others.
+   */
+  async bringBackGroups(operationId: string): Promise<boolean> {
     const chats = await this.backups.recoveryChats();
     const { checkpoints } = await this.backups.recoveryStatus();
+    let isComplete = true;
     for (const chat of chats) {
-      const known = checkpoints[chat.chatId];
-      const isRolledBack =
-        known &&
-        (chat.generation < known.generation ||
-          (chat.generation === known.generation && chat.sequence < known.sequence));
-      if (isRolledBack) throw new Error('SECURITY_RECOVERY_CHAT_ROLLBACK');
       try {
+        assertNotRolledBack(chat, checkpoints[chat.chatId]);
         if (!(await this.hasLiveMember(chat))) await this.resetGroup(operationId, chat);
       } catch (error) {
-        // One chat must not keep the user from all others.
-        if (errorText(error).includes('SECURITY_')) throw error;
+        console.warn('[crypto] a group could not be brought back yet', chat.chatId, error);
         isComplete = false;
       }
     }

@@ -131,20 +131,19 @@ export class Transfers {
   }
 
   /**
-   * A request by a scanned code that never reached the service must not keep the user from connecting another way, nor
-   * one whose device has let this one in and is gone.
+   * What keeps the user from connecting another way: a request by a scanned code that never reached the service, and one that
+   * was accepted by a device that may be gone since.
    */
   private async discardOldRequest(me: DeviceIdentity, isOtherWay: boolean): Promise<void> {
     const { pending, restored, qr } = await this.devices.transferState();
     if (!pending || restored) return;
     const known = await this.findTransfer(pending.id);
     if (known) this.assertOwnTransfer(known, pending, me);
-    const isLate = Date.parse(pending.expiresAt) <= Date.now();
     const isOver = known
       ? known.status === 'declined' ||
         known.status === 'expired' ||
-        (isLate && known.status === 'accepted' && !known.envelopeDigest)
-      : (qr && isOtherWay) || isLate;
+        (known.status === 'accepted' && isOtherWay)
+      : (qr && isOtherWay) || Date.parse(pending.expiresAt) <= Date.now();
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 

@@ -218,6 +218,11 @@ export interface DeviceFields {
   recoveryDevice?: RecoveryDeviceKey;
   recovery?: RecoveryState;
   restorePending?: RestorePending;
+  /**
+   * The restore or reset that has brought this device in, as long as a chat that has lost all its members' devices still
+   * needs a new group: the service allows that to nobody else.
+   */
+  lostGroupsOperation?: string;
   transferPending?: TransferPending;
   restoredTransfer?: string;
   completedTransfer?: string;

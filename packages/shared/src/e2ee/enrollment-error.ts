@@ -28,6 +28,9 @@ export const freshGroupKeysNeeded = 'Для подключения нужны с
 export const groupChangeRefused =
   'Один из участников изменил ключи чата так, что это устройство не может их принять. Чат продолжится, когда другой участник откроет Nadri; история сохранена. Если чат долго не продолжается, создайте новый.';
 
+/** The user has to say first whether this device is to join the account's new identity. */
+export const accountResetElsewhere = 'ACCOUNT_RESET_ELSEWHERE';
+
 /** Prefixes of the messages after which a send can continue without the user. */
 const PENDING_TEXTS = [
   enrollmentParticipantWaiting,

@@ -5,7 +5,7 @@ import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { StoreResult } from './store-operations';
 
 /** What the account loses together with its old identity. */
-export const OLD_IDENTITY_FIELDS = [
+const OLD_IDENTITY_FIELDS = [
   'deferredHistoryCursors',
   'historyByChat',
   'applicationEventsByChat',
@@ -30,6 +30,7 @@ export const OLD_IDENTITY_FIELDS = [
   'recovery',
   'recoveryDevice',
   'restorePending',
+  'lostGroupsOperation',
   'transferPending',
   'restoredTransfer',
   'ownBootstrap',
@@ -108,8 +109,10 @@ export const accountResetOperations: HandoffFamily = {
   account_reset_ack: acknowledgeReset,
 
   account_reset_finish({ record, input }) {
-    if (!requireReset(record, input.operationId).receipt) throw new Error('SECURITY_RESET_OPERATION');
+    const { receipt, operationId } = requireReset(record, input.operationId);
+    if (!receipt) throw new Error('SECURITY_RESET_OPERATION');
     delete record.accountReset;
+    if (input.hasLostGroups) record.lostGroupsOperation = operationId;
     return { completed: true };
   },
 

@@ -1,8 +1,8 @@
 import { extendsByReset } from '../contact-trust';
 import type { CryptoRecord, DeviceFields, DeviceIdentity } from '../crypto-record';
 import { sha, unb64 } from '../encoding';
+import { accountResetElsewhere } from '../enrollment-error';
 import { type DeviceRoster, type RosterCheckpoint, verifyRoster } from '../roster-trust';
-import { OLD_IDENTITY_FIELDS } from './account-reset-operations';
 import { createIdentity } from './identity-operations';
 import { adoptedRecovery } from './recovery-snapshot';
 import type { StoreCall, StoreOutcome } from './store-operation';
@@ -23,6 +23,7 @@ const DEVICE_FIELDS = [
   'recoveryDevice',
   'recovery',
   'restorePending',
+  'lostGroupsOperation',
   'transferPending',
   'restoredTransfer',
   'completedTransfer',
@@ -32,28 +33,37 @@ const DEVICE_FIELDS = [
 ] as const satisfies readonly (keyof DeviceFields | 'state')[];
 
 /** Gives a revoked device a new identity, with which it can request to be admitted again. */
-export async function reenroll({ userId, record, input, callCore }: StoreCall): Promise<StoreOutcome> {
+export async function reenroll(call: StoreCall): Promise<StoreOutcome> {
+  const { userId, record, input, callCore } = call;
   if (reenrollmentRetry(record, record, input)) return { result: identityOf(record) };
-  const known = await sinceLastReset(userId, record, input.roster as DeviceRoster | undefined);
-  const checkpoint = await verifyReenrollment(userId, record, known, input);
-  const next = prepareReenrollment(userId, record, known, await createIdentity(callCore), checkpoint);
+  const roster = input.roster as DeviceRoster | undefined;
+  const trusted = record.trustedRosters?.[userId];
+  if (roster && trusted && extendsByReset(roster, trusted)) return startAnew(call, roster);
+  const checkpoint = await verifyReenrollment(userId, record, record, input);
+  const next = prepareReenrollment(userId, record, record, await createIdentity(callCore), checkpoint);
   return { result: identityOf(next), next };
 }
 
-/** When another device has given the account a new identity, nothing of the old one goes over to it. */
-async function sinceLastReset(
-  userId: string,
-  record: CryptoRecord,
-  roster: DeviceRoster | undefined,
-): Promise<CryptoRecord> {
-  const trusted = record.trustedRosters?.[userId];
-  if (!roster || !trusted || !extendsByReset(roster, trusted)) return record;
-  const next = { ...record };
-  for (const field of OLD_IDENTITY_FIELDS) delete next[field];
-  const { [userId]: _, ...identities } = record.contactIdentityCheckpoints ?? {};
-  next.contactIdentityCheckpoints = identities;
-  next.trustedRosters = { ...record.trustedRosters, [userId]: await verifyRoster(roster) };
-  return next;
+/**
+ * Another device has given the account a new identity. This one joins it like a new computer: nothing that it has stored
+ * goes with it, not even whom it has verified. The service could make such a reset up, so the user has to agree first.
+ */
+async function startAnew(
+  { userId, record, input, callCore }: StoreCall,
+  roster: DeviceRoster,
+): Promise<StoreOutcome> {
+  requireIdentity(userId, record, input);
+  await verifyRoster(roster);
+  if (roster.devices.some(({ id, status }) => id === record.id && status === 'active')) {
+    throw new Error('SECURITY_REENROLLMENT_NOT_REVOKED');
+  }
+  if (input.confirmHistoryLoss !== true) throw new Error(accountResetElsewhere);
+  const next: CryptoRecord = {
+    ...(await createIdentity(callCore)),
+    retiredIdentities: [{ ...identityOf(record), secret: {} }],
+    enrollmentFromDeviceId: record.id,
+  };
+  return { result: identityOf(next), next };
 }
 
 const identityOf = ({ id, publicKey }: DeviceIdentity) => ({ id, publicKey });
@@ -70,6 +80,16 @@ export function reenrollmentRetry(identity: DeviceIdentity, record: CryptoRecord
   );
 }
 
+/** The request must be for this very device. Returns the roster of its account. */
+function requireIdentity(userId: string, identity: DeviceIdentity, input: Input): DeviceRoster {
+  if (input.expectedId !== identity.id || input.expectedPublicKey !== identity.publicKey) {
+    throw new Error('SECURITY_REENROLLMENT_IDENTITY');
+  }
+  const roster = input.roster as DeviceRoster | undefined;
+  if (roster?.userId !== userId) throw new Error('SECURITY_REENROLLMENT_ACCOUNT');
+  return roster;
+}
+
 /** Reads the revocation from the account's signed roster, since the page can't be trusted here. */
 export async function verifyReenrollment(
   userId: string,
@@ -77,11 +97,7 @@ export async function verifyReenrollment(
   record: CryptoRecord,
   input: Input,
 ): Promise<RosterCheckpoint> {
-  if (input.expectedId !== identity.id || input.expectedPublicKey !== identity.publicKey) {
-    throw new Error('SECURITY_REENROLLMENT_IDENTITY');
-  }
-  const roster = input.roster as DeviceRoster | undefined;
-  if (roster?.userId !== userId) throw new Error('SECURITY_REENROLLMENT_ACCOUNT');
+  const roster = requireIdentity(userId, identity, input);
   const trusted = record.trustedRosters?.[userId];
   const checkpoint = await verifyRoster(roster, trusted);
   const anchor =

@@ -64,6 +64,7 @@ export const handoffOps = [
   'restore_complete',
   'restore_draft_plan',
   'restore_finish',
+  'lost_groups_restored',
   'emergency_prepare',
   'emergency_pending',
   'emergency_ack',

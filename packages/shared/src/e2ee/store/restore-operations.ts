@@ -71,9 +71,11 @@ export const restoreOperations: HandoffFamily = {
   },
 
   restore_pending({ record }) {
-    if (!record.restorePending) return { pending: null };
-    const { keys: _, content: __, ...pending } = record.restorePending;
-    return { pending };
+    const { restorePending, lostGroupsOperation } = record;
+    const lostGroups = lostGroupsOperation && { lostGroupsOperation };
+    if (!restorePending) return { pending: null, ...lostGroups };
+    const { keys: _, content: __, ...pending } = restorePending;
+    return { pending, ...lostGroups };
   },
 
   restore_set_pending({ record, input }) {
@@ -89,9 +91,15 @@ export const restoreOperations: HandoffFamily = {
   restore_draft_plan: planDrafts,
 
   restore_finish({ record, input }) {
-    const { phase } = requireRestore(record, input.operationId);
+    const { phase, operationId } = requireRestore(record, input.operationId);
     if (phase !== 'imported') throw new Error('SECURITY_RECOVERY_OPERATION');
     delete record.restorePending;
+    if (input.hasLostGroups) record.lostGroupsOperation = operationId;
+    return { completed: true };
+  },
+
+  lost_groups_restored({ record, input }) {
+    if (record.lostGroupsOperation === input.operationId) delete record.lostGroupsOperation;
     return { completed: true };
   },
 };

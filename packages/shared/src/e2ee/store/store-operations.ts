@@ -189,11 +189,15 @@ export interface StoreOperations {
   bootstrap_bind(input: OwnBootstrap): Promise<{ bound: true }>;
   bootstrap_status(): Promise<{ pending: OwnBootstrap | null }>;
   bootstrap_confirm(input: { eventHash: string }): Promise<{ confirmed: true }>;
-  /** A new identity for a device that was revoked. */
+  /**
+   * A new identity for a device that was revoked. After an account reset on another device everything that is stored here
+   * goes, which the user has to confirm.
+   */
   prepare_reenrollment(input: {
     expectedId: string;
     expectedPublicKey: string;
     roster: DeviceRoster;
+    confirmHistoryLoss?: boolean;
   }): Promise<DeviceIdentity>;
 
   // Keys by which others can add this device, and its signing key
@@ -503,13 +507,18 @@ export interface StoreOperations {
 
   recovery_decrypt(input: SnapshotInput & { code: string }): Promise<{ decrypted: true }>;
   recovery_sign(input: { message: string }): Promise<{ signature: string }>;
-  restore_pending(): Promise<{ pending: Omit<RestorePending, 'keys' | 'content'> | null }>;
+  restore_pending(): Promise<{
+    pending: Omit<RestorePending, 'keys' | 'content'> | null;
+    lostGroupsOperation?: string;
+  }>;
   restore_set_pending(input: { operationId: string; body: object }): Promise<{ saved: true }>;
   restore_complete(input: { operationId: string }): Promise<{ restored: true; chatIds?: string[] }>;
   restore_draft_plan(input: {
     rows: readonly ListedDraft[];
   }): Promise<{ plan: NonNullable<RestorePending['draftPlan']> }>;
-  restore_finish(input: { operationId: string }): Promise<{ completed: true }>;
+  /** With `hasLostGroups` the operation is remembered for the groups that could not be brought back yet. */
+  restore_finish(input: { operationId: string; hasLostGroups?: boolean }): Promise<{ completed: true }>;
+  lost_groups_restored(input: { operationId: string }): Promise<{ completed: true }>;
   emergency_prepare(input: {
     code?: string;
     replace?: boolean;
@@ -539,7 +548,7 @@ export interface StoreOperations {
     receipt: object;
     roster: DeviceRoster;
   }): Promise<{ completed: true; identity?: DeviceIdentity }>;
-  account_reset_finish(input: { operationId: string }): Promise<{ completed: true }>;
+  account_reset_finish(input: { operationId: string; hasLostGroups?: boolean }): Promise<{ completed: true }>;
   account_reset_restart(input: { operationId: string; status: string }): Promise<{ cleared: true }>;
 
   // Transfer of the history to a new device

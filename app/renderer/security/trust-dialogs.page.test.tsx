@@ -1,0 +1,89 @@
+import { cleanup, render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import type { ReactNode } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import type { TransferRequest } from '../e2ee/devices/transfer-request';
+import { ConnectDialog } from './connect-dialog';
+import { DeviceTrust, type DeviceTrustServices } from './device-trust';
+import { RecoverySetDialog } from './recovery-set-dialog';
+import { type Security, SecurityContext } from './security';
+import { SecuritySettings } from './security-settings';
+import type { DeviceTrustState } from './trust-state';
+
+vi.mock('../core/page-services', () => ({ platformAdapter: {} }));
+
+afterEach(cleanup);
+
+/** Renders dialogs of a device in the given state. */
+function show(content: ReactNode, shown: Partial<DeviceTrustState>, transport: object = {}) {
+  const createTransport = () => transport;
+  const trust = new DeviceTrust({ createTransport } as unknown as DeviceTrustServices);
+  trust.state.setState(shown);
+  const platform = { capabilities: { kind: 'electron' } };
+  const security = { trust, platform, createTransport, blockingDialogs: createStore(() => 0) };
+  render(<SecurityContext value={security as unknown as Security}>{content}</SecurityContext>);
+  return trust;
+}
+
+it('a user whose approver is gone finds the way to the recovery set', async () => {
+  const outgoingRequest = { id: 'request', status: 'accepted' } as TransferRequest;
+  show(<ConnectDialog />, { connectOpen: true, connectMethod: 'codes', outgoingRequest });
+  await userEvent.click(screen.getByText('Подробнее'));
+  await userEvent.click(screen.getByRole('button', { name: 'Другой способ' }));
+  await userEvent.click(screen.getByText('Другой способ'));
+  await userEvent.click(screen.getByText('Использовать набор восстановления'));
+  await userEvent.type(screen.getByRole('textbox'), 'NADRI1-');
+  const restore = screen.getByRole<HTMLButtonElement>('button', { name: 'Восстановить по набору' });
+  expect(restore.disabled).toBe(false);
+});
+
+it('after a reset elsewhere nothing connects a computer before its user gives up the chats', async () => {
+  const startAnew = vi.fn(async () => {});
+  const transport = { startAnew, accountResetAvailability: async () => ({ enabled: true }) };
+  const trust = show(<ConnectDialog />, { connectOpen: true, resetElsewhere: true }, transport);
+  expect(screen.queryByText('Другой способ')).toBeNull();
+  const agree = screen.getByRole<HTMLButtonElement>('button', { name: 'Удалить чаты и продолжить' });
+  expect(agree.disabled).toBe(true);
+  await userEvent.click(screen.getByRole('button', { name: 'Оставить чаты' }));
+  expect(trust.state.getState()).toMatchObject({ connectOpen: false, resetElsewhere: true });
+  expect(startAnew).not.toHaveBeenCalled();
+});
+
+it('a device whose place is not known yet is not called revoked', () => {
+  show(<RecoverySetDialog />, { recoverySet: 'NADRI1-' });
+  expect(screen.queryByText(/Доверие отозвано/)).toBeNull();
+});
+
+it('a device that was revoked although the response was lost counts as revoked', async () => {
+  const laptop = { id: 'laptop-1', status: 'active', displayName: 'Ноутбук' };
+  const own = { id: 'computer', status: 'active', displayName: 'Компьютер' };
+  let listed = [own, laptop];
+  const devices = async () => ({ currentId: own.id, devices: listed });
+  const revokeDevice = async () => {
+    listed = [own, { ...laptop, status: 'revoked' }];
+    throw new TypeError('Failed to fetch');
+  };
+  const settings = (
+    <SecuritySettings storageMessages={[]} onRecover={() => {}} onLogoutAll={async () => true} />
+  );
+  show(settings, {}, { devices, revokeDevice });
+  await screen.findByText('Ноутбук');
+  await userEvent.click(screen.getAllByRole('button', { name: 'Отозвать доверие' })[1]!);
+  const dialog = within(await screen.findByRole('dialog'));
+  await userEvent.click(dialog.getByRole('button', { name: 'Отозвать доверие' }));
+  await vi.waitFor(() => expect(screen.queryByText('Ноутбук')).toBeNull());
+  expect(screen.queryByText(/Не удалось отозвать доверие/)).toBeNull();
+});
+
+it('whoever makes emergency codes hears that the account has others', async () => {
+  const devices = async () => ({ currentId: 'computer', devices: [] });
+  const emergencyCodes = async () => ({ codes: null, isElsewhere: true });
+  const settings = (
+    <SecuritySettings storageMessages={[]} onRecover={() => {}} onLogoutAll={async () => true} />
+  );
+  show(settings, {}, { devices, emergencyCodes });
+  await userEvent.click(screen.getByRole('button', { name: '10 аварийных кодов' }));
+  await screen.findByText('У аккаунта уже есть аварийные коды');
+  expect(screen.queryByText(/первого создания/)).toBeNull();
+});

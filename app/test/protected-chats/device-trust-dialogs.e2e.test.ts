@@ -1,0 +1,262 @@
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { type Queue, runInOrder } from '../../renderer/e2ee/coordination';
+import {
+  exportLoginPublicKey,
+  generateLoginKeyPair,
+  loginQrText,
+  postQrLogin,
+  type QrLoginRequest,
+} from '../../renderer/e2ee/devices/qr-login';
+import { Gate } from './gate';
+import type { Installation } from './installation';
+import { breakOff, interrupt } from './interrupt';
+import { begin, pageOf, qrLoginOf, signIn, trustOf } from './trusted-devices';
+import { World } from './world';
+
+let world: World;
+const gates: Gate[] = [];
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  world = await World.start();
+});
+afterEach(() => {
+  for (const gate of gates.splice(0)) gate.stop();
+});
+afterAll(() => world.close());
+
+async function open(device: Installation): Promise<Gate> {
+  const gate = new Gate(device);
+  gates.push(gate);
+  await gate.pass();
+  return gate;
+}
+
+async function restart(gate: Gate): Promise<Gate> {
+  gate.stop();
+  gate.device.restart();
+  return open(gate.device);
+}
+
+/** A new computer of the account that has sent its request. */
+async function ask(account: Installation): Promise<Gate> {
+  const gate = await open(await signIn(world, account));
+  await gate.trust.sendRequest();
+  return gate;
+}
+
+async function accept(trusted: Gate, code: string): Promise<void> {
+  await trusted.pass();
+  trusted.trust.typeRequestCode(code);
+  await trusted.trust.acceptRequest();
+}
+
+/** The new computer makes its keys, and gets the history by the code that the trusted one shows then. */
+async function receive(trusted: Gate, sibling: Gate): Promise<void> {
+  await sibling.pass();
+  await trusted.pass();
+  await sibling.pass();
+  await sibling.trust.receiveHistory(trusted.state.transferCode);
+  await sibling.pass();
+}
+
+const isConnected = { needsTrust: false, deviceTrusted: true, connectOpen: false, actionError: '' };
+
+test('a recovery set that nobody has saved is shown again on a revoked device, and opens the account', async () => {
+  let gate = await open(world.install(await TestClient.register(world.service.origin, 'Анна')));
+  const { recoverySet } = gate.state;
+  expect(recoverySet).toMatch(/^NADRI1-/);
+  await gate.trust.revokeThisDevice();
+  gate = await restart(gate);
+  expect(gate.state).toMatchObject({ recoverySet, needsTrust: true, connectOpen: false });
+  await gate.trust.confirmSaved();
+  gate = await restart(gate);
+  expect(gate.state).toMatchObject({ recoverySet: '', connectOpen: true });
+  gate.trust.typeRecovery(recoverySet);
+  await gate.trust.restore();
+  await gate.pass();
+  expect(gate.state).toMatchObject(isConnected);
+});
+
+test('a device that another one has revoked shows nobody the unsaved set', async () => {
+  const gate = await open(world.install(await TestClient.register(world.service.origin, 'Анна')));
+  const laptop = await ask(gate.device);
+  await accept(gate, laptop.state.outgoingCode);
+  await receive(gate, laptop);
+  const { id } = await gate.device.transport.identity();
+  await trustOf(laptop.device).revokeDevice(id);
+  expect((await restart(gate)).state).toMatchObject({ recoverySet: '', connectOpen: true });
+});
+
+test('whoever has begun a reset and got the history another way is not led into giving it up', async () => {
+  const { device: anna } = await begin(world, 'Анна');
+  const home = await open(anna);
+  let laptop = await open(await signIn(world, anna));
+  await laptop.trust.prepareAccountReset(PASSWORD);
+  laptop = await restart(laptop);
+  expect(laptop.state).toMatchObject({ accountResetOpen: true, resetChallengeReady: true });
+  laptop.trust.askToReset(false);
+  await laptop.trust.sendRequest();
+  await accept(home, laptop.state.outgoingCode);
+  await receive(home, laptop);
+  expect(laptop.state).toMatchObject(isConnected);
+  laptop = await restart(laptop);
+  expect(laptop.state).toMatchObject({ ...isConnected, accountResetOpen: false });
+  expect(await laptop.device.run('account_reset_status')).toEqual({ pending: null });
+});
+
+test('a new computer that never takes its history does not hold up the next one', async () => {
+  const { device: anna } = await begin(world, 'Анна');
+  const home = await open(anna);
+  const [early, lost] = [await ask(anna), await ask(anna)];
+  await accept(home, lost.state.outgoingCode);
+  await lost.pass();
+  await home.pass();
+  expect(home.state.transferCode).not.toBe('');
+  lost.stop();
+  // It had asked before the lost one.
+  await accept(home, early.state.outgoingCode);
+  await receive(home, early);
+  expect(early.state).toMatchObject(isConnected);
+});
+
+test('of two new computers that ask at once each is let in by its code', async () => {
+  const { device: anna } = await begin(world, 'Анна');
+  const home = await open(anna);
+  const [one, two] = [await ask(anna), await ask(anna)];
+  await accept(home, 'ffff');
+  expect(home.state).toMatchObject({ codeMismatch: true, transferPreparing: false });
+  await accept(home, two.state.outgoingCode);
+  expect(home.state).toMatchObject({ codeMismatch: false, transferPreparing: true });
+  await receive(home, two);
+  await accept(home, one.state.outgoingCode);
+  await receive(home, one);
+  expect([one.state, two.state]).toMatchObject([isConnected, isConnected]);
+});
+
+test.each(['codes', 'qr'] as const)(
+  'a computer whose approver is gone asks another one by %s',
+  async (method) => {
+    const { device: anna } = await begin(world, 'Анна');
+    const home = await open(anna);
+    const laptop = await ask(anna);
+    await accept(home, laptop.state.outgoingCode);
+    await receive(home, laptop);
+    const phone = await ask(anna);
+    await accept(home, phone.state.outgoingCode);
+    home.stop();
+    await phone.pass();
+    expect(phone.state.outgoingRequest?.status).toBe('accepted');
+
+    phone.trust.dismissRequest();
+    if (method === 'codes') {
+      await phone.trust.sendRequest();
+      await accept(laptop, phone.state.outgoingCode);
+      await receive(laptop, phone);
+    } else {
+      const { invitation } = await trustOf(laptop.device).createQrInvitation();
+      await qrLoginOf(phone.device).createTransfer(JSON.stringify(invitation));
+      await laptop.pass();
+      await laptop.trust.acceptRequest();
+      for (const gate of [phone, laptop, phone]) await gate.pass();
+    }
+    expect(phone.state).toMatchObject(isConnected);
+  },
+);
+
+test('a restore that goes on by itself is not said to have failed, nor after a restart', async () => {
+  const { device: anna, code } = await begin(world, 'Анна');
+  let laptop = await open(await signIn(world, anna));
+  let mend = breakOff(laptop.device, /recovery\/restore$/);
+  laptop.trust.typeRecovery(code);
+  laptop.trust.askToRestore(true);
+  await laptop.trust.restore();
+  const goesOn = { actionError: '', restoreConfirmOpen: false, connectOpen: false };
+  const statusNote = expect.stringContaining('продолжится само');
+  expect(laptop.state).toMatchObject({ ...goesOn, statusNote });
+  mend();
+  laptop.device.restart();
+  mend = breakOff(laptop.device, /recovery\/restore$/);
+  laptop.stop();
+  laptop = await open(laptop.device);
+  expect(laptop.state).toMatchObject({ ...goesOn, statusNote });
+  mend();
+  await laptop.pass();
+  expect(laptop.state).toMatchObject({ ...isConnected, statusNote: '' });
+});
+
+test('printed emergency codes are replaced by another computer only after it has said so', async () => {
+  const { device: anna, code } = await begin(world, 'Анна');
+  const home = await open(anna);
+  const laptop = await ask(anna);
+  await accept(home, laptop.state.outgoingCode);
+  await receive(home, laptop);
+  const settings = trustOf(laptop.device);
+  expect(await settings.emergencyCodes()).toEqual({ codes: null });
+
+  const mend = breakOff(anna, /emergency-set$/, true);
+  await expect(trustOf(anna).generateEmergencyCodes(code, true)).rejects.toThrow();
+  mend();
+  expect((await trustOf(anna).emergencyCodes()).codes).toHaveLength(10);
+
+  await expect(settings.generateEmergencyCodes(code, true)).rejects.toThrow('EMERGENCY_SET_CHANGED');
+  expect(await trustOf(laptop.device).emergencyCodes()).toEqual({ codes: null, isElsewhere: true });
+  const { codes } = await settings.generateEmergencyCodes(code, true);
+  expect(codes).toHaveLength(10);
+  expect((await settings.generateEmergencyCodes(code, true)).codes).not.toEqual(codes);
+  expect(await trustOf(anna).emergencyCodes()).toEqual({ codes: null, isElsewhere: true });
+});
+
+test('a computer that was closed right after its approval by QR does not keep the next one out', async () => {
+  const { device: phone } = await begin(world, 'Анна');
+  const approve = async () => {
+    const services = {
+      ...phone.services,
+      fetch: (url: string, init: RequestInit) => fetch(url, init),
+      scope: {},
+    };
+    const page = pageOf({ client: new TestClient(world.service.origin), services });
+    const publicKey = await exportLoginPublicKey(await generateLoginKeyPair());
+    const { id } = await postQrLogin<QrLoginRequest>('create', { publicKey }, null, page);
+    await qrLoginOf(phone).approveLogin(await qrLoginOf(phone).inspectLogin(loginQrText(id)));
+  };
+  await approve();
+  await approve();
+  await trustOf(phone).createQrInvitation();
+});
+
+const queues: Queue = new Map();
+
+/** A page of its own over the same store, as a browser's tabs are. */
+function tabOf(device: Installation): Installation {
+  const locks = { request: <T>(name: string, step: () => Promise<T>) => runInOrder(queues, name, step) };
+  return Object.create(device, {
+    runtime: { value: { ...device.runtime, capabilities: { kind: 'web' } } },
+    services: { value: { ...device.services, scope: {}, locks } },
+    userId: { value: device.userId },
+    client: { value: device.client },
+  });
+}
+
+test.each(['core.recovery_device_key', 'core.restore_complete'])(
+  'two tabs agree that the account is restored, though the other one looks after %s',
+  async (step) => {
+    const { device: anna, code } = await begin(world, 'Анна');
+    const device = await signIn(world, anna);
+    const tab = tabOf(device);
+    const [one, two] = [await open(tab), await open(tabOf(device))];
+    let looking: Promise<void> | undefined;
+    interrupt(tab, new RegExp(`^after ${step}$`), async () => {
+      looking = two.pass();
+    });
+    one.trust.typeRecovery(code);
+    one.trust.askToRestore(true);
+    await one.trust.restore();
+    await looking;
+    await Promise.all([one.pass(), two.pass()]);
+    const expected = { ...isConnected, restoreConfirmOpen: false };
+    expect([one.state, two.state]).toMatchObject([expected, expected]);
+  },
+);
