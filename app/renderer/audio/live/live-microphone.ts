@@ -40,7 +40,7 @@ export class LiveMicrophone {
   /** Switches run one after another. */
   private work: Promise<void> = Promise.resolve();
   private isEnabled = false;
-  private isClosed = false;
+  private readonly closing = new AbortController();
   private fallbackReason: string | undefined;
   private readonly unsubscribe: () => void;
   private readonly findMicrophone = () => {
@@ -61,11 +61,19 @@ export class LiveMicrophone {
     navigator.mediaDevices.addEventListener('devicechange', this.findMicrophone);
   }
 
+  private get isClosed(): boolean {
+    return this.closing.signal.aborted;
+  }
+
   /** Rejects when no microphone can be opened. After `close()` nothing stays open. */
   open(): Promise<void> {
     const opening = this.work.then(async () => {
       if (this.chain || this.isClosed) return;
-      await this.install(await this.build());
+      try {
+        await this.install(await this.build());
+      } catch (error) {
+        if (!this.isClosed) throw error;
+      }
     });
     this.work = opening.catch(() => {});
     return opening;
@@ -87,7 +95,7 @@ export class LiveMicrophone {
   }
 
   close(): void {
-    this.isClosed = true;
+    this.closing.abort();
     this.unsubscribe();
     navigator.mediaDevices.removeEventListener('devicechange', this.findMicrophone);
     void this.chain?.close();
@@ -103,6 +111,7 @@ export class LiveMicrophone {
       settings,
       withoutRnnoise: this.fallbackReason !== undefined,
       ...(release && { release }),
+      signal: this.closing.signal,
       onMetrics: (metrics) => {
         // The suppression still processes the silence of a lost microphone.
         if (chain?.isLive && this.chain === chain) onSuppression({ active: true, metrics });

@@ -18,6 +18,8 @@ interface ChainOptions extends ChainListeners {
   withoutRnnoise?: boolean;
   /** Ends the capture that this one replaces; called only when both can't be open together. */
   release?: () => void;
+  /** Closes the microphone at once, also while its processing is still loading. */
+  signal: AbortSignal;
 }
 
 /** One open microphone with noise suppression and the sensitivity gate. */
@@ -35,6 +37,7 @@ export class MicrophoneChain {
     settings,
     withoutRnnoise,
     release,
+    signal,
     ...listeners
   }: ChainOptions): Promise<MicrophoneChain> {
     const usesRnnoise = settings.noiseSuppression === 'standard' && !withoutRnnoise;
@@ -45,15 +48,20 @@ export class MicrophoneChain {
     );
     let enhancer: RnnoiseEnhancer | null = null;
     let fallbackReason: string | null = null;
+    const stop = () => stopTracks(capture);
+    signal.addEventListener('abort', stop);
     try {
+      signal.throwIfAborted();
       if (usesRnnoise) {
         try {
           const { createRnnoiseEnhancer } = await import('./rnnoise-enhancer');
           enhancer = await createRnnoiseEnhancer(capture, listeners.onMetrics, listeners.onSuppressionFailed);
         } catch (error) {
+          signal.throwIfAborted();
           fallbackReason = error instanceof Error ? error.message : String(error);
           stopTracks(capture);
           capture = await openCapture(settings, release);
+          signal.throwIfAborted();
         }
       }
       const gate = await createMicrophoneSensitivityGate(
@@ -66,6 +74,8 @@ export class MicrophoneChain {
       void enhancer?.close();
       stopTracks(capture);
       throw error;
+    } finally {
+      signal.removeEventListener('abort', stop);
     }
   }
 
