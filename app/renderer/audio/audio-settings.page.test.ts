@@ -29,6 +29,14 @@ test.each([
   expect(getAudioSettings()).toEqual({ ...defaultAudioSettings, ...changes });
 });
 
+test('what was chosen in another tab stays chosen', async () => {
+  const [first, second] = [await startPage(), await startPage()];
+  first.updateAudioSettings({ inputDeviceId: 'headset' });
+  second.updateAudioSettings({ outputVolume: 0.5 });
+  const { getAudioSettings } = await startPage();
+  expect(getAudioSettings()).toMatchObject({ inputDeviceId: 'headset', outputVolume: 0.5 });
+});
+
 test('a missing microphone is replaced by the default one, a refused one is not', async () => {
   const { openMicrophoneStream, getAudioSettings, updateAudioSettings } = await startPage();
   const chosen = { inputDeviceId: 'headset' };
@@ -68,6 +76,14 @@ test.each([
   ['is gone', [{ kind: 'audioinput', deviceId: 'desk' }], 'default'],
   ['is there', [{ kind: 'audioinput', deviceId: 'headset' }], 'headset'],
   ['is not named yet', [{ kind: 'audioinput', deviceId: 'communications' }], 'headset'],
+  [
+    'has no name while only the camera is allowed',
+    [
+      { kind: 'audioinput', deviceId: '' },
+      { kind: 'videoinput', deviceId: 'camera' },
+    ],
+    'headset',
+  ],
   ['is of another kind than those listed', [{ kind: 'videoinput', deviceId: 'camera' }], 'headset'],
 ] as const)('a chosen microphone that %s', async (_, devices, expected) => {
   const { updateAudioSettings, getAudioSettings } = await startPage();

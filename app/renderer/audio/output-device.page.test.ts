@@ -1,8 +1,18 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { getAudioSettings, subscribeAudioSettings, updateAudioSettings } from './audio-settings';
 import { SystemSoundPlayer } from './live/system-sounds';
+import { applyOutputSink } from './output-device';
 
 afterEach(() => vi.restoreAllMocks());
+
+test('a speaker that a browser does not allow yet stays chosen', async () => {
+  updateAudioSettings({ outputDeviceId: 'headset' });
+  const setSinkId = async () => {
+    throw new DOMException('No permission to use requested device', 'SecurityError');
+  };
+  await applyOutputSink(Object.assign(new Audio(), { setSinkId }));
+  expect(getAudioSettings().outputDeviceId).toBe('headset');
+});
 
 test("a call rings on the system's device when the chosen one was unplugged", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
