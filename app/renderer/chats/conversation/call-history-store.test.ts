@@ -1,6 +1,8 @@
 import type { MessagePage } from '@nadri/api-client';
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { CallHistoryStore } from './call-history-store';
+
+afterEach(() => void vi.restoreAllMocks());
 
 const callRow = (number: number) => {
   const startedAt = `2026-03-0${number}T10:00:00.000Z`;
@@ -34,6 +36,29 @@ it('reads the whole history once, and then only what is new', async () => {
   pages[''] = page([5, 4], 'x');
   await expect(store.load()).resolves.toBeUndefined();
   expect(store.list()).toHaveLength(5);
+});
+
+it('reads a long history over a slow network, however long that takes', async () => {
+  let now = 0;
+  const limits: { end: number; limit: AbortController }[] = [];
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((milliseconds) => {
+    const limit = new AbortController();
+    limits.push({ end: now + milliseconds, limit });
+    return limit.signal;
+  });
+  const pages: Record<string, MessagePage> = { '': page([3], 'x'), x: page([2], 'y'), y: page([1]) };
+  const getCalls = async (
+    _: string,
+    { cursor = '', signal }: { cursor?: string; signal?: AbortSignal } = {},
+  ) => {
+    now += 9_000;
+    for (const { end, limit } of limits) if (end <= now) limit.abort();
+    signal?.throwIfAborted();
+    return pages[cursor]!;
+  };
+  const store = new CallHistoryStore('chat', { getCalls, getMessages: vi.fn() });
+  await store.load();
+  expect(store.list()).toHaveLength(3);
 });
 
 it('ends with a failure where the pages go round in a circle', async () => {

@@ -3,7 +3,8 @@ import type { Message } from '../../content/message';
 import { readMessagePage } from '../../content/plain-messages';
 
 const PAGE_SIZE = 100;
-const LOAD_LIMIT_MS = 10_000;
+/** For one page: over a slow network a long history takes minutes. */
+const PAGE_LIMIT_MS = 10_000;
 
 const isMissing = (error: unknown) => (error as { status?: number }).status === 404;
 
@@ -12,15 +13,12 @@ export class CallHistoryStore {
   private readonly rows = new Map<string, Message>();
   /** All pages have been read once. */
   private isComplete = false;
-  /** Where the calls begin that no load has reached yet: over a slow network a long history takes several. */
-  private unreadFrom: string | undefined;
   /** The service keeps its calls among the messages. */
   private isLegacy = false;
 
   constructor(
     private readonly chatId: string,
     private readonly client: Pick<MessagesClient, 'getCalls' | 'getMessages'>,
-    private readonly limitMs = LOAD_LIMIT_MS,
   ) {}
 
   list(): readonly Message[] {
@@ -33,13 +31,10 @@ export class CallHistoryStore {
 
   /** Reads what is new. What had come before a failure stays. */
   async load(): Promise<void> {
-    const signal = AbortSignal.timeout(this.limitMs);
     const cursors = new Set<string>();
     let cursor: string | undefined;
-    let isAtUnread = !this.unreadFrom;
     for (;;) {
-      const page = await this.readPage(cursor, signal);
-      signal.throwIfAborted();
+      const page = await this.readPage(cursor);
       const rows = readMessagePage(page.messages).filter(({ call }) => call?.endedAt);
       const isKnown = rows.length > 0 && rows.every(({ id }) => this.rows.has(id));
       for (const row of rows) this.observe(row);
@@ -49,18 +44,13 @@ export class CallHistoryStore {
       }
       if (isKnown && this.isComplete) return;
       cursor = page.nextCursor ?? undefined;
-      if (isKnown && !isAtUnread) {
-        cursor = this.unreadFrom;
-        isAtUnread = true;
-      }
       if (!cursor || cursors.has(cursor)) throw new Error('Не удалось загрузить историю звонков.');
       cursors.add(cursor);
-      if (isAtUnread) this.unreadFrom = cursor;
     }
   }
 
-  private async readPage(cursor: string | undefined, signal: AbortSignal): Promise<MessagePage> {
-    const options = { limit: PAGE_SIZE, signal };
+  private async readPage(cursor: string | undefined): Promise<MessagePage> {
+    const options = { limit: PAGE_SIZE, signal: AbortSignal.timeout(PAGE_LIMIT_MS) };
     if (!this.isLegacy) {
       try {
         return await this.client.getCalls(this.chatId, { ...options, ...(cursor && { cursor }) });
