@@ -13,6 +13,8 @@ interface AccountMeetingProps {
   /** The meeting to open; otherwise the one that the user has created last. */
   link?: string | undefined;
   platform: PlatformAdapter;
+  /** The user has joined a meeting, which the given function leaves, or is no longer in one: null. */
+  onVisit: (leave: (() => void) | null) => void;
 }
 
 interface MeetingDialogProps extends AccountMeetingProps {
@@ -51,7 +53,7 @@ export function MeetingDialog({ open, onClose, audioConflict, ...meeting }: Meet
 }
 
 function AccountMeeting(props: AccountMeetingProps & { roomRef: RefObject<MeetingRoom | null> }) {
-  const { userId, displayName, link, platform, roomRef } = props;
+  const { userId, displayName, link, platform, onVisit, roomRef } = props;
   const [room] = useState(
     () =>
       new MeetingRoom({
@@ -64,11 +66,15 @@ function AccountMeeting(props: AccountMeetingProps & { roomRef: RefObject<Meetin
   );
   useEffect(() => {
     roomRef.current = room;
+    const unsubscribe = room.state.subscribe(({ visit }, before) => {
+      if (visit !== before.visit) onVisit(visit && (() => room.leave()));
+    });
     const stop = room.start();
     return () => {
       roomRef.current = null;
       stop();
+      unsubscribe();
     };
-  }, [room, roomRef]);
+  }, [room, roomRef, onVisit]);
   return <MeetingView room={room} />;
 }

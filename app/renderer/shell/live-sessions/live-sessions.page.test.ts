@@ -15,6 +15,9 @@ class Surroundings {
   otherVoiceSessionIds: string[] = [];
   activity: SessionActivity = 'none';
   voiceChanged = () => {};
+  /** Joining a voice channel takes until it is left again. */
+  isSlow = false;
+  private arrive = () => {};
   /** Plays another tab that takes the place of this one. */
   loseTab: (() => void) | null = null;
   readonly keys: Record<string, () => void> = {};
@@ -58,9 +61,16 @@ class Surroundings {
       },
       connect: async (channelId: string, others: readonly string[]) => {
         done.push(`join ${channelId} ${others}`.trim());
+        if (this.isSlow) {
+          this.activity = 'conflict';
+          await new Promise<void>((resolve) => {
+            this.arrive = resolve;
+          });
+        }
       },
       disconnect: async () => {
         done.push('leave');
+        this.arrive();
         this.activity = 'none';
       },
       dismissed: () => this.activity === 'conflict' && done.push('lose the channel'),
@@ -165,6 +175,18 @@ it('ends the call before it joins a voice channel, once for two clicks', async (
   expect(world.done).toEqual(['hang up', 'join room tablet']);
 });
 
+it('asks whether to leave a voice channel for a call also while the channel is connecting', async () => {
+  world.isSlow = true;
+  const joined = world.sessions.joinVoiceChannel('room');
+  await vi.waitFor(() => expect(world.done).toEqual(['join room']));
+  world.ring('one');
+  const answered = world.sessions.acceptIncomingCall();
+  expect(world.question).toBe('accept_call_from_voice_channel');
+  void world.sessions.coordinator.confirm(false);
+  await Promise.all([answered, joined]);
+  expect(world.done).toEqual(['join room', 'leave', 'accept']);
+});
+
 it('shows why a session cannot begin', async () => {
   world.isMeetingOpen = true;
   await world.sessions.startDirectCall(target);
@@ -205,6 +227,12 @@ it('ends what goes on here when the user goes on in another tab, but not a call 
   world.loseTab?.();
   expect(world.done).toEqual(['lose the channel', 'hang up']);
   world.ring(null);
+  expect(world.loseTab).toBeNull();
+
+  world.sessions.setMeeting(() => world.done.push('leave the meeting'));
+  world.loseTab?.();
+  expect(world.done.at(-1)).toBe('leave the meeting');
+  world.sessions.setMeeting(null);
   expect(world.loseTab).toBeNull();
 });
 

@@ -74,6 +74,8 @@ export class LiveSessions implements AccountPart {
   private readonly router: PushToTalkRouter;
   private outlook: () => Outlook = () => 'pointless';
   private isJoining = false;
+  /** Ends the user's part in a meeting; null outside one. */
+  private leaveMeeting: (() => void) | null = null;
   /** Changes when the account is closed, which stops everything begun before. */
   private activation = {};
 
@@ -94,8 +96,7 @@ export class LiveSessions implements AccountPart {
   start(): () => void {
     const { realtime, platform, voice, tab } = this.services;
     const changed = () => {
-      if (this.isInCall || voice?.isJoined) tab.take(() => this.endHere());
-      else tab.leave();
+      this.holdTab();
       this.reconsider();
     };
     const stops = [
@@ -120,11 +121,24 @@ export class LiveSessions implements AccountPart {
     return this.call.state.getState().status !== 'incoming' && this.call.sessionActivity() !== 'none';
   }
 
+  /** `leave` ends the meeting that the user has joined; null says that they have left it. */
+  readonly setMeeting = (leave: (() => void) | null): void => {
+    this.leaveMeeting = leave;
+    this.holdTab();
+  };
+
+  private holdTab(): void {
+    const { voice, tab } = this.services;
+    if (this.isInCall || voice?.isJoined || this.leaveMeeting) tab.take(() => this.endHere());
+    else tab.leave();
+  }
+
   /** The user goes on in another tab. */
   private endHere(): void {
     // A call that rings here too may have been accepted there.
     if (this.isInCall) this.call.end();
     this.services.voice?.dismissed('transferred');
+    this.leaveMeeting?.();
   }
 
   /** A call or a voice channel uses the microphone. */

@@ -1,6 +1,6 @@
 /**
- * Keeps the account's call or voice channel in one tab. The service can't tell the tabs of a browser apart: two of them
- * would take the place in a channel from each other without end, and a call would be heard in the channel.
+ * Keeps the account's call, voice channel or meeting in one tab. The service can't tell the tabs of a browser apart: two
+ * of them would take the place in a channel from each other without end, and a call would be heard in the channel.
  */
 export class LiveTab {
   private release: (() => void) | null = null;

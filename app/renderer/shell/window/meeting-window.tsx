@@ -20,6 +20,7 @@ export function MeetingWindow({ sessions }: { sessions: LiveSessions }) {
       open={request !== undefined}
       onClose={() => closeDialog('meeting')}
       audioConflict={isTalking}
+      onVisit={sessions.setMeeting}
       userId={user.id}
       displayName={user.displayName || user.name}
       link={request?.link}
