@@ -78,7 +78,7 @@ export abstract class ChannelControls {
     this.stay?.room?.voices.applyTo(userId);
   }
 
-  /** They hold while the user goes from one channel to another. */
+  /** They hold until the user leaves: who was muted must not be heard in another channel, or after a lost connection. */
   protected forgetWishes(): void {
     this.talk.setMuted(false);
     this.state.setState({ deafened: false, gameMode: false });

@@ -262,6 +262,26 @@ test('a recovery that was given up holds neither the microphone nor a call back'
   expect([session.isJoined, session.sessionActivity(), state().status]).toEqual([false, 'none', 'failed']);
 });
 
+test('who was muted is not heard when they come back after a lost connection, however they do', async () => {
+  await session.connect('workshop');
+  session.setMuted(true);
+  session.setDeafened(true);
+  around.realtime.connected = false;
+  session.connectionLost();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(state().status).toBe('failed');
+  // The first attempt fails, and the user closes the message.
+  around.getVoiceAccess = () => Promise.reject(new Error('signaling is away'));
+  await expect(session.connect('workshop')).rejects.toThrow();
+  await session.disconnect();
+  expect(state()).toMatchObject({ status: 'idle', error: null });
+  around.getVoiceAccess = async () => ACCESS;
+  around.done();
+  await session.connect('workshop');
+  expect(around.done()).not.toContain('talk');
+  expect(state()).toMatchObject({ status: 'connected', muted: true, deafened: true });
+});
+
 test('a move does not bring back who has just left', async () => {
   await session.connect('workshop');
   await session.move('store');

@@ -138,9 +138,6 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     if (former) {
       this.end();
       former.finish();
-    } else if (this.state.getState().desired.kind === 'idle') {
-      // After a lost connection, who was muted must not be heard when they come back.
-      this.forgetWishes();
     }
     const stay = new VoiceStay(channelId, telemetry);
     this.stay = stay;
@@ -322,7 +319,10 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
       stay.record({ event_name: 'client_state_cleared', new_state: 'idle', outcome: 'success' });
       stay.finish();
       // Unless the user has joined another channel since.
-      if (this.status === 'disconnecting') this.reset();
+      if (this.status === 'disconnecting') {
+        this.reset();
+        this.forgetWishes();
+      }
     }
   }
 
@@ -379,7 +379,6 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   private reset(): void {
     this.state.setState({ ...withoutChannel, status: 'idle', desired: { kind: 'idle' }, error: null });
-    this.forgetWishes();
   }
 
   // Rights
