@@ -1,7 +1,8 @@
-import type { CommunitiesClient } from '@nadri/api-client';
+import { ApiError, type CommunitiesClient } from '@nadri/api-client';
 import type { StreamNotificationTarget } from '../../src/bridge/types';
 import type { VoicePresence } from '../communities/voice-presence';
 import type { AccountPart } from '../core/account-part';
+import { userErrorMessage } from '../core/user-error-message';
 import type { PlatformAdapter } from '../platform/platform';
 import type { Stage } from '../voice/stage/stage';
 import { type ScreenShareStartedNotice, SHARE_IS_OVER } from '../voice/voice-channel';
@@ -50,8 +51,9 @@ export class ShareNotices implements AccountPart {
       if (!rights.includes('VIEW_CHANNEL') || !rights.includes('CONNECT_VOICE')) return NO_ACCESS;
       const { activeScreenShareUserIds } = await communitiesApi.getVoiceAccess(channelId);
       return activeScreenShareUserIds?.includes(userId) === false ? SHARE_IS_OVER : null;
-    } catch {
-      return NO_ACCESS;
+    } catch (error) {
+      const isRefused = error instanceof ApiError && (error.status === 403 || error.status === 404);
+      return isRefused ? NO_ACCESS : userErrorMessage(error);
     }
   }
 
