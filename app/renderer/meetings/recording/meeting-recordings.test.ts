@@ -129,6 +129,17 @@ test('repeats a failed request under its key, and forgets it with another mode',
   expect(recordings.state.getState()).toMatchObject({ isBusy: false, error: expect.any(String) });
 });
 
+test('stops the running recording also while an older one is being downloaded', async () => {
+  const recordings = open();
+  await vi.advanceTimersByTimeAsync(0);
+  responses['/file'] = () => new Promise(() => {});
+  responses['/stop'] = () => Response.json({});
+  void recordings.download({ ...recording, id: 'r0' });
+  expect(recordings.state.getState()).toMatchObject({ isBusy: false, isDownloading: true });
+  await recordings.stop();
+  expect(requests).toContainEqual(expect.stringMatching(/^POST .*\/recordings\/r1\/stop$/));
+});
+
 test('asks nothing more where nothing is recorded', async () => {
   responses['/capabilities'] = () => Response.json({ enabled: false });
   open();
