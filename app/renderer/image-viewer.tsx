@@ -4,21 +4,16 @@ import { AttachmentBlobCache } from './attachments/blobs/attachment-blob-cache';
 import { type MediaServices, MediaServicesContext } from './attachments/media-services';
 import { VideoElementPool } from './attachments/video/video-element-pool';
 import { ImageViewerWindowApp } from './attachments/viewer/image-viewer-window-app';
+import { readAttachmentBlob, unlessSilent } from './content/fetch-attachment-blob';
 
 declare const imageViewer: ImageViewerApi;
 
 /** This window holds no token: the host adds it to requests for attachments. */
 const services: MediaServices = {
-  blobs: new AttachmentBlobCache({
-    async load(url, signal) {
-      const response = await fetch(url, { credentials: 'include', cache: 'no-store', signal });
-      if (!response.ok) throw new Error(`Attachment download ${response.status}`);
-      return response.blob();
-    },
-  }),
+  blobs: new AttachmentBlobCache({ load: (url, signal) => readAttachmentBlob(url, fetch, signal) }),
   videos: new VideoElementPool(),
   inBrowser: false,
-  fetch,
+  fetch: unlessSilent(fetch),
   save: async () => false,
   openViewerWindow: null,
 };

@@ -2,7 +2,7 @@ import type { PartUploader } from '@nadri/api-client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
-import { readAttachmentBlob } from '../content/fetch-attachment-blob';
+import { readAttachmentBlob, unlessSilent } from '../content/fetch-attachment-blob';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import type { RealtimeClient } from '../core/realtime-client';
@@ -35,7 +35,7 @@ export class AccountAttachments implements AccountPart, MediaServices {
 
   constructor(private readonly surroundings: Surroundings) {
     const { services, platform } = surroundings;
-    this.fetch = services.fetch;
+    this.fetch = unlessSilent(services.fetch);
     this.inBrowser = platform.capabilities.kind === 'web';
     this.blobs = new AttachmentBlobCache({
       load: (url, signal) => readAttachmentBlob(url, services.fetch, signal),

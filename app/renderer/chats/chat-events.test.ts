@@ -342,3 +342,32 @@ test("a channel's chat, which no list has, is joined while it is shown and again
   tell('realtime:ready', {});
   expect(realtime.joinChat).toHaveBeenCalledTimes(2);
 });
+
+test('a listed chat that could not be joined is joined with the next connection', async () => {
+  const { service, list, realtime, tell } = await play(listed('a', 'legacy_plain'));
+  realtime.joinChat.mockRejectedValueOnce(new Error('chat:join timeout'));
+  service.chats = [listed('a', 'legacy_plain'), listed('b', 'legacy_plain')];
+  await list.refresh();
+  expect(realtime.joinChat.mock.calls).toEqual([['a'], ['b']]);
+  tell('realtime:ready', {});
+  expect(realtime.joinChat.mock.calls).toEqual([['a'], ['b'], ['b']]);
+});
+
+test('pins that changed without a connection are read with the next one', async () => {
+  const { service, conversations, tell } = await play(listed('a', 'legacy_plain'));
+  const conversation = conversations.get('a');
+  conversation.show();
+  await vi.waitFor(() => expect(conversation.state.getState().loaded).toBe(true));
+  const pin = {
+    messageId: 'm3',
+    pinnedByUserId: 'other',
+    pinnedAt: timeOf(9),
+    createdAt: timeOf(3),
+    text: 'text 3',
+  };
+  service.chatsApi.getPinnedMessages.mockImplementation(async () => ({ pinnedMessages: [pin] }) as never);
+  tell('realtime:ready', {});
+  await vi.waitFor(() =>
+    expect(conversation.state.getState().pinnedMessages).toMatchObject([{ messageId: 'm3' }]),
+  );
+});

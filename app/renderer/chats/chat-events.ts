@@ -65,6 +65,7 @@ export class ChatEvents implements AccountPart {
   private readonly seenProtected = new SeenIds();
   private readonly reactionRequests = new Map<string, number>();
   private readonly previews = new SingleRuns();
+  private readonly joined = new Set<string>();
 
   constructor(private readonly services: ChatEventsServices) {}
 
@@ -125,7 +126,11 @@ export class ChatEvents implements AccountPart {
       },
       'realtime:ready': () => this.connected(),
     });
-    const stopJoining = this.joinListedChats();
+    this.joined.clear();
+    this.joinListedChats();
+    const stopJoining = list.state.subscribe((state, before) => {
+      if (state.chats !== before.chats) this.joinListedChats();
+    });
     if (realtime.connected) this.connected();
     return () => {
       unsubscribe();
@@ -138,6 +143,7 @@ export class ChatEvents implements AccountPart {
   /** Events that were missed without a connection are not repeated. */
   private connected(): void {
     const { list, conversations } = this.services;
+    this.joinListedChats();
     void list.refresh();
     for (const conversation of conversations.values()) {
       if (!conversation.isShown) continue;
@@ -159,26 +165,20 @@ export class ChatEvents implements AccountPart {
     if (conversation?.isShown) void conversation.refresh();
   }
 
-  private joinListedChats(): () => void {
+  /** Those that could not be joined before are tried again. */
+  private joinListedChats(): void {
+    const { joined } = this;
     const { realtime, list } = this.services;
-    const joined = new Set<string>();
-    const join = () => {
-      const { chats } = list.state.getState();
-      const ids = new Set(chats.map(({ id }) => id));
-      for (const id of joined) if (!ids.has(id)) joined.delete(id);
-      for (const id of ids) {
-        if (joined.has(id)) continue;
-        joined.add(id);
-        realtime.joinChat(id).catch((error) => {
-          joined.delete(id);
-          console.warn(`[realtime] failed to join chat ${id}`, error);
-        });
-      }
-    };
-    join();
-    return list.state.subscribe((state, before) => {
-      if (state.chats !== before.chats) join();
-    });
+    const ids = new Set(list.state.getState().chats.map(({ id }) => id));
+    for (const id of joined) if (!ids.has(id)) joined.delete(id);
+    for (const id of ids) {
+      if (joined.has(id)) continue;
+      joined.add(id);
+      realtime.joinChat(id).catch((error) => {
+        joined.delete(id);
+        console.warn(`[realtime] failed to join chat ${id}`, error);
+      });
+    }
   }
 
   // Plain chats

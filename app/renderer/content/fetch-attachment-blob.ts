@@ -1,45 +1,44 @@
+import { RequestTimeoutError } from '@nadri/api-client';
 import { decryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
 import { attachmentRegistry, isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { serviceFetch } from '../core/service-fetch';
 
-/** A connection can end unnoticed. A file of which nothing came for so long has failed. */
+/** A connection can end unnoticed. */
 const SILENCE_LIMIT_MS = 60_000;
 
 /** Fetches from the service with the account's credentials. */
 export type ServiceFetch = (url: string, init: RequestInit) => Promise<Response>;
 
-/** As `fetchFromService`, but a response that falls silent ends with a failure. */
-async function fetchUnlessSilent(
-  url: string,
-  fetchFromService: ServiceFetch,
-  signal: AbortSignal | undefined,
-): Promise<Response> {
-  const limit = new AbortController();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const listen = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => limit.abort(), SILENCE_LIMIT_MS);
+/** However long a file takes, it fails only when nothing of it came for a minute. */
+export const unlessSilent =
+  (fetchFromService: ServiceFetch): ServiceFetch =>
+  async (url, init) => {
+    const silence = new AbortController();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const listen = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => silence.abort(new RequestTimeoutError()), SILENCE_LIMIT_MS);
+    };
+    const signal = init.signal ? AbortSignal.any([init.signal, silence.signal]) : silence.signal;
+    listen();
+    try {
+      const { body, status, headers } = await fetchFromService(url, { ...init, signal });
+      const watched = body?.pipeThrough(
+        new TransformStream({
+          transform(piece, controller) {
+            listen();
+            controller.enqueue(piece);
+          },
+          flush: () => clearTimeout(timer),
+        }),
+      );
+      if (!watched) clearTimeout(timer);
+      return new Response(watched ?? null, { status, headers });
+    } catch (error) {
+      clearTimeout(timer);
+      throw error;
+    }
   };
-  listen();
-  try {
-    const { body, status, headers } = await fetchFromService(url, {
-      credentials: 'include',
-      cache: 'no-store',
-      signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
-    });
-    const watch = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
-      transform(piece, controller) {
-        listen();
-        controller.enqueue(piece);
-      },
-      flush: () => clearTimeout(timer),
-    });
-    return new Response(body?.pipeThrough(watch) ?? null, { status, headers });
-  } catch (error) {
-    clearTimeout(timer);
-    throw error;
-  }
-}
 
 /** Downloads an attachment; one of a protected chat is decrypted with its registered key. */
 export async function readAttachmentBlob(
@@ -51,7 +50,11 @@ export async function readAttachmentBlob(
   const envelope = encrypted ? attachmentRegistry.get(url) : undefined;
   if (encrypted && !envelope) throw new Error('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
 
-  const response = await fetchUnlessSilent(url, fetchFromService, signal);
+  const response = await unlessSilent(fetchFromService)(url, {
+    credentials: 'include',
+    cache: 'no-store',
+    signal,
+  });
   if (!response.ok) {
     await response.body?.cancel().catch(() => {});
     throw new Error(`Attachment download ${response.status}`);

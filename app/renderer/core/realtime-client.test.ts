@@ -135,6 +135,22 @@ test('a refused handshake differs from an unreachable service', async () => {
   await connect('new');
 });
 
+test.each([
+  ['refuses', 0],
+  // Until the attempt is given up, and the next one begins.
+  ['never answers', 12_000],
+])('a network that %s WebSockets has a connection all the same', async (_, waitMs) => {
+  service.blockWebSockets(waitMs === 0);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    client.connect('token');
+    await vi.advanceTimersByTimeAsync(waitMs);
+    await vi.waitFor(() => expect(client.connected).toBe(true));
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('voice answers: another channel does not count, a refusal does', async () => {
   await connect();
   service.respond = (socket, event) => {

@@ -17,6 +17,8 @@ const ANSWER_TIMEOUT_MS = 5_000;
 
 const CONNECTION_OPTIONS = {
   transports: ['websocket', 'polling'],
+  // Some networks let no WebSocket through.
+  tryAllTransports: true,
   reconnection: true,
   reconnectionAttempts: Number.POSITIVE_INFINITY,
   reconnectionDelay: 750,
@@ -419,6 +421,8 @@ export class RealtimeClient {
     });
     socket.on('auth:error', (payload: unknown) => this.fire('auth:error', payload));
     socket.on('connect_error', ({ message }) => {
+      // Others don't even refuse it.
+      if (message === 'timeout') socket.io.opts.transports?.reverse();
       this.fire('connect_error', { message });
       if (!socket.active) this.fire('realtime:refused', undefined);
     });

@@ -108,16 +108,19 @@ test('trouble of the service is tried again under the same request id', async ()
   expect(new Set(refresh.mock.calls.map(([, options]) => options.requestId)).size).toBe(1);
 });
 
-test('lasting trouble keeps the session', async () => {
+test.each([
+  ['no connection', new TypeError('fetch failed')],
+  ['too many requests', new ApiError('', 429)],
+])('lasting trouble keeps the session: %s', async (_, trouble) => {
   const { refresher, refresh, calls, session } = setUp();
-  refresh.mockRejectedValue(new TypeError('fetch failed'));
+  refresh.mockRejectedValue(trouble);
   expect(await refresher.refresh('scheduled')).toBe('transient-failure');
   expect(refresh).toHaveBeenCalledTimes(4);
   expect(calls).toEqual(['transient']);
   expect(session()?.refreshToken).toBe('r1');
 });
 
-test.each([400, 401, 403, 429])('a refusal with %i ends the session once', async (status) => {
+test.each([400, 401, 403])('a refusal with %i ends the session once', async (status) => {
   const { refresher, refresh, calls } = setUp();
   refresh.mockRejectedValue(new ApiError('', status));
   expect(await refresher.refresh('scheduled')).toBe('expired');

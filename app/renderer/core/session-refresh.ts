@@ -115,7 +115,8 @@ export class SessionRefresher {
 
       const { status, timeout } = classifyRefreshError(result.error);
       logConnectivity('refresh:failure', { reason, attempt, status, timeout });
-      if (status !== undefined && status >= 400 && status <= 499) {
+      // Too many requests say nothing about the session.
+      if (status !== undefined && status >= 400 && status <= 499 && status !== 429) {
         this.expireCurrentSession();
         return 'expired';
       }

@@ -23,6 +23,11 @@ test.each<[string, unknown, string]>([
   ['a text written for the user', new UserError('Выберите экран или окно'), 'Выберите экран или окно'],
   ['a time limit', new RequestTimeoutError(), 'Сервер не ответил вовремя. Попробуйте ещё раз.'],
   [
+    'a chosen file that was saved again',
+    new DOMException('The requested file could not be read, typically due to …', 'NotReadableError'),
+    'Файл изменился или удалён после выбора. Уберите его и выберите снова.',
+  ],
+  [
     'a needed update',
     updateNeeded,
     'Обновите это приложение Nadri: для этой операции нужна поддержка подключения готовых устройств к защищённому чату.',

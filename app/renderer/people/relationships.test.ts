@@ -35,7 +35,7 @@ const chatsApi = {
         fail = reject;
       }),
   ),
-  listConversationRequests: async () => listed,
+  listConversationRequests: vi.fn(async () => listed),
   acceptConversationRequest: async () => ACCEPTED,
 };
 const refreshChats = vi.fn(async () => {});
@@ -116,6 +116,18 @@ test('what a changed request means is read again, also while an older response i
   answer({ ...relationship(ACCEPTED), canMessage: true });
   await settled();
   expect(relationships.cache.get('ilya')).toMatchObject({ canMessage: true, requests: [ACCEPTED] });
+  stop();
+});
+
+test('no poll begins while the last one waits for its response', async () => {
+  let respond = (_: typeof listed) => {};
+  chatsApi.listConversationRequests.mockReturnValueOnce(new Promise((resolve) => (respond = resolve)));
+  const stop = open().start();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(chatsApi.listConversationRequests).toHaveBeenCalledOnce();
+  respond(listed);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(chatsApi.listConversationRequests).toHaveBeenCalledTimes(2);
   stop();
 });
 

@@ -8,7 +8,7 @@ import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { LoadingText } from '../ui/skeleton';
 import { LetterAvatar } from '../ui/user-avatar';
-import type { Invitation } from './invitation';
+import type { Invitation, PendingInvitation } from './invitation';
 import styles from './invitation-views.module.css';
 
 function InviteAvatar({ invite, className }: { invite: InviteDetails; className?: string }) {
@@ -66,6 +66,11 @@ export function GroupInvitePreview({ invitation }: { invitation: Invitation }) {
   );
 }
 
+function titleOf(pending: PendingInvitation | null, invite: InviteDetails | null | undefined): string {
+  if (pending?.isBad && pending.error) return pending.error;
+  return invite?.name ?? (pending?.error ? 'Не удалось открыть приглашение' : 'Открываем приглашение');
+}
+
 interface InviteDialogProps {
   invitation: Invitation;
   /** Something that must not be covered is open. */
@@ -82,12 +87,10 @@ export function InviteDialog({ invitation, isHeldBack }: InviteDialogProps) {
   return (
     <Dialog open={open} onOpenChange={() => !pending?.submitting && invitation.close()}>
       <DialogContent>
-        <DialogHeader title={pending?.error ?? invite?.name ?? 'Открываем приглашение'}>
-          {pending?.error
+        <DialogHeader title={titleOf(pending, invite)}>
+          {pending?.isBad
             ? 'Попросите отправителя проверить ссылку или создать новое приглашение.'
-            : invite
-              ? 'Сообщество'
-              : 'Проверяем ссылку…'}
+            : (pending?.error ?? (invite ? 'Сообщество' : 'Проверяем ссылку…'))}
         </DialogHeader>
         {!invite && !pending?.error && <LoadingText>Загрузка приглашения</LoadingText>}
         {invite && (
@@ -105,6 +108,11 @@ export function InviteDialog({ invitation, isHeldBack }: InviteDialogProps) {
           {invite && (
             <Button look="primary" busy={pending?.submitting} onClick={invitation.accept}>
               {joinLabel(invite)}
+            </Button>
+          )}
+          {!invite && pending?.error && !pending.isBad && (
+            <Button look="primary" onClick={() => invitation.open(pending.token)}>
+              Повторить
             </Button>
           )}
         </DialogFooter>

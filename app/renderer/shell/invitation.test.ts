@@ -1,3 +1,4 @@
+import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { Invitation } from './invitation';
 
@@ -32,7 +33,7 @@ it('shows the group first, and opens its chat once the user has joined', async (
   await invitation.open(TOKEN);
   expect(navigation.showGroupInvitation).toHaveBeenLastCalledWith(true);
 
-  communitiesApi.post.mockRejectedValueOnce(new Error('Invite has no uses left'));
+  communitiesApi.post.mockRejectedValueOnce(new ApiError('Invite has no uses left', 410));
   await invitation.accept();
   expect(pending()).toMatchObject({ invite: group, error: 'Лимит приглашения исчерпан', submitting: false });
 
@@ -44,7 +45,7 @@ it('shows the group first, and opens its chat once the user has joined', async (
 });
 
 it('joins at once when the details were seen already', async () => {
-  communitiesApi.post.mockRejectedValueOnce(new Error('Invite revoked'));
+  communitiesApi.post.mockRejectedValueOnce(new ApiError('Invite revoked', 410));
   await invitation.open(TOKEN, true);
   expect(pending()).toMatchObject({ invite: null, error: 'Приглашение отозвано', submitting: false });
 
@@ -73,4 +74,33 @@ it('stays where the user went while joining', async () => {
   await invitation.accept();
   expect(navigation.openChat).not.toHaveBeenCalled();
   expect(pending()).toBeNull();
+});
+
+it.each([
+  [
+    'a service without an answer',
+    new RequestTimeoutError(),
+    'Сервер не ответил вовремя. Попробуйте ещё раз.',
+  ],
+  [
+    'no connection',
+    new TypeError('Failed to fetch'),
+    'Нет соединения с сервером. Проверьте интернет и попробуйте ещё раз.',
+  ],
+  [
+    'a restart of the service',
+    new ApiError('', 502),
+    'Сервис временно недоступен. Попробуйте ещё раз позже.',
+  ],
+  ['too many requests', new ApiError('', 429), 'Не удалось выполнить действие. Попробуйте ещё раз.'],
+])('does not call an invitation bad for %s', async (_, trouble, error) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  communitiesApi.get.mockRejectedValueOnce(trouble);
+  await invitation.open(TOKEN);
+  expect(pending()).toMatchObject({ invite: null, error, isBad: false });
+  await invitation.open(TOKEN);
+  expect(pending()).toMatchObject({ invite: group, error: null });
+  communitiesApi.get.mockRejectedValueOnce(new ApiError('Community invite not found', 404));
+  await invitation.open(TOKEN);
+  expect(pending()).toMatchObject({ error: 'Приглашение недоступно', isBad: true });
 });

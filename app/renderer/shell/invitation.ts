@@ -1,6 +1,7 @@
-import type { CommunitiesClient, InviteDetails } from '@nadri/api-client';
+import { ApiError, type CommunitiesClient, type InviteDetails } from '@nadri/api-client';
 import { INVITE_TOKEN_PATTERN } from '@nadri/shared/links/public-invite';
 import { createStore } from 'zustand/vanilla';
+import { userErrorMessage } from '../core/user-error-message';
 import type { Navigation } from './window/navigation';
 
 export interface PendingInvitation {
@@ -9,6 +10,8 @@ export interface PendingInvitation {
   readonly invite: InviteDetails | null;
   readonly submitting: boolean;
   readonly error: string | null;
+  /** The service has refused the invitation itself, not only this attempt. */
+  readonly isBad?: boolean;
 }
 
 type Accepted =
@@ -20,8 +23,14 @@ export interface InvitationServices {
   readonly navigation: Pick<Navigation, 'openChat' | 'openChannel' | 'showGroupInvitation' | 'beginLookup'>;
 }
 
-export function inviteErrorTitle(error: unknown): string {
-  const message = error instanceof Error ? error.message : '';
+const PASSING_STATUSES = [401, 408, 425, 429];
+
+function failureOf(error: unknown): Pick<PendingInvitation, 'error' | 'isBad'> {
+  const isBad = error instanceof ApiError && error.status < 500 && !PASSING_STATUSES.includes(error.status);
+  return { error: isBad ? refusalTitle(error.message) : userErrorMessage(error), isBad };
+}
+
+function refusalTitle(message: string): string {
   if (message.includes('expired')) return 'Приглашение истекло';
   if (message.includes('revoked')) return 'Приглашение отозвано';
   if (/no uses left|exhausted/.test(message)) return 'Лимит приглашения исчерпан';
@@ -37,7 +46,9 @@ export class Invitation {
   readonly open = async (token: string, accept = false): Promise<void> => {
     const pending = { token, invite: null, submitting: false, error: null };
     // Links get cut when they are copied.
-    if (!INVITE_TOKEN_PATTERN.test(token)) return this.show({ ...pending, error: inviteErrorTitle(null) });
+    if (!INVITE_TOKEN_PATTERN.test(token)) {
+      return this.show({ ...pending, error: refusalTitle(''), isBad: true });
+    }
     if (accept) return this.join(pending);
     this.show(pending);
     try {
@@ -46,7 +57,7 @@ export class Invitation {
       );
       if (this.isStill(pending)) this.show({ ...pending, invite });
     } catch (error) {
-      if (this.isStill(pending)) this.show({ ...pending, error: inviteErrorTitle(error) });
+      if (this.isStill(pending)) this.show({ ...pending, ...failureOf(error) });
     }
   };
 
@@ -58,7 +69,7 @@ export class Invitation {
   readonly close = (): void => this.show(null);
 
   private async join(pending: PendingInvitation): Promise<void> {
-    const submitted = { ...pending, submitting: true, error: null };
+    const submitted = { ...pending, submitting: true, error: null, isBad: false };
     this.show(submitted);
     const isWanted = this.services.navigation.beginLookup();
     try {
@@ -70,7 +81,7 @@ export class Invitation {
       else this.services.navigation.openChannel(accepted.communityId, accepted.targetChannelId ?? undefined);
     } catch (error) {
       if (this.isStill(submitted)) {
-        this.show(isWanted() ? { ...pending, error: inviteErrorTitle(error) } : null);
+        this.show(isWanted() ? { ...pending, ...failureOf(error) } : null);
       }
     }
   }

@@ -14,11 +14,20 @@ interface Namespace {
   use(middleware: (socket: ServerSocket, next: (error?: Error) => void) => void): void;
 }
 
+interface RawConnection {
+  end(text: string): void;
+  destroy(): void;
+}
+
 interface SocketServer {
   of(path: string): Namespace;
   listen(port: number): void;
   close(): Promise<void>;
-  readonly httpServer: { address(): { port: number } };
+  readonly httpServer: {
+    address(): { port: number };
+    removeAllListeners(event: 'upgrade'): void;
+    on(event: 'upgrade', listener: (request: unknown, connection: RawConnection) => void): void;
+  };
 }
 
 /** A realtime service that keeps every connection and everything it is told. */
@@ -29,6 +38,7 @@ export class SocketService {
   respond: (socket: ServerSocket, event: string, ...args: never[]) => void = () => {};
   /** Tokens whose handshake is refused. */
   readonly refusedTokens = new Set<string>();
+  private readonly unanswered: RawConnection[] = [];
 
   private constructor(private readonly server: SocketServer) {
     const namespace = server.of('/ws');
@@ -59,7 +69,18 @@ export class SocketService {
     return this.connections.map((socket) => socket.handshake.auth.token);
   }
 
+  /** As a network that lets no WebSocket through, and says so or not. */
+  blockWebSockets(isRefused: boolean): void {
+    const { httpServer } = this.server;
+    httpServer.removeAllListeners('upgrade');
+    httpServer.on('upgrade', (_, connection) => {
+      if (isRefused) connection.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      else this.unanswered.push(connection);
+    });
+  }
+
   close(): Promise<void> {
+    for (const connection of this.unanswered) connection.destroy();
     return this.server.close();
   }
 }

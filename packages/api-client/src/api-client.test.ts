@@ -1,7 +1,10 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type ApiClient, createApiClient } from './api-client';
+import { createAuthClient } from './auth-client';
+import { createChatsClient } from './chats-client';
 import { errorMessageFromBody } from './response';
 import { RecordingService } from './testing/recording-service';
+import { createUsersClient } from './users-client';
 
 let service: RecordingService;
 let client: ApiClient;
@@ -100,4 +103,59 @@ test('bodies and their type', async () => {
   ]);
   expect(service.requests[2]?.headers).toMatchObject({ 'x-nadri-platform': 'electron' });
   expect(service.requests[2]?.headers.authorization).toBeUndefined();
+});
+
+/** Time limits end when the returned function says how many seconds have passed. */
+function playLimits(): (seconds: number) => void {
+  const limits: { ms: number; end: AbortController }[] = [];
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const end = new AbortController();
+    limits.push({ ms, end });
+    return end.signal;
+  });
+  onTestFinished(() => timeout.mockRestore());
+  return (seconds) => {
+    for (const { ms, end } of limits) if (ms <= seconds * 1000) end.abort();
+  };
+}
+
+const fileOf = (kilobytes: number) => new File([new Uint8Array(kilobytes * 1000)], 'a.ogg');
+const upload = (kilobytes: number, signal?: AbortSignal) =>
+  createChatsClient(service.origin).uploadAttachment('c', fileOf(kilobytes), { signal });
+
+test.each([
+  ['reading', 20, 60, () => client.get('/chats')],
+  [
+    'reading that can be cancelled',
+    20,
+    60,
+    () => client.get('/chats', { signal: new AbortController().signal }),
+  ],
+  ['a message', 10, 30, () => client.post('/chats/c/messages', { text: 'привет' })],
+  ['a deletion', 10, 30, () => client.delete('/chats/c')],
+  ['a registration', 10, 30, () => createAuthClient(service.origin).register('a', 'b', 'c', [], 'd')],
+  ['a picture', 120, 600, () => createUsersClient(service.origin).uploadAvatar(fileOf(100))],
+  ['a voice note over a slow line', 120, 600, () => upload(100)],
+  ['photos that share a slow line', 600, 3600, () => upload(5_000, new AbortController().signal)],
+])('%s without a response goes on for %i s and has failed after %i s', async (_, still, over, send) => {
+  const pass = playLimits();
+  service.respond = () => new Promise(() => {});
+  const settled = vi.fn();
+  const sent = send();
+  sent.then(settled, settled);
+  await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+  pass(still);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(settled).not.toHaveBeenCalled();
+  pass(over);
+  await expect(sent).rejects.toMatchObject({ name: 'RequestTimeoutError' });
+});
+
+test('a response that breaks off in the middle fails, too', async () => {
+  const pass = playLimits();
+  service.respond = () => ({ headers: { 'Content-Length': '100' }, body: '{' });
+  const sent = client.get('/chats');
+  await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+  pass(60);
+  await expect(sent).rejects.toMatchObject({ name: 'RequestTimeoutError' });
 });

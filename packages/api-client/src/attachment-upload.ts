@@ -5,11 +5,10 @@ import {
 } from '@nadri/shared/attachments/upload-limits';
 import { ApiError } from './errors';
 import { putPresignedPart } from './presigned-part';
-import { JSON_CONTENT_TYPE, type RequestTarget, segment, sendForm, sendOnce } from './request';
+import { FILE_LIMIT_MS, JSON_CONTENT_TYPE, type RequestTarget, segment, sendForm, sendOnce } from './request';
 import { parseResponse } from './response';
 import { retryUpload } from './retry-upload';
 
-const FORM_TIMEOUT_MS = 30_000;
 const PARALLEL_PARTS = 3;
 
 /** A browser's File fits as it is. */
@@ -30,7 +29,11 @@ export interface UploadOptions {
   /** Receives whole percent; 100 only when the service has the whole attachment. */
   onProgress?: (percent: number) => void;
   partUploader?: PartUploader;
+  /** Runs each request that brings bytes of the file to the service, when it is their turn. */
+  inTurn?: <Result>(send: () => Promise<Result>) => Promise<Result>;
 }
+
+const atOnce: NonNullable<UploadOptions['inTurn']> = (send) => send();
 
 export interface Attachment {
   id: string;
@@ -113,16 +116,8 @@ async function uploadAsForm(
   if (options.kind) form.append('kind', options.kind);
   if (options.waveform?.length) form.append('waveform', JSON.stringify(options.waveform));
 
-  // A caller who can cancel decides alone how long the upload may take.
-  const limit = new AbortController();
-  const timer = options.signal ? undefined : setTimeout(() => limit.abort(), FORM_TIMEOUT_MS);
-  try {
-    const response = await sendForm(target, path, form, options.signal ?? limit.signal);
-    clearTimeout(timer);
-    return await parseResponse<UploadAnswer>(response);
-  } finally {
-    clearTimeout(timer);
-  }
+  const { signal, inTurn = atOnce } = options;
+  return inTurn(async () => parseResponse(await sendForm(target, path, form, signal)));
 }
 
 async function uploadInParts(
@@ -142,7 +137,9 @@ async function uploadInParts(
   try {
     signal?.throwIfAborted();
     const parts = await sendParts(target, file, start, options);
-    const answer = await postJson<UploadAnswer>(target, `${upload}/complete`, { parts }, signal);
+    // Putting a large video together takes the storage a while.
+    const complete = `${upload}/complete`;
+    const answer = await postJson<UploadAnswer>(target, complete, { parts }, signal, FILE_LIMIT_MS);
     options.onProgress?.(100);
     return answer;
   } catch (error) {
@@ -157,6 +154,7 @@ async function postJson<T>(
   path: string,
   body: unknown,
   signal?: AbortSignal,
+  limitMs?: number,
 ): Promise<T> {
   return parseResponse(
     await sendOnce(target, {
@@ -165,6 +163,7 @@ async function postJson<T>(
       headers: JSON_CONTENT_TYPE,
       body: JSON.stringify(body),
       signal,
+      limitMs,
     }),
   );
 }
@@ -174,7 +173,7 @@ async function sendParts(
   target: RequestTarget,
   file: UploadFile,
   { partSize, uploadUrls }: MultipartStart,
-  { signal, onProgress, partUploader }: UploadOptions,
+  { signal, onProgress, partUploader, inTurn = atOnce }: UploadOptions,
 ): Promise<StoredPart[]> {
   // Ends the parts under way as soon as one of them has failed permanently.
   const failure = new AbortController();
@@ -191,7 +190,7 @@ async function sendParts(
 
   const sendPart = async ({ partNumber, url }: PartAddress, part: Blob): Promise<string> => {
     let eTag: string;
-    if (url.startsWith('/')) eTag = await relayPart(target, url, part, partSignal);
+    if (url.startsWith('/')) eTag = await inTurn(() => relayPart(target, url, part, partSignal));
     else if (partUploader) eTag = await partUploader(url, part, partSignal);
     else return putPresignedPart(url, part, partSignal, (bytes) => report(partNumber, bytes));
     report(partNumber, part.size);

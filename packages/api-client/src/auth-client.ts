@@ -1,6 +1,5 @@
 import type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 import { ApiClient } from './api-client';
-import { RequestTimeoutError } from './errors';
 import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
 import { parseResponse } from './response';
 
@@ -95,21 +94,10 @@ export class AuthClient extends ApiClient {
 
   /** Without a token the service uses the refresh cookie. */
   async refresh(refreshToken?: string, options: RefreshOptions = {}): Promise<AuthTokens> {
-    const limit = new AbortController();
-    const timer = setTimeout(() => limit.abort(), options.timeoutMs ?? REFRESH_TIMEOUT_MS);
-    try {
-      const response = await this.postOnce(
-        '/auth/refresh',
-        refreshToken ? { refreshToken } : {},
-        options.requestId ? { 'X-Refresh-Request-Id': options.requestId } : {},
-        limit.signal,
-      );
-      return await parseResponse<AuthTokens>(response);
-    } catch (error) {
-      throw limit.signal.aborted ? new RequestTimeoutError() : error;
-    } finally {
-      clearTimeout(timer);
-    }
+    const headers: HeaderMap = options.requestId ? { 'X-Refresh-Request-Id': options.requestId } : {};
+    const body = refreshToken ? { refreshToken } : {};
+    const limitMs = options.timeoutMs ?? REFRESH_TIMEOUT_MS;
+    return parseResponse(await this.postOnce('/auth/refresh', body, headers, limitMs));
   }
 
   me(): Promise<User> {
@@ -138,13 +126,13 @@ export class AuthClient extends ApiClient {
     );
   }
 
-  private postOnce(path: string, body: unknown, headers: HeaderMap, signal?: AbortSignal): Promise<Response> {
+  private postOnce(path: string, body: unknown, headers: HeaderMap, limitMs?: number): Promise<Response> {
     return sendOnce(this, {
       method: 'POST',
       path,
       headers: { ...JSON_CONTENT_TYPE, ...headers },
       body: JSON.stringify(body),
-      signal,
+      limitMs,
       credentials: 'include',
     });
   }

@@ -26,28 +26,45 @@ export interface SingleRequest {
   headers?: HeaderMap;
   body?: string | Blob | FormData;
   signal?: AbortSignal;
+  /** How long the request may take with its response, where that isn't the usual time. */
+  limitMs?: number;
   credentials?: 'include';
   cache?: 'no-store';
 }
 
+const READING_LIMIT_MS = 60_000;
+const WRITING_LIMIT_MS = 30_000;
+export const FILE_LIMIT_MS = 5 * 60_000;
+/** Several files share a slow line. */
+const SLOWEST_BYTES_PER_MS = 8;
+
 /** "." and ".." lead to another path even when they are encoded. */
 const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?:\/|$)/i;
 
-/** How long a request may take with its response, unless its caller decides: some are never answered. */
-function limitOf({ method, body }: SingleRequest): AbortSignal {
-  const limitMs = body && typeof body !== 'string' ? 300_000 : method === 'GET' ? 60_000 : 30_000;
+function limitMsOf({ method, body }: SingleRequest): number {
+  if (method === 'GET') return READING_LIMIT_MS;
+  if (!body || typeof body === 'string') return WRITING_LIMIT_MS;
+  const parts = body instanceof Blob ? [body] : [...body.values()];
+  const bytes = parts.reduce((sum, part) => sum + (part instanceof Blob ? part.size : 0), 0);
+  return FILE_LIMIT_MS + Math.ceil(bytes / SLOWEST_BYTES_PER_MS);
+}
+
+/** Some requests are never answered, and each of them would keep one of the page's few connections. */
+function untilLimit(request: SingleRequest): AbortSignal {
+  const { signal, limitMs = limitMsOf(request) } = request;
   const limit = new AbortController();
-  AbortSignal.timeout(limitMs).addEventListener('abort', () => limit.abort(new RequestTimeoutError()));
-  return limit.signal;
+  const end = () => limit.abort(new RequestTimeoutError());
+  AbortSignal.timeout(limitMs).addEventListener('abort', end);
+  return signal ? AbortSignal.any([signal, limit.signal]) : limit.signal;
 }
 
 /** Sends a request exactly once, whatever the answer. */
 export async function sendOnce(target: RequestTarget, request: SingleRequest): Promise<Response> {
-  const { path, headers, signal = limitOf(request), ...init } = request;
+  const { path, headers, limitMs: _, ...init } = request;
   if (DOT_SEGMENT.test(path.split('?')[0]!)) throw new Error('Invalid request path');
   return target.connection.fetch(target.baseUrl + path, {
     ...init,
-    signal,
+    signal: untilLimit(request),
     headers: { ...target.headers, ...headers },
   });
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readAttachmentBlob, type ServiceFetch } from '../../content/fetch-attachment-blob';
 import { AttachmentBlobCache } from './attachment-blob-cache';
 
 const nothing = () => {};
@@ -103,4 +104,44 @@ test('encrypted pictures stay when the plain chats go', async () => {
   expect(cache.isEncryptedSource(cache.peek('/attachments/1')?.blobUrl ?? '')).toBe(false);
   cache.clearLegacy();
   expect([cache.peek(encrypted)?.error, cache.size]).toEqual([false, 1]);
+});
+
+test('two pictures are loaded at a time, and none that nobody waits for any more', async () => {
+  const { cache, load } = makeCache({ abandonMs: 100 });
+  const finish: (() => void)[] = [];
+  load.mockImplementation(() => new Promise((resolve) => finish.push(() => resolve(new Blob()))));
+  const [, , release] = ['/a', '/b', '/c', '/d'].map((url) => cache.hold(url, nothing));
+  const loaded = () => load.mock.calls.map(([url]) => url);
+  expect(loaded()).toEqual(['/a', '/b']);
+  release?.();
+  await vi.advanceTimersByTimeAsync(100);
+  finish[0]?.();
+  await settled();
+  expect(loaded()).toEqual(['/a', '/b', '/d']);
+});
+
+test('pictures that stop coming have failed after a minute, and the next ones are shown', async () => {
+  const fetch: ServiceFetch = async (url, { signal }) => {
+    const ended = new Promise<never>((_, reject) => {
+      signal?.addEventListener('abort', () => reject(signal.reason));
+    });
+    if (url === '/silent') return ended;
+    const steady = new ReadableStream({
+      async start(controller) {
+        for (let minute = 0; minute < 5; minute++) {
+          controller.enqueue(new Uint8Array(1));
+          await new Promise((resolve) => setTimeout(resolve, 50_000));
+        }
+        if (url === '/broken') await ended.catch((error) => controller.error(error));
+        else controller.close();
+      },
+    });
+    return new Response(steady);
+  };
+  const cache = new AttachmentBlobCache({ load: (url, signal) => readAttachmentBlob(url, fetch, signal) });
+  const urls = ['/silent', '/broken', '/steady', '/other'];
+  for (const url of urls) cache.hold(url, nothing);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(urls.map((url) => cache.peek(url)?.error)).toEqual([true, true, false, false]);
+  expect(cache.peek('/other')?.blobUrl).toBeTruthy();
 });

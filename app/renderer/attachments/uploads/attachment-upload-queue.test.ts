@@ -1,5 +1,7 @@
+import { ApiError, createChatsClient } from '@nadri/api-client';
 import { ATTACHMENT_SIZE_LIMIT_TEXT } from '@nadri/shared/attachments/upload-limits';
 import { expect, test, vi } from 'vitest';
+import { fileChangedText } from '../../core/user-error-message';
 import { AttachmentUploadQueue, type AttachmentUploadRequest } from './attachment-upload-queue';
 
 const fileOf = (name: string, type = 'image/png') => new File([name], name, { type });
@@ -134,4 +136,65 @@ test('a file that is too large is never uploaded, and what did not change stays 
   progress.get('a')?.(51);
   await vi.waitFor(() => expect(queue.state.getState().jobs[1]?.progress).toBe(26));
   expect(queue.state.getState().jobs[0]).toBe(before);
+});
+
+test('files that the service has forgotten go up again with the rest of their message', async () => {
+  const { queue, enqueue, finish, uploads, sends, chatsApi, statuses } = world();
+  const id = enqueue(['a', 'b']);
+  await finish('a');
+  uploads.get('b')?.reject(new TypeError('fetch failed'));
+  await finish();
+  // A day later.
+  queue.retryFile(id, `${id}-1`);
+  await finish('b');
+  const refusal = new ApiError('An attachment is not available for this message', 400);
+  sends[0]?.reject(refusal);
+  await finish();
+  await finish('a', 'b');
+  expect([sends.length, chatsApi.uploadAttachment.mock.calls.length]).toEqual([2, 5]);
+  // Now it must be something else.
+  sends[1]?.reject(refusal);
+  await finish();
+  expect([statuses(), chatsApi.uploadAttachment.mock.calls.length]).toEqual([['error', 'uploaded'], 5]);
+});
+
+test('photos and videos of all messages together use three connections to the service', async () => {
+  let running = 0;
+  let most = 0;
+  const fetch = async (url: string, { body }: RequestInit) => {
+    const isFile = typeof body === 'object';
+    if (isFile) most = Math.max(most, ++running);
+    await new Promise((resolve) => setTimeout(resolve));
+    if (isFile) running -= 1;
+    const uploadUrls = [1, 2, 3, 4].map((partNumber) => ({ partNumber, url: '/part' }));
+    const answer = url.endsWith('/multipart')
+      ? { attachmentId: 'video', partSize: 1, uploadUrls }
+      : { attachment: { id: 'file' }, messageId: 'message' };
+    return new Response(JSON.stringify(answer), { headers: { ETag: 'tag' } });
+  };
+  const queue = new AttachmentUploadQueue({
+    chatsApi: createChatsClient('', {}, { fetch }),
+    uploadPart: vi.fn(),
+  });
+  for (const type of ['image/png', 'video/mp4', 'video/mp4', 'image/png']) {
+    const files = ['a', 'b', 'c'].map((name) => ({
+      file: fileOf(name, type),
+      displayMode: 'media' as const,
+    }));
+    queue.enqueue({ chatId: 'chat', senderId: 'me', caption: '', linkPreviewDisabled: false, files });
+  }
+  await vi.waitFor(() => expect(queue.state.getState().jobs).toEqual([]));
+  expect(most).toBe(3);
+});
+
+test('who saves a document again before it is sent is told to choose it anew', async () => {
+  const { queue, enqueue, finish, uploads } = world();
+  const file = fileOf('Отчёт.docx');
+  const unreadable = new DOMException('The requested file could not be read', 'NotReadableError');
+  file.slice = () => Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(unreadable) });
+  enqueue([], { files: [{ file, displayMode: 'file' }] });
+  await finish();
+  uploads.get(file.name)?.reject(new TypeError('Failed to fetch'));
+  await finish();
+  expect(queue.state.getState().jobs[0]?.files[0]?.error).toBe(fileChangedText);
 });

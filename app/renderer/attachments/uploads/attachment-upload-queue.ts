@@ -17,7 +17,7 @@ import { createStore } from 'zustand/vanilla';
 import { LimitedRequests } from '../../content/limited-requests';
 import { userErrorMessage } from '../../core/user-error-message';
 
-/** Of one message, and of all messages together when they use the page's few connections to the service. */
+/** Files of a message, and requests for all messages together: the page has few connections to the service. */
 const UPLOADS_AT_ONCE = 3;
 /** Progress is published no more often than a user can notice. */
 const PROGRESS_PAUSE_MS = 50;
@@ -110,7 +110,7 @@ export class AttachmentUploadQueue {
   readonly state = createStore<{ readonly jobs: readonly AttachmentUploadJob[] }>(() => ({ jobs: [] }));
   private readonly jobs = new Map<string, Job>();
   private readonly listeners = new Set<CompletionListener>();
-  private readonly forms = new LimitedRequests(UPLOADS_AT_ONCE);
+  private readonly requests = new LimitedRequests(UPLOADS_AT_ONCE);
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly services: QueueServices) {}
@@ -209,7 +209,8 @@ export class AttachmentUploadQueue {
   private async run(job: Job): Promise<void> {
     if (!this.isCurrent(job) || job.isSending || job.isRunning) return;
     job.isRunning = true;
-    const queued = job.files.filter(({ view }) => view.status === 'queued').values();
+    const fresh = job.files.filter(({ view }) => view.status === 'queued');
+    const queued = fresh.values();
     const work = async () => {
       for (const file of queued) {
         if (!this.isCurrent(job)) return;
@@ -218,7 +219,7 @@ export class AttachmentUploadQueue {
     };
     await Promise.all(Array.from({ length: UPLOADS_AT_ONCE }, work));
     if (this.isCurrent(job) && job.files.every(({ view }) => view.status === 'uploaded'))
-      await this.send(job);
+      await this.send(job, fresh);
     job.isRunning = false;
     // Retried meanwhile.
     if (job.files.some(({ view }) => view.status === 'queued')) void this.run(job);
@@ -232,37 +233,28 @@ export class AttachmentUploadQueue {
     const isWanted = () => file.upload === upload && this.isCurrent(job);
     this.change(job, file, { status: 'uploading' });
     try {
-      const isInParts = usesMultipartUpload(source);
-      const send = () =>
-        chatsApi.uploadAttachment(job.request.chatId, source, {
-          displayMode,
-          signal: upload.signal,
-          partUploader: isInParts ? uploadPart : undefined,
-          onProgress: (progress) => {
-            if (isWanted()) this.progressed(job, file, progress);
-          },
-        });
-      const { attachment } = await (isInParts ? send() : this.forms.run(send));
+      const { attachment } = await chatsApi.uploadAttachment(job.request.chatId, source, {
+        displayMode,
+        signal: upload.signal,
+        partUploader: usesMultipartUpload(source) ? uploadPart : undefined,
+        inTurn: (send) => this.requests.run(send),
+        onProgress: (progress) => {
+          if (isWanted()) this.progressed(job, file, progress);
+        },
+      });
       if (!isWanted()) {
         this.deleteAttachment(attachment);
         return;
       }
       file.attachment = attachment;
       this.change(job, file, { status: 'uploaded', progress: 100 });
-    } catch (failure) {
-      // For a file that has changed on the disk, the request only says that it failed.
-      const error = await source
-        .slice(0, 1)
-        .arrayBuffer()
-        .then(
-          () => failure,
-          (unreadable) => unreadable,
-        );
-      if (isWanted()) this.change(job, file, { status: 'error', error: uploadErrorMessage(error, source) });
+    } catch (error) {
+      const reason = (await readFailure(source)) ?? error;
+      if (isWanted()) this.change(job, file, { status: 'error', error: uploadErrorMessage(reason, source) });
     }
   }
 
-  private async send(job: Job): Promise<void> {
+  private async send(job: Job, fresh: readonly FileWork[]): Promise<void> {
     const { request } = job;
     job.isSending = true;
     try {
@@ -291,19 +283,19 @@ export class AttachmentUploadQueue {
     } catch (error) {
       job.isSending = false;
       if (!this.isCurrent(job)) return;
-      if (error instanceof ApiError && error.status === 400) this.uploadAgain(job);
+      // The service forgets files that no message has used for a day.
+      const isForgotten = job.files.some((file) => !fresh.includes(file));
+      if (isForgotten && error instanceof ApiError && error.status === 400) {
+        for (const file of job.files) {
+          file.attachment = null;
+          this.change(job, file, { status: 'queued', progress: 0 });
+        }
+        return;
+      }
       const [first] = job.files;
       if (first) {
         this.change(job, first, { status: 'error', error: userErrorMessage(error) });
       }
-    }
-  }
-
-  /** The service forgets files that no message has used for a day. */
-  private uploadAgain(job: Job): void {
-    for (const file of job.files) {
-      file.attachment = null;
-      this.change(job, file, { status: 'queued', progress: 0 });
     }
   }
 
@@ -373,6 +365,16 @@ function viewOf(job: Job): AttachmentUploadJob {
   };
   return job.view;
 }
+
+/** For a file that has changed on the disk, the request only says that it failed. */
+const readFailure = (file: File): Promise<unknown> =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => undefined,
+      (error) => error,
+    );
 
 /** Services that don't support long recordings yet reject them as an invalid request. */
 function uploadErrorMessage(error: unknown, file: File): string {

@@ -536,6 +536,34 @@ test('voice notes go out one after the other; a failed one is repeated without a
   expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
 });
 
+test('a voice note that failed yesterday is uploaded again, since the service has forgotten its file', async () => {
+  const stored = new Set<string>();
+  const sent: string[][] = [];
+  let isConnected = false;
+  const chatsApi = {
+    uploadAttachment: async () => {
+      const id = crypto.randomUUID();
+      stored.add(id);
+      return { attachment: { id } };
+    },
+    sendMessage: async (_chat: string, _text: undefined, options: { attachmentIds: string[] }) => {
+      if (!isConnected) throw new TypeError('Failed to fetch');
+      if (!options.attachmentIds.every((id) => stored.has(id))) throw new ApiError('Unknown attachment', 400);
+      sent.push(options.attachmentIds);
+      return { messageId: '' };
+    },
+  } as unknown as ChatsClient;
+  const window = await open({ chatsApi });
+  const composer = window.composer(PLAIN);
+  composer.sendVoiceNote({ file: picture('голос.ogg'), duration: 60, waveform: [1] });
+  await pause();
+  stored.clear();
+  isConnected = true;
+  composer.retryVoiceNote(composer.state.getState().voiceNotes[0]!.id);
+  await pause();
+  expect([sent.length, composer.state.getState().voiceNotes]).toEqual([1, []]);
+});
+
 test('what arrived by itself after its sending failed is no longer offered', async () => {
   const arrived: string[] = [];
   const sendAttachments: ProtectedChats['sendAttachments'] = async (...args) => {

@@ -351,6 +351,7 @@ test.each<[string, unknown, boolean]>([
     true,
   ],
   ['a computer that nobody has let in yet', new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED'), true],
+  ['a token that could not be renewed yet', new ApiError('Request failed with status 401', 401), true],
   ['a service that is asked too often', new ApiError('Too many requests', 429), true],
   ['something unknown', new Error('странно'), false],
 ])('%s', (_, error, expected) => {

@@ -22,7 +22,7 @@ export interface VoiceNoteServices {
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
   /** The uploaded file's id, so that a retry doesn't upload it again. */
-  attachmentId?: string | undefined;
+  attachmentId?: string;
 }
 
 /** The voice notes of one chat on their way out, one after the other in the order of recording. */

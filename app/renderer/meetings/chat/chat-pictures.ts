@@ -2,6 +2,7 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 import { AttachmentBlobCache } from '../../attachments/blobs/attachment-blob-cache';
 import type { MediaServices } from '../../attachments/media-services';
 import { VideoElementPool } from '../../attachments/video/video-element-pool';
+import { unlessSilent } from '../../content/fetch-attachment-blob';
 import { saveBlob } from '../../platform/browser/save-blob';
 import { fetchFromMeetings, refusal } from '../meeting-request';
 
@@ -19,8 +20,9 @@ export class ChatPictures implements MediaServices {
 
   constructor(private readonly leaveToken: string) {}
 
-  readonly fetch: MediaServices['fetch'] = (url, { signal = null }) =>
-    fetchFromMeetings(url.slice(MEETINGS.length), this.leaveToken, { signal });
+  readonly fetch: MediaServices['fetch'] = unlessSilent((url, { signal = null }) =>
+    fetchFromMeetings(url.slice(MEETINGS.length), this.leaveToken, { signal }),
+  );
 
   async save(url: string): Promise<boolean> {
     const picture = await this.load(url);

@@ -333,3 +333,22 @@ it('tries soon again while the socket is closed and the service away', async () 
   expect(refresh).toHaveBeenCalledTimes(3);
   expect(listeners.size).toBe(0);
 });
+
+it('asks for new tokens now and then while the service closes every connection', async () => {
+  const { refresh, stop, listeners } = schedule(() => Date.now() + 15 * MINUTE);
+  const close = () => {
+    listeners.get('auth:error')?.();
+    listeners.get('disconnect')?.({ reason: 'io server disconnect' });
+  };
+  refresh.mockImplementation(async () => {
+    // The new token opens a connection.
+    setTimeout(close, 50);
+    return 'success';
+  });
+  close();
+  expect(refresh).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(refresh.mock.calls.length).toBeGreaterThan(2);
+  expect(refresh.mock.calls.length).toBeLessThan(6);
+  stop();
+});

@@ -5,7 +5,7 @@ import { bindRealtimeSessionEvents, refreshDelayMs } from '../../core/session-re
 const LONGEST_TIMER_MS = 2_147_483_647;
 /** A fresh token that already looks expired means a clock ahead of the service's, not a need for another token. */
 const CLOCK_AHEAD_RETRY_MS = 60_000;
-/** Rhythm of the session restore, also used while the socket waits for a refresh that failed. */
+/** Rhythm of the session restore, also used while the socket waits for a refresh that failed, or is closed each time. */
 const CONNECTION_RETRY_MS = 15_000;
 const FOREGROUND_MARGIN_MS = 5_000;
 
@@ -21,11 +21,12 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
   const ended = new AbortController();
   const { signal } = ended;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let closedAt = Number.NEGATIVE_INFINITY;
 
-  function arm(delay: number) {
+  function arm(delay: number, run: () => void = () => void refreshNow('scheduled')) {
     clearTimeout(timer);
     if (signal.aborted) return;
-    timer = setTimeout(() => void refreshNow('scheduled'), Math.min(delay, LONGEST_TIMER_MS));
+    timer = setTimeout(run, Math.min(delay, LONGEST_TIMER_MS));
   }
 
   function schedule() {
@@ -58,13 +59,24 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
     arm(CONNECTION_RETRY_MS);
   }
 
+  /** A new token opens a new connection, which the service may close as well. */
+  function onClosed(reason: string) {
+    const pause = closedAt + CONNECTION_RETRY_MS - performance.now();
+    if (pause > 0) {
+      arm(pause, () => onClosed(reason));
+      return;
+    }
+    closedAt = performance.now();
+    void refreshNow(reason);
+  }
+
   window.addEventListener('online', () => void refreshNow('online'), { signal });
   document.addEventListener('visibilitychange', onVisibilityChange, { signal });
   window.addEventListener('nadri:session-refreshed', scheduleFresh, { signal });
   services.realtime.on('realtime:refused', onRefusedHandshake);
   const unbind = bindRealtimeSessionEvents({
     realtime: services.realtime,
-    refresh: (reason) => void refreshNow(reason),
+    refresh: onClosed,
     onReady: services.onRealtimeReady,
   });
   schedule();
