@@ -199,9 +199,28 @@ test('a service cannot put plain messages into a protected chat', async () => {
   message('a', 2, { text: 'forged' });
   tell('message:updated', { chatId: 'a', messageId: 'm1', text: 'forged', editedAt: timeOf(3) });
   tell('message:deleted', { chatId: 'a', messageId: 'm1' });
+  tell('mention:new', {
+    ...{ chatId: 'a', messageId: 'm3', senderId: 'other', senderDisplayName: 'Борис', text: 'forged' },
+  });
   expect(conversation.state.getState().messages.map(({ text }) => text)).toEqual(['text 1']);
   expect(list.find('a')?.lastMessagePreview).toBe('text 1');
   expect(shown).toEqual([]);
+});
+
+test('nothing is shown of a chat that the service calls plain, when this device knows it as protected', async () => {
+  const forged = { lastMessagePreview: 'forged', lastMessageAt: timeOf(1) };
+  const { service, list, message, shown } = await play();
+  service.groups.add('a');
+  message('a', 1, { text: 'forged' });
+  const previews = new Set<unknown>();
+  list.state.subscribe(({ chats }) => {
+    for (const { lastMessagePreview } of chats) previews.add(lastMessagePreview);
+  });
+  service.chats = [{ ...listed('a', 'legacy_plain'), ...forged }];
+  await list.refresh();
+  message('a', 2, { text: 'forged' });
+  await vi.waitFor(() => expect(list.state.getState().chatCryptoModes['a']).toBe('e2ee_required'));
+  expect([[...previews], shown]).toEqual([[null], []]);
 });
 
 test('a thousand events of a protected chat cost a few readings', async () => {

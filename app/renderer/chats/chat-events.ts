@@ -1,4 +1,4 @@
-import type { ChatsClient } from '@nadri/api-client';
+import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
 import { callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import type { Message } from '../content/message';
 import { messagePreviewText } from '../content/message-preview';
@@ -74,7 +74,9 @@ export class ChatEvents implements AccountPart {
     const plain =
       <Event extends { chatId: string }>(apply: (event: Event) => void) =>
       (event: Event) => {
-        if (this.isPlain(event.chatId)) apply(event);
+        const mode = list.state.getState().chatCryptoModes[event.chatId];
+        if (mode) this.applyPlain(mode, event, apply);
+        else void this.applyOnceKnown(event, apply);
       };
     const refreshReactions = plain((event: RealtimeEvents['reaction:added']) => {
       void this.refreshReactions(event.chatId, event.messageId);
@@ -105,7 +107,7 @@ export class ChatEvents implements AccountPart {
         conversations.peek(chatId)?.history.readByOther(lastReadAt);
       },
       'call:history_updated': (event) => this.call(event),
-      'mention:new': (event) => this.mention(event),
+      'mention:new': plain((event) => this.mention(event)),
       'mls:event': ({ chatId, sequence }) => this.protectedEvent(chatId, sequence),
       'chat:updated': ({ chatId }) => {
         list.noteChange(chatId);
@@ -155,9 +157,21 @@ export class ChatEvents implements AccountPart {
   }
 
   /** A protected chat ignores events that are not encrypted. */
-  private isPlain(chatId: string): boolean {
-    const mode = this.services.list.state.getState().chatCryptoModes[chatId];
-    return !this.services.legacyHistory.purged && (mode === undefined || mode === 'legacy_plain');
+  private applyPlain<Event>(mode: ChatCryptoMode, event: Event, apply: (event: Event) => void): void {
+    if (mode === 'legacy_plain' && !this.services.legacyHistory.purged) apply(event);
+  }
+
+  /** So with a chat that has just begun, and with the channels of communities. */
+  private async applyOnceKnown<Event extends { chatId: string }>(
+    event: Event,
+    apply: (event: Event) => void,
+  ): Promise<void> {
+    const { list } = this.services;
+    try {
+      this.applyPlain(await list.cryptoMode(event.chatId), event, apply);
+    } catch {
+      void list.refresh();
+    }
   }
 
   private refreshIfShown(chatId: string): void {

@@ -141,7 +141,10 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     messages: (chatId) => conversations.get(chatId),
     refreshChat: conversationServices.refreshChat,
     partnerOf: (chatId) => list.partnerOf(chatId),
-    notePartner: (chatId, partnerId) => seenChats.notePartner(chatId, partnerId),
+    notePartner: (chatId, partnerId) => {
+      // One that is listed without a partner is a group, whatever the service has answered to a first message.
+      if (!list.find(chatId)) seenChats.notePartner(chatId, partnerId);
+    },
   });
   writing.outbox.state.subscribe(() => {
     for (const conversation of conversations.values()) conversation.publish();

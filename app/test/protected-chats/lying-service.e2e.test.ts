@@ -110,6 +110,35 @@ test('a first message goes to nobody else, whichever chat the service gives for 
   expect(await boris.read(chatId)).not.toContain('Клара, это тайна');
 });
 
+test.each(['e2ee_required', 'legacy_plain'])(
+  'a group that was given for a first message (%s) goes on, and nobody there reads it',
+  async (cryptoMode) => {
+    const [emil, clara, dina] = (await Promise.all(
+      ['Эмиль', 'Клара', 'Дина'].map((name) => world.register(name)),
+    )) as [Installation, Installation, Installation];
+    const groupId = await world.createGroup([emil, clara]);
+    await emil.transport.send(groupId, 'начало');
+    emil.restart();
+    playPage();
+    const window = new ChatWindow(emil, 'Эмиль');
+    const { falsify } = emil;
+    emil.falsify = (path, answer) =>
+      path === '/chats/direct/enroll' ? { ...(answer as object), chatId: groupId, cryptoMode } : answer;
+    const composer = window.chats.composer({ person: { userId: dina.userId, displayName: 'Дина' } });
+    composer.change({ text: 'Дина, это тайна' });
+    await composer.submit();
+    await expect.poll(() => emil.run('outbox_list')).toMatchObject({ items: [{ state: 'error' }] });
+    emil.falsify = falsify;
+
+    await emil.client.post(`/chats/${groupId}/participants`, { participantUserId: boris.userId });
+    window.open(groupId);
+    await window.write(groupId, 'Борис с нами');
+    await expect.poll(() => boris.read(groupId)).toEqual(['Борис с нами']);
+    expect(await clara.read(groupId)).toEqual(['начало', 'Борис с нами']);
+    window.close();
+  },
+);
+
 test('nobody reads along in a chat of two whose partner the service does not name any more after a restart', async () => {
   playPage();
   const openList = async () => {

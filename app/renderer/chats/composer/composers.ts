@@ -45,7 +45,8 @@ export class Composers {
     if (!chatId) return undefined;
     const { partnerOf, modes } = this.services;
     const mode = modes.state.getState().chatCryptoModes[chatId];
-    const userId = mode && mode !== 'legacy_plain' ? partnerOf(chatId) : undefined;
+    if (mode === 'legacy_plain') return undefined;
+    const userId = mode && partnerOf(chatId);
     const [key, predecessor] =
       [...this.composers].find(
         ([known, { state }]) =>
@@ -55,17 +56,26 @@ export class Composers {
     return predecessor;
   }
 
-  /** The other person may have created the chat while the user was still writing. Only a protected chat takes that text. */
+  /** The other person may have created the chat while the user was still writing. */
   private async takeOver(chatId: string): Promise<void> {
-    const { partnerOf, modes } = this.services;
-    const userId = partnerOf(chatId);
-    if (userId && (await modes.cryptoMode(chatId)) !== 'legacy_plain') await this.moveToChat(userId, chatId);
+    const userId = this.services.partnerOf(chatId);
+    if (userId && (await this.keepsSecrets(chatId))) await this.moveToChat(userId, chatId);
   }
 
   /** After the first message to a person, what is being written to them moves into the new chat. */
   followFirstMessage({ targetUserId, draftStorage }: OutboxItem, chatId: string): void {
     // A message of an existing plain chat leaves the person's own composer alone.
-    if (targetUserId && draftStorage !== 'legacy') void this.moveToChat(targetUserId, chatId).catch(warn);
+    if (targetUserId && draftStorage !== 'legacy') void this.follow(targetUserId, chatId).catch(warn);
+  }
+
+  private async follow(userId: string, chatId: string): Promise<void> {
+    if (await this.keepsSecrets(chatId)) await this.moveToChat(userId, chatId);
+    else this.composers.get(personKey(userId))?.openedAs(chatId);
+  }
+
+  /** A plain chat's draft is uploaded in clear: what was written for a protected one stays with its person. */
+  private async keepsSecrets(chatId: string): Promise<boolean> {
+    return (await this.services.modes.cryptoMode(chatId)) !== 'legacy_plain';
   }
 
   private async moveToChat(userId: string, chatId: string): Promise<void> {

@@ -633,10 +633,7 @@ test('a text that went out before the rest of its chat was cancelled does not co
   expect(window.text(SAFE)).toBe('');
 });
 
-test.each([
-  ['a new', SAFE],
-  ['the plain', PLAIN],
-])('a first message takes the unsent text along into %s chat with the person', async (_, chatId) => {
+test('a first message takes the unsent text along into the new chat with the person', async () => {
   const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
   const { calls, call } = held<{ chatId: string }>();
   const window = await open({ protectedChats: { beginDirect: call as never } });
@@ -645,36 +642,51 @@ test.each([
   await composer.submit();
   composer.change({ text: 'как де' });
   await pause();
-  calls[0]!.resolve({ chatId: chatId });
+  calls[0]!.resolve({ chatId: SAFE });
   await pause(20_000);
-  expect(composer.state.getState()).toMatchObject({ openedChatId: chatId, text: '' });
-  expect([window.text(chatId), service.draft(chatId).value?.text]).toEqual(['как де', 'как де']);
-  expect(service.messages).toMatchObject([{ chatId: chatId, text: 'привет' }]);
+  expect(composer.state.getState()).toMatchObject({ openedChatId: SAFE, text: '' });
+  expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['как де', 'как де']);
+  expect(service.messages).toMatchObject([{ chatId: SAFE, text: 'привет' }]);
 });
 
-test.each([SAFE, PLAIN])(
-  'what is being written when a first message opens its chat goes on there',
-  async (chatId) => {
-    const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
-    const window = await open({ protectedChats: { beginDirect: async () => ({ chatId }) } as never });
-    const composer = window.writing.composers.composer({ person });
-    const leave = composer.show(() => ({ start: 1, end: 2 }));
-    composer.change({ text: 'привет' });
-    await composer.submit();
-    await pause();
-    composer.change({ text: 'как де' });
-    expect(composer.state.getState()).toMatchObject({ openedChatId: chatId, text: 'как де' });
-    leave();
-    window.composer(chatId).show();
-    expect(window.composer(chatId).state.getState()).toMatchObject({
-      text: 'как де',
-      focusAt: { start: 1, end: 2 },
-    });
-    await pause();
-    expect(service.draft(chatId).value?.text).toBe('как де');
-    expect(window.writing.composers.composer({ person }).state.getState().text).toBe('');
-  },
-);
+test('what is being written when a first message opens its chat goes on there', async () => {
+  const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
+  const window = await open({ protectedChats: { beginDirect: async () => ({ chatId: SAFE }) } as never });
+  const composer = window.writing.composers.composer({ person });
+  const leave = composer.show(() => ({ start: 1, end: 2 }));
+  composer.change({ text: 'привет' });
+  await composer.submit();
+  await pause();
+  composer.change({ text: 'как де' });
+  expect(composer.state.getState()).toMatchObject({ openedChatId: SAFE, text: 'как де' });
+  leave();
+  window.composer(SAFE).show();
+  expect(window.composer(SAFE).state.getState()).toMatchObject({
+    text: 'как де',
+    focusAt: { start: 1, end: 2 },
+  });
+  await pause();
+  expect(service.draft(SAFE).value?.text).toBe('как де');
+  expect(window.writing.composers.composer({ person }).state.getState().text).toBe('');
+});
+
+test('what is being written when a first message is answered with a plain chat leaves nothing there in clear', async () => {
+  const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
+  const answer = { chatId: PLAIN, legacy: true };
+  const window = await open({ protectedChats: { beginDirect: async () => answer } as never });
+  const composer = window.writing.composers.composer({ person });
+  const leave = composer.show();
+  composer.change({ text: 'привет' });
+  await composer.submit();
+  await pause();
+  composer.change({ text: 'а теперь тайна' });
+  expect(composer.state.getState().openedChatId).toBe(PLAIN);
+  leave();
+  window.composer(PLAIN).show();
+  await pause(20_000);
+  expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
+  expect(window.writing.composers.composer({ person }).state.getState().text).toBe('а теперь тайна');
+});
 
 test.each([
   ['protected', SAFE, 'я как раз пишу'],

@@ -36,7 +36,7 @@ export interface OutboxServices {
     'beginDirect' | 'resumeEnrollment' | 'send' | 'unsentMessages' | 'cancelPending' | 'localHistory'
   >;
   readonly modes: ChatModes;
-  /** The user has chosen whom this protected chat is with. */
+  /** The user has chosen whom this new protected chat is with. */
   notePartner(chatId: string, userId: string): void;
   /** Deletes the draft that became this message. */
   releaseDraft(item: OutboxItem): Promise<void>;
@@ -171,7 +171,6 @@ export class Outbox implements AccountPart {
       const chatId = item.chatId ?? (await this.createChat(item, onChatCreated));
       const mode = await this.services.modes.cryptoMode(chatId);
       const isPlain = mode === 'legacy_plain';
-      if (!isPlain && item.targetUserId) this.services.notePartner(chatId, item.targetUserId);
       if (mode === 'e2ee_enrolling') {
         await this.services.protectedChats.resumeEnrollment(chatId, false, 'send');
       }
@@ -188,13 +187,22 @@ export class Outbox implements AccountPart {
     onChatCreated: (chatId: string) => Promise<void>,
   ): Promise<string> {
     if (!targetUserId) throw new Error('Не удалось определить чат для отправки.');
-    try {
-      const { protectedChats } = this.services;
-      const { chatId } = await protectedChats.beginDirect(targetUserId, text, contentFormat, messageData, id);
+    const { protectedChats, modes, notePartner } = this.services;
+    const created = async (chatId: string) => {
+      notePartner(chatId, targetUserId);
       await onChatCreated(chatId);
+    };
+    try {
+      const answer = await protectedChats.beginDirect(targetUserId, text, contentFormat, messageData, id);
+      const { chatId, legacy } = answer;
+      if (!legacy) await created(chatId);
+      // Nobody has checked with whom it is.
+      else if ((await modes.cryptoMode(chatId)) !== 'legacy_plain')
+        throw new Error('SECURITY_E2EE_DOWNGRADE');
+      else await onChatCreated(chatId);
       return chatId;
     } catch (error) {
-      if (error instanceof DirectEnrollmentPending) await onChatCreated(error.chatId);
+      if (error instanceof DirectEnrollmentPending) await created(error.chatId);
       throw error;
     }
   }

@@ -222,11 +222,15 @@ test('a chat whose history comes to this device later is not plain any more', as
 });
 
 test('a chat is not taken for plain while the protected store is locked', async () => {
-  const { list, protectedChats } = openList([chat('a')]);
+  const { list, protectedChats, shown } = openList([chat('a')]);
+  protectedChats.isProtectedHere.mockRejectedValue(new Error('locked'));
   await list.refresh();
-  protectedChats.isProtectedHere.mockRejectedValueOnce(new Error('locked'));
   await expect(list.cryptoMode('a')).rejects.toThrow('locked');
+  expect(shown()).toMatchObject([{ id: 'a', lastMessagePreview: null }]);
+  protectedChats.isProtectedHere.mockResolvedValue(false);
+  await list.refresh();
   expect(await list.cryptoMode('a')).toBe('legacy_plain');
+  expect(shown()).toMatchObject([{ lastMessagePreview: 'server' }]);
 });
 
 test('after the purge no chat is plain, whatever the service still says', async () => {

@@ -110,6 +110,7 @@ export class AccountChatList implements ChatList {
         return;
       }
       this.takeList(answer.chats, !saved);
+      if (await this.checkPlain(answer.chats)) this.takeList(answer.chats, !saved);
       await this.readLocalPreviews();
       this.state.setState({ chatsLoading: false, chatListError: null });
     } catch (error) {
@@ -122,8 +123,9 @@ export class AccountChatList implements ChatList {
     const previous = new Map(this.state.getState().chats.map((chat) => [chat.id, chat]));
     const isNewerHere = (id: string) => this.changedWhileLoading.has(id) || this.runningActions.has(id);
     const isOutdated = this.changedWhileLoading.size > 0 || this.removedWhileLoading.size > 0;
+    const told = listed.map(({ id, cryptoMode = 'legacy_plain' }) => [id, cryptoMode] as const);
     this.addCryptoModes(
-      Object.fromEntries(listed.map(({ id, cryptoMode }) => [id, cryptoMode ?? 'legacy_plain'])),
+      Object.fromEntries(told.filter(([id, mode]) => mode !== 'legacy_plain' || this.knownMode(id))),
     );
     for (const { id, directUserId } of listed) {
       if (directUserId) this.services.seenChats.notePartner(id, directUserId);
@@ -146,6 +148,17 @@ export class AccountChatList implements ChatList {
       if (isComplete && !listedIds.has(id)) this.notifyRemoved(id);
     }
     if (isOutdated) void this.refresh();
+  }
+
+  /** The protected store may know better than the service. Returns whether it has just shown that a chat is plain. */
+  private async checkPlain(listed: readonly Chat[]): Promise<boolean> {
+    const called = listed.filter(({ id, cryptoMode = 'legacy_plain' }) => {
+      return cryptoMode === 'legacy_plain' && !this.knownMode(id);
+    });
+    const modes = await Promise.all(
+      called.map(({ id }) => this.learnMode(id, 'legacy_plain').catch(() => undefined)),
+    );
+    return modes.includes('legacy_plain');
   }
 
   /** The service's previews count for plain chats only, and only as long as there is a plain history. */
@@ -199,17 +212,20 @@ export class AccountChatList implements ChatList {
   // Protection
 
   async cryptoMode(chatId: string): Promise<ChatCryptoMode> {
-    if (!this.knownMode(chatId)) {
-      const { chat } = await this.services.chatsApi.getChat(chatId);
-      this.addCryptoModes({ [chatId]: chat.cryptoMode ?? 'legacy_plain' });
-    }
-    if (this.knownMode(chatId) === 'legacy_plain') {
-      const isProtected = await this.isProtectedHere(chatId);
-      this.addCryptoModes({ [chatId]: isProtected ? 'e2ee_required' : 'legacy_plain' });
-      // The list shows a preview that the service has made up.
-      if (this.knownMode(chatId) !== 'legacy_plain') void this.refresh();
-    }
-    return this.knownMode(chatId) ?? 'legacy_plain';
+    const known = this.knownMode(chatId);
+    if (!known) return this.readCryptoMode(chatId);
+    if (known !== 'legacy_plain') return known;
+    const mode = await this.learnMode(chatId, known);
+    // The list shows a preview that the service has made up.
+    if (mode !== known) void this.refresh();
+    return mode;
+  }
+
+  /** Takes no chat for plain before the protected store was asked. */
+  private async learnMode(chatId: string, told: ChatCryptoMode): Promise<ChatCryptoMode> {
+    const isProtected = told === 'legacy_plain' && (await this.isProtectedHere(chatId));
+    this.addCryptoModes({ [chatId]: isProtected ? 'e2ee_required' : told });
+    return this.knownMode(chatId)!;
   }
 
   /** The protected store has learned more, perhaps of a chat that the service calls plain. */
@@ -222,8 +238,7 @@ export class AccountChatList implements ChatList {
   /** Asks the service even when the mode is known: a chat that is being prepared may be ready. */
   async readCryptoMode(chatId: string): Promise<ChatCryptoMode> {
     const { chat } = await this.services.chatsApi.getChat(chatId);
-    this.addCryptoModes({ [chatId]: chat.cryptoMode ?? 'legacy_plain' });
-    return this.cryptoMode(chatId);
+    return this.learnMode(chatId, chat.cryptoMode ?? 'legacy_plain');
   }
 
   private knownMode(chatId: string): ChatCryptoMode | undefined {

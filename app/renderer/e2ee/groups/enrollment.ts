@@ -42,11 +42,10 @@ export class Enrollment {
     const body = { participantUserId };
     const enrollment = await this.link.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
     const { chatId, cryptoMode } = enrollment;
-    this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, participantUserId);
-    // Refuses the chat of anybody else, before the message is stored as one for that chat.
-    if (this.link.partnerOf(chatId) !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
+    const partner = this.link.partnerOf(chatId) ?? participantUserId;
+    if (partner !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
-    await this.log.rosters.chatRosters(chatId);
+    await this.bindPartner(chatId, participantUserId);
     await this.link.store.save_initial_send({
       chatId,
       textSource,
@@ -60,6 +59,16 @@ export class Enrollment {
       throw new DirectEnrollmentPending(chatId, error);
     }
     return { ...enrollment, legacy: false };
+  }
+
+  /** Refuses the chat of anybody else, before the message is stored as one for that chat. */
+  private async bindPartner(chatId: string, partnerId: string): Promise<void> {
+    const known = [this.link.userId, partnerId];
+    const rosters = await this.log.rosters.chatRosters(chatId);
+    if (rosters.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
+    // One that is known without a partner may be a group, which others can join.
+    if ((await this.log.groups.localCheckpoint(chatId)).groupId) return;
+    this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, partnerId);
   }
 
   /** With `onlyWithInitial` it only matters whether a first message still waits; `send` says that a send follows. */
