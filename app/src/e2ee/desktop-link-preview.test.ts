@@ -11,6 +11,8 @@ const names = new Map<string, string[][]>();
 /** Where each request's connection would have gone. */
 let connections: string[] = [];
 let requests: string[] = [];
+/** Runs once the client has read something. */
+let onAnswer = () => {};
 let listener: RequestListener;
 let server: Server;
 
@@ -36,7 +38,8 @@ vi.mock('node:http', async (importOriginal) => {
           options.lookup?.(url.hostname, { all: true }, (_error, found) => {
             connections.push((found as { address: string }[]).map(({ address }) => address).join());
           });
-          return connect((server.address() as AddressInfo).port, '127.0.0.1');
+          const socket = connect((server.address() as AddressInfo).port, '127.0.0.1');
+          return socket.on('data', () => setImmediate(onAnswer));
         },
       }),
   };
@@ -58,6 +61,7 @@ beforeEach(() => {
   names.set('a.example', [['93.184.216.34', '2606:2800::1']]);
   connections = [];
   requests = [];
+  onAnswer = () => {};
   listener = (_request, response) => response.end('ok');
 });
 
@@ -178,6 +182,10 @@ test('errors and broken responses give nothing', async () => {
     (_request, response) => response.writeHead(404).end('x'),
     (_request, response) => response.writeHead(302).end(),
     (request) => request.socket.destroy(),
+    (request) =>
+      request.socket.write(
+        'HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: other\r\n\r\n',
+      ),
     (request, response) => {
       response.writeHead(200, { 'content-length': 10 }).write('x');
       setImmediate(() => request.socket.destroy());
@@ -187,4 +195,13 @@ test('errors and broken responses give nothing', async () => {
     listener = answer;
     expect(await desktopPreviewFetch('http://a.example/', false)).toBeNull();
   }
+});
+
+test('a body that was cut off by the time limit is not taken for a whole one', async () => {
+  const limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
+  onAnswer = () => limit.abort();
+  // Without a stated length the body ends with the connection.
+  listener = ({ socket }) => socket.write('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nhalf of');
+  expect(await desktopPreviewFetch('http://a.example/', false)).toBeNull();
 });

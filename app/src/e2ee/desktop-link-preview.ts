@@ -146,26 +146,28 @@ async function requestResource(url: URL, limit: number): Promise<PreviewHttpResp
   const started = performance.now();
   const target = await resolvePublicUrl(url);
   const remaining = Math.floor(REQUEST_TIMEOUT_MS - (performance.now() - started));
-  const timedOut = () => new Error('Link preview request timed out');
-  if (remaining <= 0) throw timedOut();
+  if (remaining <= 0) throw new Error('Link preview request timed out');
 
+  const signal = AbortSignal.timeout(remaining);
   const request = (url.protocol === 'https:' ? requestHttps : requestHttp)(url, {
     agent: false,
     headers: REQUEST_HEADERS,
     lookup: pinnedLookup(target),
-    timeout: remaining,
+    signal,
   });
-  const timer = setTimeout(() => request.destroy(timedOut()), remaining);
-  request.on('timeout', () => request.destroy(timedOut()));
   try {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
       request.on('response', resolve);
       request.on('error', reject);
+      // All that comes of a server that switches to another protocol.
+      request.on('close', () => reject(new Error('No response')));
       request.end();
     });
-    return await readResponse(response, limit);
+    const result = await readResponse(response, limit);
+    // A body of no stated length ends with its connection, also when that was cut off here.
+    signal.throwIfAborted();
+    return result;
   } finally {
-    clearTimeout(timer);
     request.destroy();
   }
 }

@@ -54,7 +54,8 @@ export async function publicFetch(raw: string, isImage: boolean): Promise<Previe
   try {
     let url = previewUrl(raw);
     for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-      const response = await request(url);
+      const signal = AbortSignal.timeout(REQUEST_TIME);
+      const response = await request(url, signal);
       const { statusCode = 0, headers } = response;
       if (statusCode >= 300 && statusCode < 400 && headers.location) {
         response.destroy();
@@ -64,6 +65,8 @@ export async function publicFetch(raw: string, isImage: boolean): Promise<Previe
       const isReadable = statusCode >= 200 && statusCode < 300 && !headers['content-encoding'];
       const bytes = isReadable && (await read(response, isImage ? PREVIEW_IMAGE_LIMIT : PREVIEW_HTML_LIMIT));
       response.destroy();
+      // A body of no stated length ends with its connection, also when that was cut off here.
+      signal.throwIfAborted();
       return bytes ? { url: url.href, contentType: headers['content-type'] ?? '', bytes } : null;
     }
   } catch {
@@ -72,7 +75,7 @@ export async function publicFetch(raw: string, isImage: boolean): Promise<Previe
   return null;
 }
 
-function request(url: URL): Promise<IncomingMessage> {
+function request(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
   const host = url.hostname;
   // An IP address in the link itself never goes through the lookup.
   if (url.port || !host.includes('.') || (isIP(host) && !isPublicAddress(host))) {
@@ -85,11 +88,14 @@ function request(url: URL): Promise<IncomingMessage> {
       {
         agent: false,
         lookup: publicLookup,
-        signal: AbortSignal.timeout(REQUEST_TIME),
+        signal,
         headers: { Accept: 'text/html,image/*', 'Accept-Encoding': 'identity' },
       },
       resolve,
-    ).on('error', reject);
+    )
+      .on('error', reject)
+      // All that comes of a server that switches to another protocol.
+      .on('close', () => reject(new Error('No response')));
   });
 }
 

@@ -1,6 +1,6 @@
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterEach, describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { SERVICE_DOMAIN } from '../configuration';
 import {
   browserPreviewFetch,
@@ -119,6 +119,19 @@ describe('reading a page', () => {
     expect(preview).toMatchObject({ title: 'T' });
     expect([picture, preview?.imageUrl]).toEqual([requested, imageUrl]);
   });
+});
+
+test('a message goes out with what was read in time', async () => {
+  vi.useFakeTimers();
+  const never = new Promise<null>(() => {});
+  const html = '<title>T</title><meta property="og:image" content="/p.png">';
+  const previews = Promise.all([
+    fetchLocalLinkPreview('https://a.example/', async (_, image) => (image ? never : page(html))),
+    fetchLocalLinkPreview('https://a.example/', () => never),
+  ]);
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect(await previews).toEqual([{ url: 'https://a.example/', domain: 'a.example', title: 'T' }, null]);
 });
 
 test('a received snapshot keeps its known fields alone', () => {

@@ -12,6 +12,8 @@ const MAX_TITLE_LENGTH = 300;
 const MAX_DESCRIPTION_LENGTH = 500;
 const MAX_SITE_NAME_LENGTH = 100;
 const REQUEST_TIMEOUT_MS = 4000;
+/** Of a page and its picture together, however often their servers redirect: the message waits for its preview. */
+const PREVIEW_TIMEOUT_MS = 2 * REQUEST_TIMEOUT_MS;
 const PAGE_TYPE = /^(?:text\/html|application\/xhtml\+xml)(?:;|$)/i;
 
 export interface PreviewResource {
@@ -100,11 +102,15 @@ export async function fetchLocalLinkPreview(
   fetcher: PreviewFetcher = browserPreviewFetch,
   backendUrl?: string,
 ): Promise<LinkPreview | null> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const timeout = new Promise<null>((resolve) => {
+    timer = setTimeout(resolve, PREVIEW_TIMEOUT_MS, null);
+  });
   try {
     const url = previewUrl(raw);
     const backendOrigin = backendUrl ? new URL(backendUrl).origin : null;
     const guardedFetch = async (target: URL, image: boolean) =>
-      target.origin === backendOrigin ? null : fetcher(target.href, image);
+      target.origin === backendOrigin ? null : Promise.race([fetcher(target.href, image), timeout]);
 
     const page = await guardedFetch(url, false);
     if (!page || !PAGE_TYPE.test(page.contentType)) return null;
@@ -122,6 +128,8 @@ export async function fetchLocalLinkPreview(
     return preview;
   } catch {
     return null;
+  } finally {
+    clearTimeout(timer);
   }
 }
 
