@@ -35,6 +35,12 @@ test('a scanned invitation keeps only its own members', () => {
   expect(parseRecoveryInvitation(JSON.stringify(scanned), userId, now)).toEqual(invitation);
 });
 
+test('a clock may be five minutes slow, and not more', () => {
+  const read = (late: number) => parseRecoveryInvitation(invitation, userId, now - late);
+  expect(read(300_000)).toEqual(invitation);
+  expect(() => read(300_001)).toThrow('SECURITY_QR_INVITATION');
+});
+
 test('faulty invitations', () => {
   const refused: unknown[] = [
     JSON.stringify(invitation).padEnd(2049),
@@ -52,7 +58,6 @@ test('faulty invitations', () => {
     { ...invitation, checkpoint: { ...invitation.checkpoint, version: 0 } },
     { ...invitation, expiresAt: 'soon' },
     { ...invitation, expiresAt: new Date(now).toISOString() },
-    { ...invitation, expiresAt: '2026-03-04T05:21:07.001Z' },
   ];
   for (const value of refused) {
     expect(() => parseRecoveryInvitation(value, userId, now)).toThrow('SECURITY_QR_INVITATION');

@@ -28,6 +28,8 @@ export interface QrRequest {
 const FORMAT = 'nadri-device-qr-v1';
 const MAX_TEXT_CHARS = 2048;
 const LIFETIME_MS = 600_000;
+/** The computers' clocks differ. */
+const CLOCK_TOLERANCE_MS = 300_000;
 const KEY_BYTES = 32;
 const HMAC = { name: 'HMAC', hash: 'SHA-256' };
 
@@ -66,7 +68,7 @@ function readInvitation(value: QrInvitation, userId: string, now: number): QrInv
     isDigest(eventHash) &&
     isDigest(identityFingerprint) &&
     expiry > now &&
-    expiry <= now + LIFETIME_MS + 300_000;
+    expiry <= now + LIFETIME_MS + CLOCK_TOLERANCE_MS;
   if (!valid) return undefined;
   return {
     format,
