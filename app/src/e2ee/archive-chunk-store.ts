@@ -2,7 +2,7 @@ import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type ArchiveStorage, archiveChunkName, checkStoredChunk } from '@nadri/shared/e2ee/archive-storage';
 import type { ArchiveChunkDescriptor } from '@nadri/shared/e2ee/chunked-archive';
-import { replaceFile } from './durable-file';
+import { replaceFile, unlessMissing } from './durable-file';
 
 /** Encrypted archive chunks of one account, a file each. */
 export class ArchiveChunkStore implements ArchiveStorage {
@@ -16,8 +16,10 @@ export class ArchiveChunkStore implements ArchiveStorage {
     await replaceFile(this.#path(archiveId, chunk.index), bytes);
   }
 
-  get(archiveId: string, chunk: ArchiveChunkDescriptor): Promise<Buffer> {
-    return readFile(this.#path(archiveId, chunk.index));
+  /** Empty when the file is gone. One that can't be read just now may be there later. */
+  async get(archiveId: string, chunk: ArchiveChunkDescriptor): Promise<Uint8Array> {
+    const path = this.#path(archiveId, chunk.index);
+    return (await unlessMissing(() => readFile(path))) ?? new Uint8Array();
   }
 
   async remove(archiveId: string): Promise<void> {

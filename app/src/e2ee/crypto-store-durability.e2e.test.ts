@@ -11,8 +11,6 @@ import { TestCipher } from './testing/test-cipher';
 
 const ROUNDS = 12;
 const MAX_DELAY_MS = 60;
-/** About as long as the core takes for one. */
-const BATCH_MS = 500;
 const testing = join(import.meta.dirname, 'testing');
 let root: string;
 
@@ -31,7 +29,8 @@ async function writeUntilKilled(answers: number, delay: number, ...mode: string[
   for await (const step of createInterface(child.stdout)) {
     if (answered.push(Number(step)) === answers) setTimeout(() => child.kill('SIGKILL'), delay);
   }
-  return answered.at(-1) ?? 0;
+  expect(answered.length).toBeGreaterThanOrEqual(answers);
+  return answered.at(-1)!;
 }
 
 const openStore = () =>
@@ -51,7 +50,7 @@ test('a killed process has kept every step that it confirmed, and no step is hal
 
 test('of messages that were received together, a killed process has kept all or none', async () => {
   for (let round = 0; round < ROUNDS / 2; round++) {
-    const delay = Math.random() * BATCH_MS;
+    const delay = Math.random() * MAX_DELAY_MS;
     const answered = await writeUntilKilled(1 + Math.floor(Math.random() * 3), delay, 'batches');
     const store = openStore();
     const kept = await new MessageCycle(store).countBatches();

@@ -7,6 +7,7 @@ import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
 import { CoreProcesses } from './core-processes';
 import { DesktopCryptoStore } from './desktop-crypto-store';
 import { ProtectedRecordStore } from './protected-record-store';
+import { uploadOf } from './testing/message-cycle';
 import { TestCipher } from './testing/test-cipher';
 
 const ECHO_CORE = join(import.meta.dirname, 'testing/echo-core.cjs');
@@ -147,6 +148,22 @@ test('outbox and archive chunks need no identity', async () => {
   await account('archive_chunk_put', { ...input, ciphertext: bytes.toString('base64') });
   expect(await account('archive_chunk_get', input)).toEqual({ ciphertext: bytes.toString('base64') });
   expect(await readdir(join(root, 'e2ee'))).toHaveLength(1);
+});
+
+test('the files of a message go once it was sent, and those that wait in another chat stay', async () => {
+  const account = accountOf(openStore(), userId);
+  await account('identity');
+  const [sent, waiting] = [uploadOf(1, chatId), uploadOf(2, otherUserId)];
+  for (const pending of [sent, waiting]) await account('attachment_upload_set', { pending });
+  const payload = { ...message(userId, ''), messageId: sent.messageId, attachments: sent.attachments };
+  const { clientEventId } = payload;
+  await account('prepare_send', { ...payload, payload });
+  await account('ack_send', { chatId, clientEventId, sequence: 1 });
+  await account('attachment_upload_clear', sent);
+  await account('attachment_upload_take', waiting);
+  expect((await account('attachment_upload_get')).pending).toEqual(waiting);
+  const files = await readdir(join(root, 'e2ee'));
+  expect(files.filter((name) => name.startsWith('upload-'))).toHaveLength(1);
 });
 
 test('a damaged record never becomes a new identity', async () => {

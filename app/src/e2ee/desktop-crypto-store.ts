@@ -13,7 +13,7 @@ import { ArchiveChunkStore } from './archive-chunk-store';
 import type { Core } from './core-processes';
 import { DesktopEncryptedJsonStore, type SecretCipher } from './desktop-encrypted-json-store';
 import { DesktopOutboxStore } from './desktop-outbox-store';
-import { PendingUploadFiles } from './pending-upload-files';
+import { PendingUploadFiles, uploadsOf } from './pending-upload-files';
 import { ProtectedRecordStore } from './protected-record-store';
 import { sweepFiles } from './sweep-files';
 import { UserQueues } from './user-queues';
@@ -103,10 +103,11 @@ export class DesktopCryptoStore implements CryptoStoreService {
   async #complete(
     userId: string,
     op: string,
-    { attachmentUpload: previous }: CryptoRecord,
+    record: CryptoRecord,
     { result, next }: StoreOutcome,
   ): Promise<object> {
     const files = new PendingUploadFiles(this.root, userId);
+    const previous = record.attachmentUpload;
     if (op === 'attachment_upload_get') return { pending: previous ? await files.read(previous) : null };
     if (!next) return result;
     const upload = next.attachmentUpload;
@@ -114,8 +115,10 @@ export class DesktopCryptoStore implements CryptoStoreService {
     const stored = isNew ? { ...next, attachmentUpload: await files.write(upload) } : next;
     await this.#records.write(userId, stored);
 
-    const isEnded = op === 'attachment_upload_clear' || op === 'cancel_local_send';
-    if (isEnded && previous && !upload) await files.remove(previous);
+    if (op === 'attachment_upload_clear' || op === 'cancel_local_send') {
+      const waiting = new Set(uploadsOf(stored).map(({ messageId }) => messageId));
+      for (const one of uploadsOf(record)) if (!waiting.has(one.messageId)) await files.remove(one);
+    }
     return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
   }
 }

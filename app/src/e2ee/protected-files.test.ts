@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { archiveOperation } from '@nadri/shared/e2ee/archive-storage';
@@ -79,11 +79,26 @@ test("an upload's bytes lie in files and come back whole", async () => {
   expect(await files.read(kept)).toEqual(upload);
   await files.remove(kept);
   expect(await readdir(root)).toEqual([]);
-  expect(await files.read(kept)).toEqual(kept);
   await expect(files.write(uploadOf([10, Buffer.from('x'), 2]))).rejects.toThrow(
     'SECURITY_ATTACHMENT_PENDING_SIZE',
   );
   expect(() => files.uploadPath('../../x')).toThrow('SECURITY_ATTACHMENT_OBJECT');
+});
+
+test("what waits with a file that is gone isn't held up by it, but one that can't be read now may come back", async () => {
+  const files = new PendingUploadFiles(root, userId);
+  const { objects, ...upload } = uploadOf([10, Buffer.from('один')]);
+  const kept = { ...upload, objects: objects.map((object) => ({ ...object, ciphertext: '' })) };
+  const { chunk } = chunkOf(Buffer.alloc(29));
+  const chunks = new ArchiveChunkStore(root, userId);
+  const readChunk = () => archiveOperation(chunks, 'archive_chunk_get', { archiveId: id(9), chunk });
+  expect(await files.read(kept)).toEqual(kept);
+  expect(await readChunk()).toEqual({ ciphertext: '' });
+
+  await mkdir(files.uploadPath(id(10)));
+  await mkdir(join(root, `archive-${userId}-${id(9)}-0.cipher`));
+  await expect(files.read(kept)).rejects.toThrow('EISDIR');
+  await expect(readChunk()).rejects.toThrow('EISDIR');
 });
 
 test('the sweep keeps what any identity of the account still needs', async () => {
@@ -101,6 +116,8 @@ test('the sweep keeps what any identity of the account still needs', async () =>
     `upload-${userId}-${id(30)}.cipher`,
     `upload-${userId}-${id(31)}.cipher`,
     `crypto-${userId}.bin`,
+    // Set aside by somebody who wants to repair it.
+    `crypto-${userId}.bin.damaged`,
   ];
   for (const name of kept) await put(name, 8);
   await put(`archive-${userId}-${id(25)}-0.cipher`, 6);

@@ -2,7 +2,7 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { referencedArchives } from '@nadri/shared/e2ee/archive-storage';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
-import { uploadFileName } from './pending-upload-files';
+import { uploadFileName, uploadsOf } from './pending-upload-files';
 
 /** An archive on its way to or from the service isn't named by the record all the time. */
 const UNREFERENCED_ARCHIVE_LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;
@@ -38,10 +38,6 @@ export async function sweepFiles(
 
 function referencedUploads(userId: string, record: CryptoRecord): Set<string> {
   const identities = [record, ...(record.retiredIdentities ?? []).map(({ secret }) => secret)];
-  const uploads = identities.flatMap((identity) => [identity, ...Object.values(identity.setAside ?? {})]);
-  return new Set(
-    uploads.flatMap(({ attachmentUpload }) =>
-      (attachmentUpload?.objects ?? []).map(({ envelope }) => uploadFileName(userId, envelope.objectId)),
-    ),
-  );
+  const objects = identities.flatMap(uploadsOf).flatMap((upload) => upload.objects);
+  return new Set(objects.map(({ envelope }) => uploadFileName(userId, envelope.objectId)));
 }

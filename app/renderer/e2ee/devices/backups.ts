@@ -182,7 +182,7 @@ export class Backups {
     const { archiveId, chunks } = await this.requireManifest(purpose, sealed, expectedId);
     for (const chunk of chunks) {
       const isHeld = await this.link.store.archive_chunk_get({ archiveId, chunk }).then(
-        () => true,
+        ({ ciphertext }) => ciphertext !== '',
         () => false,
       );
       if (isHeld) continue;

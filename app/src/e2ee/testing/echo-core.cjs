@@ -12,6 +12,7 @@ const answers = {
     payload: JSON.parse(request.bytes),
     senderDeviceId: request.expectedSenderDeviceId,
   }),
+  receive_some: () => ({ opened: request.events.map(({ bytes }) => ({ payload: JSON.parse(bytes) })) }),
 };
 writeFileSync(1, JSON.stringify({ ...answers[op]?.(), state: request.readOnly ? undefined : state }));
 process.exit(0);

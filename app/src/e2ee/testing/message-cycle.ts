@@ -31,10 +31,10 @@ function receivedEvent(sequence: number) {
   };
 }
 
-function uploadOf(sequence: number) {
+export function uploadOf(sequence: number, chat = chatId) {
   const envelope = {
     objectId: id(sequence),
-    chatId,
+    chatId: chat,
     algorithm: 'secretstream-xchacha20poly1305',
     formatVersion: 1,
     chunkFormatVersion: 1,
@@ -52,7 +52,7 @@ function uploadOf(sequence: number) {
   const ciphertext = Buffer.alloc(envelope.ciphertextSize, sequence).toString('base64');
   const { messageId, textSource, contentFormat } = messageOf(sequence);
   const objects = [{ envelope, ciphertext }];
-  return { chatId, messageId, textSource, contentFormat, attachments: [envelope], objects };
+  return { chatId: chat, messageId, textSource, contentFormat, attachments: [envelope], objects };
 }
 
 /**

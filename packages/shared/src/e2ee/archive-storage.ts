@@ -75,7 +75,8 @@ export async function archiveOperation(
     return { stored: true };
   }
   const bytes = await storage.get(archiveId, chunk);
-  await checkStoredChunk(chunk, bytes);
+  // The service refuses an empty chunk, and with it a backup that could never be completed.
+  if (bytes.byteLength) await checkStoredChunk(chunk, bytes);
   return { ciphertext: b64(bytes) };
 }
 
