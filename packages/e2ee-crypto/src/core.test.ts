@@ -152,6 +152,37 @@ describe('a group', () => {
     await expect(first.run('create_group', { chatId, identity: 'a' })).rejects.toThrow('group_exists');
   });
 
+  it('opens several messages as it does one after another, also past one that nobody can open', async () => {
+    const [first, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const events: object[] = [];
+    for (const text of ['раз', 'два', 'три']) {
+      const { bytes } = await first.run('send', { chatId, payload: { text } });
+      const event = { chatId, bytes, sequence: events.length + 2, expectedEpoch: 1, skipInvalid: true };
+      events.push(text === 'два' ? { ...event, bytes: 'AAAA' } : event);
+    }
+    const before = second.state;
+    const { opened } = await second.run('receive_some', { events });
+    expect(opened).toEqual([
+      { payload: { text: 'раз' }, senderDeviceId: 'a' },
+      { payload: null },
+      { payload: { text: 'три' }, senderDeviceId: 'a' },
+    ]);
+    const together = second.state;
+    second.state = before;
+    for (const event of events) await second.run('receive', { ...event });
+    expect(second.state).toBe(together);
+  });
+
+  it('keeps no keys for messages that were given up', async () => {
+    const [first, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const { bytes: givenUp } = await first.run('send', { chatId, payload: { n: 1 } });
+    const { bytes } = await first.run('send', { chatId, payload: { n: 2 } });
+    await second.run('receive', { chatId, bytes, sequence: 2 });
+    await expect(second.run('receive', { chatId, bytes: givenUp, sequence: 3 })).rejects.toThrow(
+      'message_rejected',
+    );
+  });
+
   it('inspects a commit without taking it', async () => {
     const [first, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
     const { commit } = await first.run('self_update', { chatId });

@@ -14,14 +14,16 @@ import { unprotectPrivateMessage } from 'ts-mls/messageProtection.js';
 import { decryptSenderData, type PrivateMessage } from 'ts-mls/privateMessage.js';
 import { processPrivateMessage } from 'ts-mls/processMessages.js';
 import type { Proposal } from 'ts-mls/proposal.js';
+import type { ProposalOrRef } from 'ts-mls/proposalOrRefType.js';
 import { emptyPskIndex } from 'ts-mls/pskIndex.js';
+import type { RatchetTree } from 'ts-mls/ratchetTree.js';
 import { constantTimeEqual } from 'ts-mls/util/constantTimeCompare.js';
 import {
   checkpointOf,
   type DeviceState,
   packageRefsOf,
+  partWithGroup,
   readDeviceState,
-  readerOfState,
   type SigningKey,
   type StoredGroup,
   type StoredKeyPackage,
@@ -61,12 +63,10 @@ const DAY_SECONDS = 86_400;
 const CLOCK_TOLERANCE_SECONDS = DAY_SECONDS;
 /** Nobody could suspend a creator whose leaf has expired, and it would block every later addition. */
 const CREATOR_LIFETIME_SECONDS = 10 * 365 * DAY_SECONDS;
-/** A device that comes back after a long time must still be able to follow the commits that it missed. */
-const COMMIT_GRACE_SECONDS = 3650 * DAY_SECONDS;
 /** Nobody is added with an old package, but who was added in time may be away for months. */
 const OPENING_GRACE_SECONDS = 180 * DAY_SECONDS;
-/** Checking a tree takes long when it is large. Somebody may have come in meanwhile, which the store judges by name. */
-const UNKNOWN_LEAVES = 100;
+/** How many more members than known devices a group may have here: the store names those that it doesn't know. */
+const UNKNOWN_MEMBERS = 100;
 /** New members renew their leaf one after another, so that they don't cross the creator's additions. */
 const LEAF_RENEWAL_DELAY = HOUR;
 const LEAF_RENEWAL_STEP = 10 * MINUTE;
@@ -74,17 +74,17 @@ const LEAF_RENEWAL_SLOTS = 64;
 
 /** In base64, several times what a member's keys and messages under way take. Nobody can make a device's state grow. */
 const LONGEST_MEMBER = 4 * 1024;
+/** The same for a node of the tree, which may be empty: members who have left leave gaps. */
+const LONGEST_NODE = 32;
+/** Those of a refresh. Comparing thousands with each other and with the members would take minutes. */
+const MOST_PROPOSALS = 2;
 /** More than any application writes. The host accepts no response that is much longer. */
 const LONGEST_PAYLOAD = 2 * 1024 * 1024;
 /** From some thousands of levels on, an object can be read but not written again. */
 const DEEPEST_PAYLOAD = 100;
 
 /** Refusals that tell the caller what to do next; any other failure of these operations reads the same. */
-const TELLING_CODES = new Set([
-  'welcome_key_package_missing',
-  'welcome_lifetime_expired',
-  'commit_lifetime_expired',
-]);
+const TELLING_CODES = new Set(['welcome_key_package_missing', 'welcome_lifetime_expired']);
 const FAILURE_CODES = new Map([
   ['apply_commit', 'commit_rejected'],
   ['inspect_commit', 'commit_rejected'],
@@ -154,6 +154,9 @@ function readPayload(message: Uint8Array): object | null {
   }
 }
 
+const longestState = (tree: RatchetTree) =>
+  LONGEST_MEMBER * (membersOf(tree).length + 1) + LONGEST_NODE * tree.length;
+
 function memberNamed(state: ClientState, deviceId: string): Member {
   const member = membersOf(state.ratchetTree).find((candidate) => candidate.deviceId === deviceId);
   ensure(member, 'member_missing');
@@ -220,7 +223,7 @@ export function createCore(primitives: Primitives) {
   function storeNewEpoch(group: StoredGroup, state: ClientState): void {
     checkMembership(state.ratchetTree);
     const mls = groups.encode(groups.checkPrivateKeys(state));
-    ensure(mls.length <= LONGEST_MEMBER * (state.ratchetTree.length + 1), 'group_too_long');
+    ensure(mls.length <= longestState(state.ratchetTree), 'group_too_long');
     group.epoch = Number(state.groupContext.epoch);
     group.mls = mls;
   }
@@ -305,42 +308,37 @@ export function createCore(primitives: Primitives) {
     return sender;
   }
 
-  async function applyCommit(device: DeviceState, request: Fields): Promise<Fields> {
-    const group = activeGroupOf(device, request);
-    checkEpoch(request, group.epoch + 1);
-    const sequence = nextSequence(request, group);
-    const state = groups.decode(group.mls);
-    const { privateMessage, sender } = await readGroupMessage(state, textField(request, 'commit'), 'commit');
-
+  /** Nothing but what honest members do, before the library compares it with everything in the group. */
+  async function checkProposals(state: ClientState, message: PrivateMessage): Promise<void> {
     const { keySchedule, secretTree, ratchetTree, groupContext } = state;
     const { content } = await unprotectPrivateMessage(
       keySchedule.senderDataSecret,
-      privateMessage,
+      message,
       secretTree,
       ratchetTree,
       groupContext,
       clientConfig.keyRetentionConfig,
       suite,
     );
-    ensure(
-      content.content.contentType === 'commit' && content.content.commit.proposals.length <= 2,
-      'commit_content',
-    );
+    ensure(content.content.contentType === 'commit', 'message_kind');
+    const { proposals } = content.content.commit;
+    const isHonest = (each: ProposalOrRef) =>
+      each.proposalOrRefType === 'proposal' &&
+      (each.proposal.proposalType === 'add' || each.proposal.proposalType === 'remove');
+    ensure(proposals.length <= MOST_PROPOSALS && proposals.every(isHonest), 'commit_content');
+  }
 
-    let expired = false;
-    const result = await processPrivateMessage(state, privateMessage, emptyPskIndex, suite, (incoming) => {
-      if (incoming.kind !== 'commit' || incoming.senderLeafIndex !== sender.leafIndex) return 'reject';
-      const oldest = BigInt(nowSeconds() - COMMIT_GRACE_SECONDS);
-      for (const { proposal } of incoming.proposals) {
-        if (proposal.proposalType !== 'add' && proposal.proposalType !== 'remove') return 'reject';
-        if (proposal.proposalType !== 'add') continue;
-        const { leafNode } = (proposal as Extract<Proposal, { proposalType: 'add' }>).add.keyPackage;
-        if (leafNode.leafNodeSource === 'key_package' && leafNode.lifetime.notAfter < oldest) expired = true;
-      }
-      return expired ? 'reject' : 'accept';
-    });
-    ensure(!expired, 'commit_lifetime_expired');
-    ensure(result.kind === 'newState' && result.actionTaken === 'accept', 'commit_content');
+  async function applyCommit(device: DeviceState, request: Fields): Promise<Fields> {
+    const group = activeGroupOf(device, request);
+    checkEpoch(request, group.epoch + 1);
+    const sequence = nextSequence(request, group);
+    const state = groups.decode(group.mls);
+    const commit = textField(request, 'commit');
+    ensure(commit.length <= longestState(state.ratchetTree), 'commit_too_long');
+    const { privateMessage, sender } = await readGroupMessage(state, commit, 'commit');
+    await checkProposals(state, privateMessage);
+    const result = await processPrivateMessage(state, privateMessage, emptyPskIndex, suite);
+    ensure(result.kind === 'newState', 'message_kind');
 
     const { newState } = result;
     const committer = newState.ratchetTree[sender.leafIndex * 2];
@@ -354,22 +352,24 @@ export function createCore(primitives: Primitives) {
     return { senderDeviceId: sender.deviceId };
   }
 
-  async function receive(device: DeviceState, request: Fields): Promise<Fields> {
-    const group = activeGroupOf(device, request);
+  /** Opens the next message of a group whose state is at hand, and returns the state after it. */
+  async function takeMessage(
+    group: StoredGroup,
+    state: ClientState,
+    request: Fields,
+  ): Promise<{ after: ClientState; opened: Fields }> {
     checkEpoch(request, group.epoch);
     const sequence = nextSequence(request, group);
-    const state = groups.decode(group.mls);
     try {
       const { result, senderDeviceId } = await openMessage(state, textField(request, 'bytes'));
-      group.mls = groups.encode(result.newState);
       group.seq = sequence;
-      return { payload: readPayload(result.message), senderDeviceId };
+      return { after: result.newState, opened: { payload: readPayload(result.message), senderDeviceId } };
     } catch (failure) {
       // A member of this very epoch can open whatever anybody can.
       const isSpoilt = request['skipInvalid'] === true && request['expectedEpoch'] !== undefined;
       if (!isSpoilt) throw failure;
       group.seq = sequence;
-      return { payload: null };
+      return { after: state, opened: { payload: null } };
     }
   }
 
@@ -530,14 +530,14 @@ export function createCore(primitives: Primitives) {
         hpkePrivateKey: fromBase64(stored.leaf),
         signaturePrivateKey: fromBase64(signingKey(device, stored.pub).seed),
       };
-      const allowed = Object.keys(request['allowedMembers'] ?? {}).length;
+      const known = request['allowedMembers'];
       const state = await joinFromWelcome(
         welcome,
         published.keyPackage,
         privateKeys,
         suite,
         clientConfig,
-        allowed ? allowed + UNKNOWN_LEAVES : Number.POSITIVE_INFINITY,
+        known ? Object.keys(known).length + UNKNOWN_MEMBERS : Number.POSITIVE_INFINITY,
       );
       const epoch = Number(state.groupContext.epoch);
       checkEpoch(request, epoch);
@@ -570,25 +570,37 @@ export function createCore(primitives: Primitives) {
       };
     },
 
-    receive,
+    async receive(device, request) {
+      const group = activeGroupOf(device, request);
+      const { after, opened } = await takeMessage(group, groups.decode(group.mls), request);
+      group.mls = groups.encode(after);
+      return opened;
+    },
 
-    /** One after another, as many as fit into one answer. */
+    /** Messages of one chat, one after another: as many as fit into one response. */
     async receive_some(device, request) {
-      const opened: Fields[] = [];
+      const events = request['events'] as Fields[];
+      const group = activeGroupOf(device, events[0] ?? {});
+      let state = groups.decode(group.mls);
+      const all: Fields[] = [];
       let length = 0;
-      for (const event of request['events'] as Fields[]) {
+      for (const event of events) {
+        ensure(groupOf(device, event) === group, 'chatId_invalid');
         length += textField(event, 'bytes').length;
-        if (opened.length && length > LONGEST_PAYLOAD) break;
-        opened.push(await receive(device, event));
+        if (all.length && length > LONGEST_PAYLOAD) break;
+        const { after, opened } = await takeMessage(group, state, event);
+        all.push(opened);
+        state = after;
       }
-      return { opened };
+      group.mls = groups.encode(state);
+      return { opened: all };
     },
 
     /** Puts one group in as another state has it; `part` is a state with that group alone as it was here. */
     exchange_group(device, request) {
       const chatId = textField(request, 'chatId');
       const other = readDeviceState(request['other']).groups.get(chatId);
-      const part = readerOfState(writeDeviceState(device)).partFor({ op: 'members', chatId });
+      const part = partWithGroup(device.groups, chatId);
       if (other) device.groups.set(chatId, other);
       else device.groups.delete(chatId);
       return { part };

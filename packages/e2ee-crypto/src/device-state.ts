@@ -79,6 +79,15 @@ export function checkpointOf(group: StoredGroup | undefined) {
   };
 }
 
+const partOf = (part: Partial<DeviceState>) =>
+  writeDeviceState({ active: '', next: null, keys: [], packages: [], groups: new Map(), ...part });
+
+/** A state that holds nothing but one of the groups, if there is such a group. */
+export function partWithGroup(groups: DeviceState['groups'], chatId: string): string {
+  const group = groups.get(chatId);
+  return partOf({ groups: new Map(group && [[chatId, group]]) });
+}
+
 export const packageRefsOf = ({ packages }: DeviceState) => ({ refs: packages.map(({ ref }) => ref) });
 
 interface ReadingRequest {
@@ -106,8 +115,6 @@ export function readerOfState(text: string): StateReader {
     return { answer: () => undefined, partFor: () => text };
   }
   const { active, keys, groups } = device;
-  const only = (part: Partial<DeviceState>) =>
-    writeDeviceState({ active: '', next: null, keys: [], packages: [], groups: new Map(), ...part });
   return {
     answer({ op, chatId }) {
       if (op === 'key_package_refs') return packageRefsOf(device);
@@ -115,10 +122,8 @@ export function readerOfState(text: string): StateReader {
       return isCheckpoint ? checkpointOf(groups.get(chatId)) : undefined;
     },
     partFor({ op, chatId }) {
-      if (op === 'sign') return only({ active, keys: keys.filter(({ pub }) => pub === active) });
-      const id = String(chatId);
-      const group = groups.get(id);
-      return only({ groups: new Map(group && [[id, group]]) });
+      if (op === 'sign') return partOf({ active, keys: keys.filter(({ pub }) => pub === active) });
+      return partWithGroup(groups, String(chatId));
     },
   };
 }

@@ -12,7 +12,8 @@ import type { Primitives } from './primitives';
 import { ensure } from './refusal';
 
 export const clientConfig: ClientConfig = {
-  keyRetentionConfig: defaultKeyRetentionConfig,
+  // Events come strictly in order: what was skipped never comes, and its secret would open all that follows.
+  keyRetentionConfig: { ...defaultKeyRetentionConfig, retainKeysForGenerations: 0 },
   lifetimeConfig: defaultLifetimeConfig,
   keyPackageEqualityConfig: defaultKeyPackageEqualityConfig,
   paddingConfig: defaultPaddingConfig,
@@ -24,13 +25,7 @@ const UNUSED_NODE: SecretTreeNode = { handshake: NO_SECRET, application: NO_SECR
 
 /** Only members have messages to decrypt, so only their leaves need secrets. */
 function withoutUnusedSecrets(secrets: SecretTree, tree: RatchetTree): SecretTree {
-  // What was skipped never comes, and its secret would open everything after it.
-  const onlyNext = (ratchet: SecretTreeNode['application']) => ({ ...ratchet, unusedGenerations: {} });
-  return secrets.map(({ handshake, application }, index) =>
-    tree[index]?.nodeType === 'leaf'
-      ? { handshake: onlyNext(handshake), application: onlyNext(application) }
-      : UNUSED_NODE,
-  );
+  return secrets.map((node, index) => (tree[index]?.nodeType === 'leaf' ? node : UNUSED_NODE));
 }
 
 /** Text to MLS state and back. The text holds no past epochs: events arrive strictly in order. */

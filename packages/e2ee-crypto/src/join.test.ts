@@ -56,6 +56,20 @@ describe('joining a group that another implementation made', () => {
     await expect(join(device, welcome)).rejects.toThrow(/^join_failed$/);
   });
 
+  it('refuses one with far more members than there are known devices', async () => {
+    const group = new ReferenceGroup(128);
+    for (let index = 0; index < 127; index++) await group.add(index);
+    const device = await TestDevice.create('newcomer');
+    const welcome = await group.welcome(127, await device.keyPackage(), 0, false);
+    const joining = { chatId: 'c', welcome, sequence: 1 };
+    const known = Array.from({ length: 28 }, (_, index) => [`reference-${index}`, 'key']);
+    const join = (devices: string[][]) =>
+      device.run('join', { ...joining, allowedMembers: Object.fromEntries(devices) });
+    await expect(join(known.slice(1))).rejects.toThrow(/^join_failed$/);
+    // The store names the others.
+    await join(known);
+  });
+
   it('refuses a path secret that does not fit the tree', async () => {
     const group = await groupWithUnmergedLeaf();
     const device = await TestDevice.create('newcomer');

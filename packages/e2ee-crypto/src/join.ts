@@ -19,6 +19,9 @@ import { decryptGroupInfo, decryptGroupSecrets, type Welcome } from 'ts-mls/welc
 import { ensure } from './refusal';
 import { checkRatchetTree } from './tree-check';
 
+/** No device could store the state of a wider one: the library's encoder runs out of stack. */
+const MOST_NODES = 2 * 8192 - 1;
+
 /**
  * Joins a group from a welcome. The library's own join refuses valid groups in which somebody was
  * added below a filled node, hence this one. It takes no pre-shared keys and no group extensions.
@@ -45,7 +48,9 @@ export async function joinFromWelcome(
 
   const tree = ratchetTreeFromExtension(info);
   ensure(tree, 'welcome_tree');
-  ensure(tree.filter((node) => node?.nodeType === 'leaf').length <= mostLeaves, 'welcome_tree');
+  // Checking what somebody has made up would take minutes.
+  const leaves = tree.filter((node) => node?.nodeType === 'leaf');
+  ensure(leaves.length <= mostLeaves && tree.length <= MOST_NODES, 'welcome_tree_size');
   const signer = tree[leafToNodeIndex(toLeafIndex(info.signer))];
   ensure(signer?.nodeType === 'leaf', 'welcome_signer');
   ensure(

@@ -5,8 +5,9 @@ import { ensure } from './refusal';
 import { fromUtf8 } from './text';
 
 const MAXIMUM_DEVICE_ID_BYTES = 64;
+const KEY_DIGITS = 64;
 
-/** The points of low order, for which nothing can be sealed: with one in the tree no member could change the group. */
+/** The points of low order, for which nothing can be encrypted. */
 const KEYS_FOR_NOBODY = new Set([
   '00'.repeat(32),
   `01${'00'.repeat(31)}`,
@@ -50,21 +51,18 @@ export function membersOf(tree: RatchetTree): Member[] {
 }
 
 /**
- * What the library leaves open after a commit or a join: one leaf per device, and no key in two
- * leaves. Otherwise a member could slip in a second leaf for somebody else's device.
+ * What the library leaves open after a commit or a join. Every device has one leaf, or a member could slip in a second one
+ * for somebody else's. And every key in the tree can be used and is there once, or nobody could change the group any more.
  */
 export function checkMembership(tree: RatchetTree): void {
   const members = membersOf(tree);
-  const distinct = (property: (member: Member) => string) =>
-    ensure(new Set(members.map(property)).size === members.length, 'membership_not_unique');
-  distinct(({ deviceId }) => deviceId);
-  distinct(({ leaf }) => leaf.signaturePublicKey.join());
   const keys = tree.flatMap((node) => (node ? [hexOf(getHpkePublicKey(node))] : []));
-  ensure(
-    keys.every((key) => key.length === 64 && !KEYS_FOR_NOBODY.has(key)),
-    'membership_key',
-  );
-  ensure(new Set(keys).size === keys.length, 'membership_not_unique');
+  const distinct = (names: string[]) => ensure(new Set(names).size === names.length, 'membership_not_unique');
+  distinct(members.map(({ deviceId }) => deviceId));
+  distinct(members.map(({ leaf }) => leaf.signaturePublicKey.join()));
+  distinct(keys);
+  const isUsable = (key: string) => key.length === KEY_DIGITS && !KEYS_FOR_NOBODY.has(key);
+  ensure(keys.every(isUsable), 'membership_key');
   ensure(
     members.every(({ leaf }) => leaf.capabilities.credentials.includes('basic')),
     'membership_unsupported',

@@ -7,17 +7,19 @@ import type { Primitives } from './primitives';
 
 /** Characters per call of String.fromCharCode: engines limit the number of arguments. */
 const TEXT_SLICE = 0x8000;
+const KEY_BYTES = 32;
 
-/** The library also takes a few signatures that Node refuses: then not everybody would see the same. */
-function isExact(signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean {
+/**
+ * As Node checks it. The library's own check takes some signatures that Node refuses, and the other way round: with either a
+ * member could part the browsers of a group from its computers.
+ */
+function isSignedBy(publicKey: Uint8Array, message: Uint8Array, signature: Uint8Array): boolean {
   const { Point } = ed25519;
-  const [r, s] = [signature.subarray(0, 32), signature.subarray(32)];
-  const hash = sha512.create().update(r).update(publicKey).update(message).digest();
-  const k = Point.Fn.create(bytesToNumberLE(hash));
-  const expected = Point.BASE.multiplyUnsafe(bytesToNumberLE(s)).subtract(
-    Point.fromBytes(publicKey).multiplyUnsafe(k),
-  );
-  return expected.toBytes().every((byte, index) => byte === r[index]);
+  const [r, s] = [signature.subarray(0, KEY_BYTES), signature.subarray(KEY_BYTES)];
+  const digest = sha512.create().update(r).update(publicKey).update(message).digest();
+  const shared = Point.fromBytes(publicKey, true).multiplyUnsafe(Point.Fn.create(bytesToNumberLE(digest)));
+  const expected = Point.BASE.multiplyUnsafe(bytesToNumberLE(s)).subtract(shared).toBytes();
+  return signature.length === 2 * KEY_BYTES && expected.every((byte, index) => byte === r[index]);
 }
 
 /** Plain JavaScript: runs in every browser, also where WebCrypto lacks the two curves. */
@@ -33,10 +35,7 @@ export const portablePrimitives: Primitives = {
   ed25519Sign: (seed, message) => ed25519.sign(message, seed),
   ed25519Verify(publicKey, message, signature) {
     try {
-      return (
-        ed25519.verify(signature, message, publicKey, { zip215: false }) &&
-        isExact(signature, message, publicKey)
-      );
+      return isSignedBy(publicKey, message, signature);
     } catch {
       return false;
     }

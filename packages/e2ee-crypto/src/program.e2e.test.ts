@@ -26,6 +26,7 @@ const OPERATIONS = [
   'members',
   'prepare_signing_key',
   'receive',
+  'receive_some',
   'refresh_member',
   'remove_member',
   'retire_signing_key',
@@ -161,12 +162,23 @@ describe('the program', () => {
     await web.run('apply_commit', { chatId, commit, sequence });
     await say(web, [desktop]);
 
+    const events: object[] = [];
+    for (const text of ['раз', 'два']) {
+      const { bytes } = await web.run('send', { chatId, payload: { text } });
+      events.push({ chatId, bytes, sequence: ++sequence });
+      await web.run('checkpoint', { chatId, sequence });
+    }
+    expect((await desktop.run('receive_some', { events })).opened).toEqual([
+      { payload: { text: 'раз' }, senderDeviceId: 'web' },
+      { payload: { text: 'два' }, senderDeviceId: 'web' },
+    ]);
+
     const { members } = await desktop.run('members', { chatId });
     expect(members).toEqual((await web.run('members', { chatId })).members);
     expect(members.map(({ deviceId }: { deviceId: string }) => deviceId)).toEqual(['desktop', 'web']);
     const checkpoint = await desktop.run('get_checkpoint', { chatId });
     // The removal brought new keys of the desktop into the group, so only the other one has messages to count.
-    expect(await web.run('get_checkpoint', { chatId })).toEqual({ ...checkpoint, applicationCount: 2 });
+    expect(await web.run('get_checkpoint', { chatId })).toEqual({ ...checkpoint, applicationCount: 4 });
     expect(checkpoint.applicationCount).toBe(0);
     expect((await desktop.run('group_status', { chatId })).epoch).toBe(checkpoint.epoch);
     expect((await phone.run('key_package_refs')).refs).toEqual([]);

@@ -1,3 +1,6 @@
+import { createHash } from 'node:crypto';
+import { ed25519 } from '@noble/curves/ed25519.js';
+import { bytesToNumberLE, numberToBytesLE } from '@noble/curves/utils.js';
 import type { PrivateKey, PublicKey } from 'ts-mls/crypto/hpke.js';
 import { describe, expect, it } from 'vitest';
 import type { Primitives } from './primitives';
@@ -51,5 +54,50 @@ describe.each<[string, Primitives]>([
     expect(primitives.ed25519Verify(publicKey, aad, signature)).toBe(true);
     signature[3]! ^= 1;
     expect(primitives.ed25519Verify(publicKey, aad, signature)).toBe(false);
+  });
+});
+
+/** With a signature that only some devices take, a member could part a group. */
+describe('of signatures that nobody makes by accident', () => {
+  const { Point } = ed25519;
+  const order = Point.Fn.ORDER;
+  const message = new Uint8Array(3);
+  const secret = 12_345n;
+  const own = Point.BASE.multiply(secret);
+  const ofOrder8 = Point.fromHex('26e8958fc2b227b045c3f489f2ef98f0d5dfac05d3c63339b13802886d53fc05');
+
+  const withNumber = (r: Uint8Array, s: bigint) => Buffer.concat([r, numberToBytesLE(s, 32)]);
+  /** Signs with the first random point for which the hash fits. */
+  function sign(key: typeof own, added = Point.ZERO, fits = (_hash: bigint) => true): Buffer {
+    for (let nonce = 1n; ; nonce++) {
+      const r = Point.BASE.multiply(nonce).add(added).toBytes();
+      const digest = createHash('sha512').update(r).update(key.toBytes()).update(message).digest();
+      const hash = bytesToNumberLE(digest) % order;
+      if (fits(hash)) return withNumber(r, (nonce + hash * secret) % order);
+    }
+  }
+  const plain = sign(own);
+  const tooLarge = withNumber(plain.subarray(0, 32), bytesToNumberLE(plain.subarray(32)) + order);
+  const mixed = own.add(ofOrder8);
+  const ofNobody = withNumber(Point.BASE.toBytes(), 1n);
+
+  it.each<[string, boolean, Uint8Array, Uint8Array]>([
+    ['an ordinary one', true, own.toBytes(), plain],
+    ['one with a number out of range', false, own.toBytes(), tooLarge],
+    ['one with a point of mixed order', false, own.toBytes(), sign(own, ofOrder8)],
+    [
+      'one that fits only eightfold',
+      false,
+      mixed.toBytes(),
+      sign(mixed, Point.ZERO, (hash) => hash % 8n !== 0n),
+    ],
+    ['one that fits a mixed key', true, mixed.toBytes(), sign(mixed, Point.ZERO, (hash) => hash % 8n === 0n)],
+    ['one for a key that anybody can sign with', true, Point.ZERO.toBytes(), ofNobody],
+    ['one for the same key, written otherwise', true, bytes(`ee${'ff'.repeat(30)}7f`), ofNobody],
+    ['one that is too short', false, own.toBytes(), plain.subarray(0, 63)],
+  ])('computers and browsers take %s: %s', (_name, isTaken, publicKey, signature) => {
+    for (const { ed25519Verify } of [nodePrimitives, portablePrimitives]) {
+      expect(ed25519Verify(publicKey, message, signature)).toBe(isTaken);
+    }
   });
 });

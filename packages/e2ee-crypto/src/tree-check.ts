@@ -2,15 +2,19 @@ import type { AuthenticationService } from 'ts-mls/authenticationService.js';
 import type { CiphersuiteImpl } from 'ts-mls/crypto/ciphersuite.js';
 import type { GroupContext } from 'ts-mls/groupContext.js';
 import { verifyLeafNodeSignature } from 'ts-mls/leafNode.js';
-import { calculateParentHash } from 'ts-mls/parentHash.js';
-import { getHpkePublicKey, type RatchetTree } from 'ts-mls/ratchetTree.js';
-import { treeHashRoot } from 'ts-mls/treeHash.js';
+import { encodeParentHashInput } from 'ts-mls/parentHash.js';
+import type { RatchetTree } from 'ts-mls/ratchetTree.js';
+import { encodeTreeHashInput, type TreeHashInput } from 'ts-mls/treeHash.js';
 import {
   directPath,
   isLeaf,
   leafToNodeIndex,
   leafWidth,
+  left,
+  type NodeIndex,
   nodeToLeafIndex,
+  right,
+  root,
   toLeafIndex,
   toNodeIndex,
 } from 'ts-mls/treemath.js';
@@ -22,6 +26,7 @@ import { ensure } from './refusal';
  * filled node between itself and that parent.
  */
 function checkUnmergedLeaves(tree: RatchetTree, parentIndex: number, unmergedLeaves: number[]): void {
+  ensure(new Set(unmergedLeaves).size === unmergedLeaves.length, 'tree_unmerged_leaf');
   for (const leaf of unmergedLeaves) {
     const leafIndex = leafToNodeIndex(toLeafIndex(leaf));
     ensure(tree[leafIndex]?.nodeType === 'leaf', 'tree_unmerged_leaf');
@@ -37,24 +42,72 @@ function checkUnmergedLeaves(tree: RatchetTree, parentIndex: number, unmergedLea
   }
 }
 
+/** The hash of the part of the tree below a node, as it was before some leaves came in. */
+type HashBelow = (index: NodeIndex, later?: readonly number[]) => Promise<Uint8Array>;
+
+/** Remembers the hash of each part: many leaves ask for the same ones, which would take minutes in a wide tree. */
+function createHashBelow(tree: RatchetTree, { hash }: CiphersuiteImpl): HashBelow {
+  const known = new Map<NodeIndex, Uint8Array>();
+
+  const inputOf = async (index: NodeIndex, later: readonly number[]): Promise<TreeHashInput> => {
+    const node = tree[index];
+    if (isLeaf(index)) {
+      const leafIndex = nodeToLeafIndex(index);
+      const isThere = node?.nodeType === 'leaf' && !later.includes(leafIndex);
+      return { nodeType: 'leaf', leafIndex, leafNode: isThere ? node.leaf : undefined };
+    }
+    const withoutLater = (leaves: number[]) => leaves.filter((leaf) => !later.includes(leaf));
+    return {
+      nodeType: 'parent',
+      parentNode:
+        node?.nodeType === 'parent'
+          ? { ...node.parent, unmergedLeaves: withoutLater(node.parent.unmergedLeaves) }
+          : undefined,
+      leftHash: await hashBelow(
+        left(index),
+        later.filter((leaf) => leaf * 2 < index),
+      ),
+      rightHash: await hashBelow(
+        right(index),
+        later.filter((leaf) => leaf * 2 > index),
+      ),
+    };
+  };
+  const hashBelow: HashBelow = async (index, later = []) => {
+    const earlier = later.length ? undefined : known.get(index);
+    const digest = earlier ?? (await hash.digest(encodeTreeHashInput(await inputOf(index, later))));
+    if (!later.length) known.set(index, digest);
+    return digest;
+  };
+  return hashBelow;
+}
+
 /**
  * Every filled parent has been made by a commit of one member below it, and a chain of hashes leads from
- * that member's leaf to it. Leaves that never committed vouch for nothing, and hashing for them takes most
- * of the time in a young group.
+ * that member's leaf to it. Leaves that never committed vouch for nothing.
  */
-async function checkParentHashes(tree: RatchetTree, suite: CiphersuiteImpl): Promise<void> {
+async function checkParentHashes(
+  tree: RatchetTree,
+  suite: CiphersuiteImpl,
+  hashBelow: HashBelow,
+): Promise<void> {
   const vouched = new Map<number, number>();
   for (const [position, node] of tree.entries()) {
     if (node?.nodeType !== 'leaf' || node.leaf.leafNodeSource !== 'commit') continue;
-    let index = toNodeIndex(position);
     let claimed = node.leaf.parentHash;
-    while (true) {
-      const [hash, above] = await calculateParentHash(tree, index, suite.hash);
-      const parent = above === undefined ? undefined : tree[above];
-      if (above === undefined || parent?.nodeType !== 'parent' || !constantTimeEqual(hash, claimed)) break;
+    for (const above of directPath(toNodeIndex(position), leafWidth(tree.length))) {
+      const parent = tree[above];
+      if (parent?.nodeType !== 'parent') continue;
+      const { hpkePublicKey: encryptionKey, parentHash, unmergedLeaves } = parent.parent;
+      const isOnLeft = position < above;
+      const originalSiblingTreeHash = await hashBelow(
+        isOnLeft ? right(above) : left(above),
+        unmergedLeaves.filter((leaf) => leaf * 2 > above === isOnLeft),
+      );
+      const input = encodeParentHashInput({ encryptionKey, parentHash, originalSiblingTreeHash });
+      if (!constantTimeEqual(await suite.hash.digest(input), claimed)) break;
       vouched.set(above, (vouched.get(above) ?? 0) + 1);
-      index = above;
-      claimed = parent.parent.parentHash;
+      claimed = parentHash;
     }
   }
   const complete = tree.every((node, index) => node?.nodeType !== 'parent' || vouched.get(index) === 1);
@@ -68,14 +121,10 @@ export async function checkRatchetTree(
   suite: CiphersuiteImpl,
   authentication: AuthenticationService,
 ): Promise<void> {
-  const encryptionKeys = new Set<string>();
   for (const [position, node] of tree.entries()) {
     if (!node) continue;
     const index = toNodeIndex(position);
     ensure(isLeaf(index) === (node.nodeType === 'leaf'), 'tree_structure');
-    const key = getHpkePublicKey(node).join();
-    ensure(!encryptionKeys.has(key), 'tree_duplicate_key');
-    encryptionKeys.add(key);
     if (node.nodeType === 'parent') {
       checkUnmergedLeaves(tree, index, node.parent.unmergedLeaves);
       continue;
@@ -85,12 +134,12 @@ export async function checkRatchetTree(
       await authentication.validateCredential(leaf.credential, leaf.signaturePublicKey),
       'tree_credential',
     );
-    ensure(leaf.capabilities.credentials.includes('basic'), 'tree_credential');
     ensure(
       await verifyLeafNodeSignature(leaf, context.groupId, nodeToLeafIndex(index), suite.signature),
       'tree_leaf_signature',
     );
   }
-  await checkParentHashes(tree, suite);
-  ensure(constantTimeEqual(await treeHashRoot(tree, suite.hash), context.treeHash), 'tree_hash');
+  const hashBelow = createHashBelow(tree, suite);
+  await checkParentHashes(tree, suite, hashBelow);
+  ensure(constantTimeEqual(await hashBelow(root(leafWidth(tree.length))), context.treeHash), 'tree_hash');
 }

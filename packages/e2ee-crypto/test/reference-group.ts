@@ -7,8 +7,6 @@ import { nodePrimitives } from '../src/primitives-node';
 import { createSuite } from '../src/suite';
 
 const { hpke } = createSuite(nodePrimitives);
-const LEAVES = 8;
-const ROOT = LEAVES - 1;
 const EMPTY = Buffer.alloc(0);
 
 const u8 = (value: number) => Buffer.from([value]);
@@ -61,14 +59,6 @@ const level = (node: number) => Math.log2((~node & (node + 1)) >>> 0);
 const leftOf = (node: number) => node - 2 ** (level(node) - 1);
 const rightOf = (node: number) => node + 2 ** (level(node) - 1);
 
-/** From the leaf's parent up to the root. */
-function directPath(leaf: number): number[] {
-  const path: number[] = [];
-  for (let node = ROOT; node !== leaf * 2; node = leaf * 2 < node ? leftOf(node) : rightOf(node))
-    path.unshift(node);
-  return path;
-}
-
 /** A key package as another member sees it. */
 function readKeyPackage(message: string) {
   const bytes = Buffer.from(message, 'base64');
@@ -103,6 +93,20 @@ export class ReferenceGroup {
   private readonly joinerSecret = randomBytes(32);
   /** Secrets of the last path, by node. */
   readonly pathSecrets = new Map<number, Buffer>();
+  private readonly root: number;
+
+  /** `places` is a power of two. */
+  constructor(private readonly places = 8) {
+    this.root = places - 1;
+  }
+
+  /** From the leaf's parent up to the root. */
+  private directPath(leaf: number): number[] {
+    const path: number[] = [];
+    for (let node = this.root; node !== leaf * 2; node = leaf * 2 < node ? leftOf(node) : rightOf(node))
+      path.unshift(node);
+    return path;
+  }
 
   private async keyOf(secret: Buffer): Promise<Buffer> {
     const { publicKey } = await hpke.deriveKeyPair(deriveSecret(secret, 'node'));
@@ -128,7 +132,7 @@ export class ReferenceGroup {
   /** Puts a leaf into an empty place; filled parents above list it until somebody sends it their keys. */
   async add(index: number, leaf?: Leaf): Promise<void> {
     this.leaves.set(index, leaf ?? this.leaf(index, await this.keyOf(randomBytes(32))));
-    for (const node of directPath(index)) this.parents.get(node)?.unmerged.push(index);
+    for (const node of this.directPath(index)) this.parents.get(node)?.unmerged.push(index);
   }
 
   private treeHash(node: number, without: number[] = []): Buffer {
@@ -150,7 +154,7 @@ export class ReferenceGroup {
   /** Fills the path of a member with new keys, as its commit does. Every place beside the path is taken. */
   async renewPath(index: number): Promise<void> {
     this.pathSecrets.clear();
-    const path = directPath(index);
+    const path = this.directPath(index);
     let secret: Buffer = randomBytes(32);
     const leafKey = await this.keyOf(secret);
     for (const node of path) {
@@ -169,7 +173,7 @@ export class ReferenceGroup {
   }
 
   private context(): Buffer {
-    const rest = join(vec(this.treeHash(ROOT)), vec(this.transcript), vec());
+    const rest = join(vec(this.treeHash(this.root)), vec(this.transcript), vec());
     return join(u16(1), u16(1), vec(this.groupId), u64(this.epoch), rest);
   }
 
@@ -177,7 +181,7 @@ export class ReferenceGroup {
   private epochSecret = () => expandWithLabel(this.memberSecret(), 'epoch', this.context(), 32);
 
   private encodeTree(): Buffer {
-    const nodes = Array.from({ length: 2 * LEAVES - 1 }, (_, node) => {
+    const nodes = Array.from({ length: 2 * this.places - 1 }, (_, node) => {
       if (node % 2 === 1) {
         const parent = this.encodeParent(node);
         return parent.length === 1 ? parent : join(u8(1), u8(2), parent.subarray(1));
@@ -197,7 +201,7 @@ export class ReferenceGroup {
   }
 
   private sharedSecret(index: number): Buffer {
-    return this.pathSecrets.get(directPath(index).find((node) => this.pathSecrets.has(node))!)!;
+    return this.pathSecrets.get(this.directPath(index).find((node) => this.pathSecrets.has(node))!)!;
   }
 
   private async encodeWelcome(initKey: Buffer, reference: Buffer, signer: number, pathSecret?: Buffer) {
@@ -223,7 +227,7 @@ export class ReferenceGroup {
   message(sender: number, payload: object): string {
     const epochSecret = this.epochSecret();
     let secret = deriveSecret(epochSecret, 'encryption');
-    for (let node = ROOT; node !== sender * 2; ) {
+    for (let node = this.root; node !== sender * 2; ) {
       const isLeft = sender * 2 < node;
       secret = expandWithLabel(secret, 'tree', text(isLeft ? 'left' : 'right'), 32);
       node = isLeft ? leftOf(node) : rightOf(node);
