@@ -229,14 +229,8 @@ export class History {
 
   /** A user who is no longer in the group keeps what was received before. */
   private async outsiderHistory(chatId: string): Promise<ChatHistory> {
-    const owners = new Map<string, string>();
-    for (const roster of await this.log.rosters.chatRosters(chatId)) {
-      await this.log.rosters.checkRoster(roster);
-      if (roster.canRead && (await this.log.rosters.contactView(roster.userId)).status === 'changed') {
-        throw new Error('SECURITY_CONTACT_IDENTITY_CHANGED');
-      }
-      for (const { id } of roster.devices) owners.set(id, roster.userId);
-    }
+    const { rosters } = await this.log.rosters.groupDevices(chatId);
+    const owners = new Map(rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])));
     const { messages } = await this.link.store.get_history({ chatId });
     return readable(chatId, messages, ({ senderDeviceId }) => owners.get(senderDeviceId));
   }
