@@ -1,5 +1,10 @@
-import type { CommunitiesClient, Community, CommunityChannel } from '@nadri/api-client';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  type CommunitiesClient,
+  type Community,
+  type CommunityChannel,
+  createCommunitiesClient,
+} from '@nadri/api-client';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
 import { Communities, openChannelOf } from './communities';
 
@@ -32,8 +37,10 @@ class FakeService {
   stored: Community[] = [community('club', 'general', 'photos'), community('city', 'square')];
   requests: string[] = [];
   readonly held = new Map<string, Promise<void>>();
-  failing: string | null = null;
+  failing: string | RegExp | null = null;
+  responseMs = (_name: string): number => 0;
   areChannelsMuted = false;
+  pins: string[] = [];
   mutedUntil: string | null = null;
   pin = (_channelId: string): unknown => ({});
   private readonly listeners = new Map<string, (payload: never) => void>();
@@ -59,23 +66,28 @@ class FakeService {
     return release;
   }
 
+  /** With calls of its own for those that a test gives it. */
   readonly api = new Proxy({} as CommunitiesClient, {
-    get: (_, name: string) => async (id: string, detail: string) => {
-      this.requests.push(name);
-      const answer = structuredClone(name === 'pinChannel' ? this.pin(detail) : this.answer(name, id));
-      const wait = this.held.get(name);
-      this.held.delete(name);
-      await wait;
-      if (this.failing === name) throw new Error('refused');
-      return answer;
-    },
+    get: (own, name: keyof CommunitiesClient) =>
+      own[name] ??
+      (async (id: string, detail: string) => {
+        this.requests.push(name);
+        const answer = structuredClone(name === 'pinChannel' ? this.pin(detail) : this.answer(name, id));
+        const wait = this.held.get(name);
+        this.held.delete(name);
+        await wait;
+        const responseMs = this.responseMs(name);
+        if (responseMs) await new Promise((resolve) => setTimeout(resolve, responseMs));
+        if (this.failing && name.match(this.failing)) throw new Error('refused');
+        return answer;
+      }),
   });
 
   private answer(name: string, id: string): unknown {
     const answers: Record<string, unknown> = {
       getCommunities: { communities: this.stored },
       getCommunity: { community: this.stored?.find((one) => one.id === id) },
-      getPinnedChannels: { channelIds: [] },
+      getPinnedChannels: { channelIds: this.pins },
       getChannelMembers: { members: [{ userId: 'boris', online: false }] },
       getRoles: { roles: [] },
       getNotificationSettings: { settings: { muted: this.mutedUntil !== null, mutedUntil: this.mutedUntil } },
@@ -88,12 +100,10 @@ class FakeService {
 
 let service: FakeService;
 let communities: Communities;
+let stop: () => void;
 const onOpenCommunityGone = vi.fn();
 
-beforeEach(async () => {
-  vi.useFakeTimers();
-  onOpenCommunityGone.mockClear();
-  service = new FakeService();
+function start(): void {
   communities = new Communities({
     userId: 'anna',
     communitiesApi: service.api,
@@ -104,11 +114,21 @@ beforeEach(async () => {
     opensChannelByItself: () => true,
     onOpenCommunityGone,
   });
-  communities.start();
+  stop = communities.start();
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  onOpenCommunityGone.mockClear();
+  service = new FakeService();
+  start();
   await settle();
   service.requests = [];
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
 const state = () => communities.state.getState();
@@ -193,6 +213,30 @@ it('restores the old order after a refusal, and shows the error only in that com
   await moved;
   expect(state().actionError).toBeNull();
   expect(openChannelOf(state())?.id).toBe('square');
+});
+
+it('takes a new order back when the service never answers', async () => {
+  // The system's own timers don't follow the clock of the test.
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const limit = new AbortController();
+    setTimeout(() => limit.abort(), ms);
+    return limit.signal;
+  });
+  const silent = createCommunitiesClient(
+    'https://nadri.example',
+    {},
+    {
+      fetch: (_url, { signal }) =>
+        new Promise((_resolve, reject) => signal?.addEventListener('abort', () => reject(signal.reason))),
+    },
+  );
+  service.api.reorderStructure = (...change) => silent.reorderStructure(...change);
+  const moved = swap();
+  expect(order()).toEqual(['photos', 'general']);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await moved;
+  expect(order()).toEqual(['general', 'photos']);
+  expect(state().actionError?.reason).toBe('Сервер не ответил вовремя. Попробуйте ещё раз.');
 });
 
 it('stays in a community that was just joined, whatever an older list says', async () => {
@@ -294,6 +338,12 @@ it('counts messages that came just before the user opened another community', as
   expect(state().communities.find(({ id }) => id === 'club')?.unreadCount).toBe(1);
 });
 
+it('has open dialogs load their data again after an outage, whose changes are not reported', async () => {
+  const before = state().updates['club'];
+  service.emit('realtime:ready', {});
+  expect(state().updates['club']).not.toBe(before);
+});
+
 it('reads the mutes again that another device may have changed during an outage', async () => {
   service.emit('disconnect', { reason: 'transport close' });
   service.emit('realtime:ready', {});
@@ -303,11 +353,11 @@ it('reads the mutes again that another device may have changed during an outage'
 
 it('shows who came while the members were being read', async () => {
   const answer = service.hold('getChannelMembers');
-  const refreshed = communities.refresh('club');
+  communities.reload();
   await settle();
   service.emit('presence:user_online', { userId: 'boris' });
   answer();
-  await refreshed;
+  await settle();
   expect(state().channelMembers['general']).toMatchObject([{ userId: 'boris', online: true }]);
 });
 
@@ -358,5 +408,112 @@ it('keeps the communities when a response contains none', async () => {
   expect(communities.state.getState()).toMatchObject({
     communities: [{ id: 'club' }, { id: 'city' }],
     loadError: expect.any(String),
+  });
+});
+
+it.each(['message:new', 'community:updated'] as const)(
+  'opens the first channel although there is a new %s all the time',
+  async (event) => {
+    service.responseMs = () => 1_500;
+    start();
+    const changes = setInterval(
+      () => service.emit(event, { communityId: 'club', chatId: 'chat-general' } as never),
+      400,
+    );
+    await vi.advanceTimersByTimeAsync(60_000);
+    clearInterval(changes);
+    expect(openChannelOf(state())?.id).toBe('general');
+  },
+);
+
+it('waits for the open channel again after a start without the service', async () => {
+  stop();
+  service.failing = /./;
+  start();
+  communities.open('club', 'photos');
+  await settle();
+  expect(state().loadError).not.toBeNull();
+  stop();
+  service.failing = null;
+  communities.start();
+  expect(state().loadError).toBeNull();
+  await settle();
+  expect(openChannelOf(state())?.id).toBe('photos');
+});
+
+it('reads mutes again whose reading after an outage failed', async () => {
+  service.emit('disconnect', { reason: 'transport close' });
+  service.mutedUntil = new Date(Date.now() + 15 * 60_000).toISOString();
+  service.failing = 'getNotificationSettings';
+  service.emit('realtime:ready', {});
+  await settle();
+  service.failing = null;
+  service.emit('community:updated', { communityId: 'club' });
+  await settle();
+  expect(communities.mutes.state.getState()['club']?.community).toBe(true);
+});
+
+it('shows the old order of the pinned channels when the new one was not saved', async () => {
+  service.pins = ['general', 'photos'];
+  communities.reload();
+  await settle();
+  service.failing = /Pinned/;
+  await communities.movePinned('club', 'photos', 'general');
+  expect(state().pinnedChannelIds['club']).toEqual(['general', 'photos']);
+  expect(state().actionError).not.toBeNull();
+});
+
+describe('a community whose members take long to read', () => {
+  const READ_MS = 3_000;
+  const members = (channelId: string) => state().channelMembers[channelId];
+  const countReadings = () => service.requests.filter((name) => name === 'getChannelMembers').length;
+
+  beforeEach(async () => {
+    service.responseMs = (name) => (name === 'getChannelMembers' ? READ_MS : 0);
+    communities.reload();
+    await vi.advanceTimersByTimeAsync(READ_MS);
+    service.requests = [];
+  });
+
+  it('keeps no dialog open until they have been read', async () => {
+    let isSaved = false;
+    void communities.saveCategory('club', null, 'Поход').then(() => {
+      isSaved = true;
+    });
+    service.emit('community:updated', { communityId: 'club' });
+    await settle();
+    expect(isSaved).toBe(true);
+  });
+
+  it('reads them once for many changes of others, and at once after a change of the user', async () => {
+    for (let count = 0; count < 20; count++) {
+      service.emit('community:updated', { communityId: 'club' });
+      await vi.advanceTimersByTimeAsync(1_000);
+    }
+    expect(countReadings()).toBe(0);
+    communities.membersChanged('club');
+    await settle();
+    expect(countReadings()).toBe(1);
+    await vi.advanceTimersByTimeAsync(10 * 60_000);
+    expect(countReadings()).toBe(1);
+    service.emit('community:updated', { communityId: 'club' });
+    await settle();
+    expect(countReadings()).toBe(2);
+  });
+
+  it('shows them as soon as they can be read, when the user comes back or after a failure', async () => {
+    communities.open('club', 'photos');
+    await vi.advanceTimersByTimeAsync(READ_MS);
+    communities.open('club', 'general');
+    await vi.advanceTimersByTimeAsync(READ_MS);
+    expect(members('general')).toHaveLength(1);
+
+    service.failing = 'getChannelMembers';
+    communities.open('club', 'photos');
+    await vi.advanceTimersByTimeAsync(READ_MS);
+    service.failing = null;
+    communities.reload();
+    await vi.advanceTimersByTimeAsync(READ_MS);
+    expect(members('photos')).toHaveLength(1);
   });
 });

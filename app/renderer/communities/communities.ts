@@ -43,7 +43,7 @@ export interface CommunitiesState {
   readonly roles: Readonly<Record<string, readonly CommunityRole[]>>;
   readonly pinnedChannelIds: Readonly<Record<string, readonly string[]>>;
   readonly collapsedCategoryIds: Readonly<Record<string, ReadonlySet<string>>>;
-  /** Rises whenever the service reports a change, so that open dialogs load their own data again. */
+  /** Rises whenever others may have changed something, so that open dialogs load their own data again. */
   readonly updates: Readonly<Record<string, number>>;
   readonly loadError: string | null;
   /** Why the last move, pin or mute failed; it stays until the next one. */
@@ -109,9 +109,12 @@ export function openChannelOf(state: CommunitiesState): CommunityChannel | undef
 
 type Loaded = 'list' | 'record' | 'members';
 
+const NO_ERRORS: Readonly<Record<Loaded, string | null>> = { list: null, record: null, members: null };
+
 const LONG_READ_MS = 300;
-/** So many times as long as it took, but not for ever on a slow connection. */
+/** So many times as long as it took. */
 const REST_AFTER_LONG_READ = 10;
+/** The computer may have slept while it read. */
 const MAX_REST_MS = 600_000;
 
 /** The account's communities: what they are, what is open, and the order of their channels. */
@@ -131,18 +134,14 @@ export class Communities implements AccountPart {
   private lastPinChange: Promise<void> = Promise.resolve();
   /** Thousands of members are read again at each change of their community: changes in a row share one reading. */
   private readonly nextMembersReadAt = new Map<string, number>();
-  private membersRest: ReturnType<typeof setTimeout> | null = null;
+  private membersRest: ReturnType<typeof setTimeout> | undefined;
   /** For each reading of members under way, who came or went since it began: newer than its response. */
   private readonly presenceChanges = new Set<Map<string, boolean>>();
   private pause: ReturnType<typeof setTimeout> | null = null;
   private isListDue = false;
   private readonly dueRecords = new Set<string>();
   /** The members' is about the open channel. */
-  private readonly loadErrors: Record<Loaded, string | null> = {
-    list: null,
-    record: null,
-    members: null,
-  };
+  private loadErrors = NO_ERRORS;
 
   constructor(private readonly services: CommunitiesServices) {
     this.api = services.communitiesApi;
@@ -162,7 +161,7 @@ export class Communities implements AccountPart {
     const stops = [this.voice.start(), this.mutes.start()];
     const unsubscribe = subscribeRealtime(realtime, {
       'community:updated': ({ communityId }) => {
-        if (communityId === this.state.getState().selectedCommunityId) this.reloadAll();
+        if (communityId === this.state.getState().selectedCommunityId) this.othersChanged();
       },
       'community:removed': gone,
       'community:deleted': gone,
@@ -175,28 +174,20 @@ export class Communities implements AccountPart {
       },
       'presence:user_online': (event) => this.setOnline(event.userId, true),
       'presence:user_offline': (event) => this.setOnline(event.userId, false),
-      // What was reported during an outage is not repeated.
-      'realtime:ready': () => this.reloadAll(),
+      // The service doesn't repeat what it reported during an outage.
+      'realtime:ready': () => this.othersChanged(),
     });
     // An error from before would hide that everything is being loaded now.
-    this.setLoadError('list', null);
-    this.setLoadError('record', null);
+    this.loadErrors = NO_ERRORS;
+    this.state.setState({ loadError: null });
     this.reload();
     return () => {
       unsubscribe();
       for (const stop of stops) stop();
       if (this.pause) clearTimeout(this.pause);
       this.pause = null;
-      if (this.membersRest) clearTimeout(this.membersRest);
-      this.membersRest = null;
+      clearTimeout(this.membersRest);
     };
-  }
-
-  /** Including what open dialogs have loaded: saving it would undo the changes of others. */
-  private reloadAll(): void {
-    const { selectedCommunityId: id } = this.state.getState();
-    if (id) this.state.setState(({ updates }) => ({ updates: { ...updates, [id]: (updates[id] ?? 0) + 1 } }));
-    this.reload();
   }
 
   /** What is open and all that belongs to it. */
@@ -209,15 +200,16 @@ export class Communities implements AccountPart {
   // Reading
 
   private async loadList(): Promise<void> {
+    const openBefore = this.state.getState().selectedCommunityId;
     try {
       const { communities } = await this.api.getCommunities();
       if (!Array.isArray(communities)) throw new Error('The response contains no communities');
       this.state.setState({ communities, loaded: true });
       this.setLoadError('list', null);
       const { selectedCommunityId } = this.state.getState();
-      // A community that was just joined may still be missing.
-      if (selectedCommunityId && this.list.isOutdated) return;
-      if (!communities.some(({ id }) => id === selectedCommunityId)) this.select(communities[0]?.id ?? null);
+      if (communities.some(({ id }) => id === selectedCommunityId)) return;
+      // One that was opened meanwhile may have been joined since this response, and comes with the next one.
+      if (!selectedCommunityId || selectedCommunityId === openBefore) this.select(communities[0]?.id ?? null);
     } catch (error) {
       this.setLoadError('list', userErrorMessage(error));
     }
@@ -225,23 +217,27 @@ export class Communities implements AccountPart {
 
   /** One load must not hide that another has failed. */
   private setLoadError(what: Loaded, error: string | null): void {
-    this.loadErrors[what] = error;
+    this.loadErrors = { ...this.loadErrors, [what]: error };
     const { list, record, members } = this.loadErrors;
     this.state.setState({ loadError: list ?? record ?? members });
   }
 
-  /** Reads a community, its roles and the members of its open channel again. */
+  /**
+   * Reads a community, its roles and the members of its open channel again. Resolves without those: they may be
+   * thousands, and a dialog waits for this.
+   */
   async refresh(communityId: string): Promise<void> {
-    await (await this.refreshRecord(communityId)).members;
-  }
-
-  /** The same for dialogs, which need not stay open until thousands of members have come. */
-  async refreshRecord(communityId: string): Promise<{ members: Promise<void> | null }> {
     void this.loads.of(`roles:${communityId}`, () => this.readRoles(communityId)).run();
     void this.loadPins(communityId);
     await this.recordLoad(communityId).run();
     const channelId = this.state.getState().selectedChannelIds[communityId];
-    return { members: channelId ? this.loadMembers(communityId, channelId) : null };
+    if (channelId) this.loadMembers(communityId, channelId);
+  }
+
+  /** After the user has changed a member, and wants to see it. */
+  membersChanged(communityId: string): void {
+    this.nextMembersReadAt.clear();
+    void this.refresh(communityId);
   }
 
   private recordLoad(communityId: string): SingleRun {
@@ -251,20 +247,19 @@ export class Communities implements AccountPart {
   private async readRecord(communityId: string): Promise<void> {
     const change = this.changes.get(communityId);
     const isOpen = () => this.state.getState().selectedCommunityId === communityId;
+    const openBefore = this.state.getState().selectedChannelIds[communityId];
     try {
       const response = await this.api.getCommunity(communityId);
       if (change !== this.changes.get(communityId)) return;
       const before = this.state.getState().records[communityId];
       const community = before ? withKnownChannels(response.community, before) : response.community;
+      const openNow = this.state.getState().selectedChannelIds[communityId];
+      // One that was opened meanwhile may be newer than this response, and comes with the next one.
+      const isNew = openNow && openNow !== openBefore;
+      const channelId = isNew ? openNow : this.channelToShow(community, openNow);
       this.state.setState((state) => ({
         records: { ...state.records, [communityId]: community },
-        selectedChannelIds: {
-          ...state.selectedChannelIds,
-          // The same for a channel.
-          [communityId]:
-            (this.recordLoad(communityId).isOutdated && state.selectedChannelIds[communityId]) ||
-            this.channelToShow(community, state.selectedChannelIds[communityId]),
-        },
+        selectedChannelIds: { ...state.selectedChannelIds, [communityId]: channelId },
         communities: state.communities.map((one) =>
           one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
         ),
@@ -284,18 +279,16 @@ export class Communities implements AccountPart {
     return channels[0]?.id ?? null;
   }
 
-  private async loadMembers(communityId: string, channelId: string): Promise<void> {
+  private loadMembers(communityId: string, channelId: string): void {
+    if (!this.isOpen(communityId, channelId)) return;
+    clearTimeout(this.membersRest);
     const rest = (this.nextMembersReadAt.get(channelId) ?? 0) - performance.now();
-    // Only what is shown can wait.
-    if (rest <= 0 || !this.state.getState().channelMembers[channelId]) {
-      await this.loads.of(`members:${channelId}`, () => this.readMembers(communityId, channelId)).run();
+    const isShown = channelId in this.state.getState().channelMembers;
+    if (rest > 0 && isShown) {
+      this.membersRest = setTimeout(() => this.loadMembers(communityId, channelId), rest);
       return;
     }
-    if (this.membersRest) clearTimeout(this.membersRest);
-    this.membersRest = setTimeout(() => {
-      this.membersRest = null;
-      if (this.isOpen(communityId, channelId)) void this.loadMembers(communityId, channelId);
-    }, rest);
+    void this.loads.of(`members:${channelId}`, () => this.readMembers(communityId, channelId)).run();
   }
 
   private isOpen(communityId: string, channelId: string): boolean {
@@ -337,6 +330,13 @@ export class Communities implements AccountPart {
   }
 
   // Events of the service
+
+  /** Reads also what open dialogs have loaded: saved as it is, it would undo the changes of others. */
+  private othersChanged(): void {
+    const { selectedCommunityId: id } = this.state.getState();
+    if (id) this.state.setState(({ updates }) => ({ updates: { ...updates, [id]: (updates[id] ?? 0) + 1 } }));
+    this.reload();
+  }
 
   private chatChanged(chatId: string): void {
     const community = openCommunityOf(this.state.getState());
@@ -392,8 +392,7 @@ export class Communities implements AccountPart {
   /** In one step, so that no listener sees a community without its channel. */
   private select(communityId: string | null, channelId?: string | null): void {
     const { collapsedCategoryIds, records, selectedChannelIds } = this.state.getState();
-    this.loadErrors.record = null;
-    this.loadErrors.members = null;
+    this.loadErrors = { ...NO_ERRORS, list: this.loadErrors.list };
     const change = {
       selectedCommunityId: communityId,
       loadError: this.loadErrors.list,
@@ -430,7 +429,8 @@ export class Communities implements AccountPart {
       this.setLoadError('members', null);
       // A channel that is not in the record yet comes with the next one.
       const isKnown = records[communityId]?.channels.some(({ id }) => id === channelId);
-      void (isKnown ? this.loadMembers(communityId, channelId) : this.refresh(communityId));
+      if (isKnown) this.loadMembers(communityId, channelId);
+      else void this.refresh(communityId);
     }
     if (!communities.some(({ id }) => id === communityId)) void this.list.run();
   }
@@ -512,8 +512,13 @@ export class Communities implements AccountPart {
     const channelIds = before.filter((id) => id !== channelId).toSpliced(index, 0, channelId);
     this.setPins(communityId, channelIds);
     await this.changePins(communityId, async () => {
-      await this.api.reorderPinnedChannels(communityId, channelIds);
-      return { channelIds };
+      try {
+        await this.api.reorderPinnedChannels(communityId, channelIds);
+        return { channelIds };
+      } catch (error) {
+        this.setPins(communityId, before);
+        throw error;
+      }
     });
   }
 
@@ -581,13 +586,13 @@ export class Communities implements AccountPart {
   /** Returns the new community's id. */
   async createCommunity(name: string, description: string): Promise<string> {
     const fields = { name: name.trim(), description: description.trim() || null };
-    const { id } = await this.unsureCreations.run<Pick<Community, 'id' | 'name'>>(
-      'communities',
+    const { id } = await this.unsureCreations.run<Pick<Community, 'id' | 'name'>>({
+      place: 'communities',
       fields,
-      this.state.getState().communities,
-      async () => (await this.api.getCommunities()).communities,
-      async () => (await this.api.createCommunity(fields)).community,
-    );
+      known: this.state.getState().communities,
+      read: async () => (await this.api.getCommunities()).communities,
+      create: async () => (await this.api.createCommunity(fields)).community,
+    });
     await this.list.run();
     return id;
   }
@@ -616,25 +621,25 @@ export class Communities implements AccountPart {
     const fields = { name: name.trim() };
     if (categoryId) await this.api.updateCategory(communityId, categoryId, fields);
     else {
-      await this.unsureCreations.run(
-        `${communityId}:categories`,
+      await this.unsureCreations.run({
+        place: `${communityId}:categories`,
         fields,
-        this.state.getState().records[communityId]?.categories ?? [],
-        async () => (await this.api.getCommunity(communityId)).community.categories,
-        async () => (await this.api.createCategory(communityId, fields)).category,
-      );
+        known: this.state.getState().records[communityId]?.categories ?? [],
+        read: async () => (await this.api.getCommunity(communityId)).community.categories,
+        create: async () => (await this.api.createCategory(communityId, fields)).category,
+      });
     }
     await this.structureChanged(communityId);
   }
 
   async createRole(communityId: string, fields: RoleFields): Promise<void> {
-    await this.unsureCreations.run(
-      `${communityId}:roles`,
+    await this.unsureCreations.run({
+      place: `${communityId}:roles`,
       fields,
-      this.state.getState().roles[communityId] ?? [],
-      async () => (await this.api.getRoles(communityId)).roles,
-      async () => (await this.api.createRole(communityId, fields)).role,
-    );
+      known: this.state.getState().roles[communityId] ?? [],
+      read: async () => (await this.api.getRoles(communityId)).roles,
+      create: async () => (await this.api.createRole(communityId, fields)).role,
+    });
   }
 
   async deleteCategory(communityId: string, categoryId: string): Promise<void> {
@@ -648,22 +653,19 @@ export class Communities implements AccountPart {
     { name, ...fields }: Omit<ChannelCreation, 'creationRequestId'>,
   ): Promise<string> {
     const request = { ...fields, name: name.trim() };
-    const create = async () => {
-      const send = (complete: ChannelCreation) => this.api.createChannel(communityId, complete);
-      return (await this.pendingCreations.run(communityId, request, send)).channel;
-    };
-    const voiceOf = (community?: Community) =>
+    const send = async (creation: ChannelCreation) =>
+      (await this.api.createChannel(communityId, creation)).channel;
+    const voiceChannelsOf = (community?: Community) =>
       community?.channels.filter(({ type }) => type === 'voice') ?? [];
-    const { id } =
-      fields.type === 'text'
-        ? await create()
-        : await this.unsureCreations.run(
-            `${communityId}:voice`,
-            request,
-            voiceOf(this.state.getState().records[communityId]),
-            async () => voiceOf((await this.api.getCommunity(communityId)).community),
-            create,
-          );
+    const { id } = await (request.type === 'text'
+      ? this.pendingCreations.run(communityId, request, send)
+      : this.unsureCreations.run({
+          place: `${communityId}:voice`,
+          fields: request,
+          known: voiceChannelsOf(this.state.getState().records[communityId]),
+          read: async () => voiceChannelsOf((await this.api.getCommunity(communityId)).community),
+          create: () => send(request),
+        }));
     await this.structureChanged(communityId);
     return id;
   }
@@ -689,7 +691,7 @@ export class Communities implements AccountPart {
 
   private async structureChanged(communityId: string): Promise<void> {
     this.changed(communityId);
-    await this.refreshRecord(communityId);
+    await this.refresh(communityId);
   }
 }
 

@@ -36,6 +36,7 @@ export class CommunityMutes implements AccountPart {
   private readonly channels = new Map<string, Map<string, number>>();
   /** The same for what is shown, also without a connection. */
   private readonly shown = new Map<string, { community: number; channels: ReadonlyMap<string, number> }>();
+  /** The communities whose mutes could not be read the last time. */
   private readonly failed = new Set<string>();
   private readonly loads = new SingleRuns();
   private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
@@ -85,6 +86,7 @@ export class CommunityMutes implements AccountPart {
 
   drop(communityId: string): void {
     this.channels.delete(communityId);
+    this.failed.delete(communityId);
     this.shown.delete(communityId);
   }
 

@@ -15,7 +15,6 @@ export class PendingChannelCreations {
     request: Request,
     send: (creation: ChannelCreation) => Promise<Answer>,
   ): Promise<Answer> {
-    if (request.type !== 'text') return send(request);
     const key = `nadri-pending-channel-create:${this.userId}:${communityId}`;
     const { name, type, categoryId } = request;
     const stored = readStoredJson(this.storage, key) as (Request & { requestId?: unknown }) | null;

@@ -9,7 +9,6 @@ test('two requests during a run share the next, also after a failure', async () 
   const first = single.run();
   expect(single.join()).toBe(first);
   const waiting = [single.run(), single.run()];
-  expect(single.isOutdated).toBe(true);
   fail(new Error('lost'));
   await expect(first).rejects.toThrow('lost');
   await Promise.all(waiting);

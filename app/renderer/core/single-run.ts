@@ -22,11 +22,6 @@ export class SingleRun {
     return this.running ?? this.run();
   }
 
-  /** Another run was requested since the current one began, so its result may lack the newest changes. */
-  get isOutdated(): boolean {
-    return this.next !== null;
-  }
-
   private begin(): Promise<void> {
     this.running = this.task().finally(() => {
       this.running = null;

@@ -185,12 +185,17 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
     categoryId: channel.categoryId,
     position: String(channel.position + 1),
   });
-  const save = () =>
-    communities.updateChannel(channel, {
+  const save = () => {
+    const categoryId = existing(community, fields.categoryId);
+    const position = Math.max(0, Math.trunc(Number(fields.position) || 1) - 1);
+    const isElsewhere = categoryId !== channel.categoryId;
+    return communities.updateChannel(channel, {
       name: fields.name.trim(),
-      categoryId: existing(community, fields.categoryId),
-      position: Math.max(0, Math.trunc(Number(fields.position) || 1) - 1),
+      // Somebody may just have moved the channel into a closed category: its old one would open it again.
+      ...(isElsewhere && { categoryId }),
+      ...((isElsewhere || position !== channel.position) && { position }),
     });
+  };
   return (
     <ChannelForm
       title="Настройки канала"

@@ -43,6 +43,9 @@ type PermissionOverridesEditorProps = { community: Community } & (
   | { channel: CommunityChannel; category?: undefined }
 );
 
+/** What the user has touched. */
+type Changes = Partial<Record<CommunityPermission, Rule>>;
+
 const overrideStateFor = (rule: PermissionOverride | undefined, permission: CommunityPermission): Rule => {
   if (rule?.allow.includes(permission)) return 'allow';
   return rule?.deny.includes(permission) ? 'deny' : 'inherit';
@@ -59,29 +62,40 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
   /** Whose effective rights are explained. */
   const explainedId = channelId ?? community.channels.find((one) => one.categoryId === categoryId)?.id;
   const updates = useCommunitiesState((state) => state.updates[communityId]);
-  const load = useCallback(async () => {
-    const rules = channelId
-      ? api.getChannelPermissionOverrides(communityId, channelId)
-      : api
-          .getCategoryPermissionOverrides(communityId, categoryId ?? '')
-          .then((rules) => ({ syncState: 'synced' as const, ...rules }));
-    const [{ roles }, { members }, { overrides, syncState }, details] = await Promise.all([
-      api.getRoles(communityId),
-      api.getMembers(communityId),
-      rules,
+  const readRules = useCallback(
+    () =>
+      channelId
+        ? api.getChannelPermissionOverrides(communityId, channelId)
+        : api
+            .getCategoryPermissionOverrides(communityId, categoryId ?? '')
+            .then((rules) => ({ syncState: 'synced' as const, ...rules })),
+    [api, communityId, categoryId, channelId],
+  );
+  const loadRights = useCallback(async () => {
+    const [{ overrides, syncState }, details] = await Promise.all([
+      readRules(),
       explainedId ? api.getEffectiveChannelPermissions(communityId, explainedId) : null,
     ]);
-    return { roles, members, overrides, syncState, details: details?.details ?? [] };
-  }, [api, communityId, categoryId, channelId, explainedId]);
-  const { value, error, reload } = useLoaded(load, updates);
+    return { overrides, syncState, details: details?.details ?? [] };
+  }, [api, communityId, explainedId, readRules]);
+  // By themselves, since saving a rule need not wait for thousands of members.
+  const loadPeople = useCallback(async () => {
+    const [{ roles }, { members }] = await Promise.all([
+      api.getRoles(communityId),
+      api.getMembers(communityId),
+    ]);
+    return { roles, members };
+  }, [api, communityId]);
+  const { value: rights, error: rightsError, reload } = useLoaded(loadRights, updates);
+  const { value: people, error: peopleError, reload: reloadPeople } = useLoaded(loadPeople, updates);
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const [query, setQuery] = useState('');
   const [isSyncing, setSyncing] = useState(false);
 
   const targets = useMemo<OverrideTarget[]>(() => {
-    if (!value) return [];
+    if (!people) return [];
     return [
-      ...value.roles.map(({ id, name, color, isEveryone }) => ({
+      ...people.roles.map(({ id, name, color, isEveryone }) => ({
         type: 'role' as const,
         id,
         label: isEveryone ? '@everyone' : name,
@@ -89,7 +103,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
         color,
         isOwner: false,
       })),
-      ...value.members.map(({ userId, displayName }) => ({
+      ...people.members.map(({ userId, displayName }) => ({
         type: 'member' as const,
         id: userId,
         label: displayName,
@@ -98,7 +112,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
         isOwner: userId === ownerId,
       })),
     ];
-  }, [value, ownerId]);
+  }, [people, ownerId]);
   const shown = useMemo(() => {
     const wanted = query.toLocaleLowerCase('ru');
     return targets.filter(({ label, description }) =>
@@ -106,21 +120,34 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
     );
   }, [targets, query]);
 
-  if (!value) {
+  if (!people || !rights) {
+    const error = rightsError ?? peopleError;
     if (!error) return <LoadingText>Загрузка</LoadingText>;
-    return <Notice tone="error" title={error} onRetry={reload} />;
+    return <Notice tone="error" title={error} onRetry={() => Promise.all([reload(), reloadPeople()])} />;
   }
-  const everyoneId = value.roles.find(({ isEveryone }) => isEveryone)?.id;
+  const everyoneId = people.roles.find(({ isEveryone }) => isEveryone)?.id;
   const selected =
     targets.find((target) => keyOf(target) === selectedKey) ?? targets.find(({ id }) => id === everyoneId);
-  const stored = value.overrides.find(
-    ({ targetType, targetId }) => targetType === selected?.type && targetId === selected.id,
-  );
+  const ruleIn = (overrides: readonly PermissionOverride[]) =>
+    overrides.find(({ targetType, targetId }) => targetType === selected?.type && targetId === selected.id);
+  const save = async ({ type, id }: OverrideTarget, changes: Changes) => {
+    // Somebody else may have changed the rule since it was read, and this computer may have slept: what was not touched
+    // here stays as it is now.
+    const stored = ruleIn((await readRules()).overrides);
+    const withRule = (rule: Rule) =>
+      COMMUNITY_PERMISSIONS.filter(
+        (permission) => (changes[permission] ?? overrideStateFor(stored, permission)) === rule,
+      );
+    const rule = { targetType: type, targetId: id, allow: withRule('allow'), deny: withRule('deny') };
+    if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, rule);
+    else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', rule);
+    await reload();
+  };
   return (
     <div className={styles.editor}>
       <div className={styles.targets}>
         <h4>Роли и участники</h4>
-        {channel && <Tag>{value.syncState === 'synced' ? 'Синхронизирован' : 'Индивидуальные права'}</Tag>}
+        {channel && <Tag>{rights.syncState === 'synced' ? 'Синхронизирован' : 'Индивидуальные права'}</Tag>}
         <SearchField label="Найти роль или участника" value={query} onChange={setQuery} />
         <section className={styles.list} aria-label="Роли и участники">
           <Virtualizer data={shown} itemSize={52}>
@@ -147,7 +174,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
             )}
           </Virtualizer>
         </section>
-        {channel && value.syncState === 'custom' && (
+        {channel && rights.syncState === 'custom' && (
           <Button small onClick={() => setSyncing(true)}>
             <RefreshCw aria-hidden="true" />
             Синхронизировать с категорией
@@ -160,15 +187,11 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
             // Choices that were not saved belong to one target.
             key={keyOf(selected)}
             target={selected}
-            stored={stored}
-            details={value.details}
-            members={value.members}
+            stored={ruleIn(rights.overrides)}
+            details={rights.details}
+            members={people.members}
             type={channel?.type ?? 'category'}
-            onSave={async (rule) => {
-              if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, rule);
-              else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', rule);
-              await reload();
-            }}
+            onSave={(changes) => save(selected, changes)}
           />
         ) : (
           <p>Выберите роль или участника.</p>
@@ -199,7 +222,7 @@ interface RuleFormProps {
   >['details'];
   members: Awaited<ReturnType<ReturnType<typeof useCommunities>['api']['getMembers']>>['members'];
   type: 'text' | 'voice' | 'category';
-  onSave: (rule: PermissionOverride) => Promise<void>;
+  onSave: (changes: Changes) => Promise<void>;
 }
 
 function RuleForm({ target, stored, details, members, type, onSave }: RuleFormProps) {
@@ -214,7 +237,8 @@ function RuleForm({ target, stored, details, members, type, onSave }: RuleFormPr
       ? target.id === user.id
       : members.some(({ userId, roles }) => userId === user.id && roles.some(({ id }) => id === target.id));
   const locksOut = isOwn && (rules.VIEW_CHANNEL === 'deny' || rules.MANAGE_CHANNELS === 'deny');
-  const withRule = (rule: Rule) => COMMUNITY_PERMISSIONS.filter((permission) => rules[permission] === rule);
+  const changed = COMMUNITY_PERMISSIONS.filter((permission) => rules[permission] !== storedRules[permission]);
+  const changes: Changes = Object.fromEntries(changed.map((permission) => [permission, rules[permission]]));
   return (
     <>
       <h4>
@@ -253,16 +277,7 @@ function RuleForm({ target, stored, details, members, type, onSave }: RuleFormPr
         look="primary"
         busy={busy}
         disabled={target.isOwner}
-        onClick={() =>
-          void run(() =>
-            onSave({
-              targetType: target.type,
-              targetId: target.id,
-              allow: withRule('allow'),
-              deny: withRule('deny'),
-            }),
-          ).then((isSaved) => isSaved && saved(rules))
-        }
+        onClick={() => void run(() => onSave(changes)).then((isSaved) => isSaved && saved(rules))}
       >
         Сохранить права
       </Button>

@@ -36,7 +36,7 @@ export function ProfileDialog({ community, onClose }: CommunityDialogProps<'prof
   const change = (request: () => Promise<unknown>) =>
     run(async () => {
       await request();
-      await communities.refreshRecord(communityId);
+      await communities.refresh(communityId);
     });
 
   const submit = async (event: FormEvent) => {

@@ -146,10 +146,10 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
   const { api } = communities;
   const { name, color, permissions, mentionable } = role ?? NEW_ROLE;
   const { fields, edit } = useDraft({ name, color, mentionable });
-  // Each by itself, so that saving gives no right back that somebody else has taken away meanwhile.
   const rights = useDraft<Partial<Record<CommunityPermission, boolean>>>(
     Object.fromEntries(permissions.map((permission) => [permission, true])),
   );
+  const isChosen = (permission: CommunityPermission) => rights.fields[permission] === true;
   const { busy, error, run } = useAction();
   const finish = async (request: () => Promise<unknown>) => {
     const isDone = await run(async () => {
@@ -163,11 +163,22 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
     event.preventDefault();
     const trimmed = fields.name.trim();
     if (!trimmed || !isEditable) return;
-    const chosen = COMMUNITY_PERMISSIONS.filter((permission) => rights.fields[permission]);
-    const others = { color: fields.color, mentionable: fields.mentionable, permissions: chosen };
-    void finish(() => {
-      if (!role) return communities.createRole(communityId, { ...others, name: trimmed });
-      return api.updateRole(communityId, role.id, role.isEveryone ? others : { ...others, name: trimmed });
+    const others = { color: fields.color, mentionable: fields.mentionable };
+    void finish(async () => {
+      if (!role) {
+        const chosen = COMMUNITY_PERMISSIONS.filter(isChosen);
+        await communities.createRole(communityId, { ...others, name: trimmed, permissions: chosen });
+        return;
+      }
+      // Somebody else may have taken a right away meanwhile: what was not touched here stays as it is now.
+      const { roles } = await api.getRoles(communityId);
+      const held = roles.find(({ id }) => id === role.id)?.permissions ?? permissions;
+      const isTouched = (permission: CommunityPermission) =>
+        isChosen(permission) !== permissions.includes(permission);
+      const isWanted = (permission: CommunityPermission) =>
+        isTouched(permission) ? isChosen(permission) : held.includes(permission);
+      const changes = { ...others, permissions: COMMUNITY_PERMISSIONS.filter(isWanted) };
+      await api.updateRole(communityId, role.id, role.isEveryone ? changes : { ...changes, name: trimmed });
     });
   };
   return (
@@ -211,7 +222,7 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
                 <CheckField
                   key={permission}
                   disabled={!isEditable}
-                  checked={rights.fields[permission] === true}
+                  checked={isChosen(permission)}
                   onChange={(checked) => rights.edit({ [permission]: checked })}
                 >
                   {communityPermissionLabels[permission]}

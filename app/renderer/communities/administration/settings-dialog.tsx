@@ -78,7 +78,7 @@ function Overview({ community, onClose }: { community: Community; onClose: () =>
   const picture = useAction();
   const [isDeleting, setDeleting] = useState(false);
   const reload = async () => {
-    await communities.refreshRecord(communityId);
+    await communities.refresh(communityId);
     void communities.reload();
   };
   const change = (request: () => Promise<unknown>) => async () => {

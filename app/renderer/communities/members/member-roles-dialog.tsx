@@ -37,7 +37,7 @@ export function MemberRolesDialog({ communityId, member, onClose }: MemberRolesD
     );
     if (!isDone) return;
     edit({ [role.id]: assign });
-    void communities.refresh(communityId);
+    communities.membersChanged(communityId);
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>

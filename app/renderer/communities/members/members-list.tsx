@@ -44,24 +44,23 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
     const [{ members }, policy] = await Promise.all([api.getMembers(communityId), api.getRoles(communityId)]);
     return { members, policy };
   }, [api, communityId]);
-  const [refreshes, setRefreshes] = useState(0);
-  const { value, error: loadError, reload } = useLoaded(load, `${updates}:${refreshes}`);
+  const { value, error: loadError, reload, refresh } = useLoaded(load, updates);
   const [changeError, setChangeError] = useState<string | null>(null);
   const [isChanging, setChanging] = useState(false);
   const changing = useRef(false);
   const [query, setQuery] = useState('');
   const list = useRef<HTMLDivElement>(null);
   const shown = useMemo(() => searchMembers(value?.members ?? [], query), [value, query]);
-  const refresh = useCallback(() => {
-    if (!changing.current) setRefreshes((count) => count + 1);
-  }, []);
 
   useEffect(() => {
-    const timer = setInterval(refresh, REFRESH_MS);
-    window.addEventListener('focus', refresh);
+    const refreshBetweenChanges = () => {
+      if (!changing.current) refresh();
+    };
+    const timer = setInterval(refreshBetweenChanges, REFRESH_MS);
+    window.addEventListener('focus', refreshBetweenChanges);
     return () => {
       clearInterval(timer);
-      window.removeEventListener('focus', refresh);
+      window.removeEventListener('focus', refreshBetweenChanges);
     };
   }, [refresh]);
 

@@ -62,7 +62,7 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
     if (isTransfer && !isTyped) return;
     if (!(await run(request))) return;
     onClose();
-    void communities.refresh(community.id);
+    communities.membersChanged(community.id);
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>

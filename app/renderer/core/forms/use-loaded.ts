@@ -5,53 +5,51 @@ interface Loaded<Value> {
   /** The last result; it stays when a later load fails. */
   readonly value: Value | null;
   readonly error: string | null;
-  /** Resolves when the newest load has ended; returns whether it worked. */
+  /** For what the user has changed: an older load under way no longer counts. Returns whether it worked. */
   reload(): Promise<boolean>;
+  /** Loads again unless that is happening already. */
+  refresh(): void;
 }
 
-/**
- * Loads at first and again after `version` has changed. Only the newest load counts, so a change waits for the load under
- * way: with many changes in a row none would ever end as the newest. `load` must keep its identity.
- */
+/** Loads at first and again after `version` has changed. `load` must keep its identity. */
 export function useLoaded<Value>(load: () => Promise<Value>, version?: unknown): Loaded<Value> {
   const [state, setState] = useState<{ value: Value | null; error: string | null }>({
     value: null,
     error: null,
   });
-  const newest = useRef(0);
-  const isLoading = useRef(false);
-  const isDue = useRef(false);
-  const reload: () => Promise<boolean> = useCallback(async () => {
-    const run = ++newest.current;
-    isLoading.current = true;
-    isDue.current = false;
-    const ended = (next: (before: typeof state) => typeof state) => {
-      if (run !== newest.current) return;
-      setState(next);
-      isLoading.current = false;
-      if (isDue.current) void reload();
-    };
-    try {
-      const value = await load();
-      ended(() => ({ value, error: null }));
-      return true;
-    } catch (error) {
-      ended(({ value }) => ({ value, error: userErrorMessage(error) }));
-      return false;
+  /** The load that counts. */
+  const current = useRef<{ isOutdated: boolean } | null>(null);
+  const reload = useCallback(async (): Promise<boolean> => {
+    const run = { isOutdated: false };
+    current.current = run;
+    const result = await load().then(
+      (value) => ({ value, error: null }),
+      (error) => ({ error: userErrorMessage(error) }),
+    );
+    if (current.current === run) {
+      current.current = null;
+      setState((before) => ({ ...before, ...result }));
+      if (run.isOutdated) void reload();
     }
+    return result.error === null;
   }, [load]);
   useEffect(() => {
     void reload();
     return () => {
-      newest.current += 1;
+      current.current = null;
     };
   }, [reload]);
-  const knownVersion = useRef(version);
+
+  const loadedVersion = useRef(version);
   useEffect(() => {
-    if (knownVersion.current === version) return;
-    knownVersion.current = version;
-    if (isLoading.current) isDue.current = true;
+    if (loadedVersion.current === version) return;
+    loadedVersion.current = version;
+    // Where something changes all the time, no load would ever end if each change began another one.
+    if (current.current) current.current.isOutdated = true;
     else void reload();
   }, [reload, version]);
-  return { ...state, reload };
+  const refresh = useCallback(() => {
+    if (!current.current) void reload();
+  }, [reload]);
+  return { ...state, reload, refresh };
 }

@@ -1,0 +1,172 @@
+import type { CommunitiesClient, PermissionOverride } from '@nadri/api-client';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { SignedInContext } from '../../core/account-context';
+import { PageActionsContext } from '../../core/page-actions';
+import { Communities } from '../communities';
+import { CommunitiesContext } from '../communities-context';
+import { ModerationDialog } from '../members/moderation-dialog';
+import { ChannelDialog, NewChannelDialog } from './channel-dialogs';
+import { PermissionOverridesEditor } from './permission-overrides-editor';
+import { RolesPanel } from './roles-panel';
+
+const everyone = {
+  id: 'all',
+  name: '@everyone',
+  color: null,
+  position: 0,
+  isEveryone: true,
+  permissions: [],
+};
+const helpers = {
+  id: 'helpers',
+  name: 'Помощники',
+  color: null,
+  position: 1,
+  permissions: ['MANAGE_MEMBERS', 'SPEAK'],
+  mentionable: false,
+};
+const channel = {
+  id: 'plans',
+  communityId: 'club',
+  name: 'планы',
+  type: 'voice',
+  categoryId: null as string | null,
+  position: 0,
+};
+const club = {
+  id: 'club',
+  name: 'Клуб  друзей',
+  ownerId: 'anna',
+  categories: [{ id: 'work', name: 'Работа', position: 0 }],
+  channels: [channel],
+};
+
+/** What the service has now. Nothing has told this page of a change: the computer may have slept until this moment. */
+let stored: { roles: object[]; overrides: PermissionOverride[] };
+const sent = vi.fn();
+let communities: Communities;
+
+beforeEach(() => {
+  sent.mockClear();
+  stored = { roles: [everyone, helpers], overrides: [] };
+  const answers: Record<string, () => unknown> = {
+    getCommunities: () => ({ communities: [club] }),
+    getCommunity: () => ({ community: club }),
+    getPinnedChannels: () => ({ channelIds: [] }),
+    getChannelMembers: () => ({ members: [] }),
+    getMembers: () => ({ members: [] }),
+    getRoles: () => ({ roles: stored.roles }),
+    getChannelPermissionOverrides: () => ({ overrides: stored.overrides, syncState: 'custom' }),
+    getEffectiveChannelPermissions: () => ({ details: [] }),
+    createChannel: () => ({ channel }),
+  };
+  communities = new Communities({
+    userId: 'anna',
+    communitiesApi: new Proxy({} as CommunitiesClient, {
+      get:
+        (_, name: string) =>
+        async (...details: unknown[]) => {
+          if (!name.startsWith('get')) sent(name, details.at(-1));
+          return structuredClone(answers[name]?.() ?? {});
+        },
+    }),
+    realtime: { connected: false, on() {}, off() {} } as never,
+    storage: { getItem: () => null, setItem() {}, removeItem() {} },
+    isMessengerChat: () => false,
+    isBeingRead: () => false,
+    opensChannelByItself: () => true,
+    onOpenCommunityGone() {},
+  });
+});
+afterEach(cleanup);
+
+const inPage = (content: ReactNode) => (
+  <SignedInContext value={{ user: { id: 'anna' } } as never}>
+    <PageActionsContext value={{ openChannel() {} } as never}>
+      <CommunitiesContext value={communities}>{content}</CommunitiesContext>
+    </PageActionsContext>
+  </SignedInContext>
+);
+const press = (name: string) => act(async () => fireEvent.click(await screen.findByRole('button', { name })));
+
+it('does not open a channel again that another admin has closed', async () => {
+  render(inPage(<PermissionOverridesEditor community={club as never} channel={channel as never} />));
+  const choice = await screen.findByRole('group', { name: 'Правило: Говорить' });
+  stored.overrides = [{ id: 'rule', targetType: 'role', targetId: 'all', allow: [], deny: ['VIEW_CHANNEL'] }];
+  fireEvent.click(within(choice).getByRole('button', { name: 'Запретить' }));
+  await press('Сохранить права');
+  expect(sent).toHaveBeenCalledWith('updateChannelPermissionOverride', {
+    targetType: 'role',
+    targetId: 'all',
+    allow: [],
+    deny: ['VIEW_CHANNEL', 'SPEAK'],
+  });
+  // The form goes on from there.
+  const closed = screen.getByRole('group', { name: 'Правило: Просматривать канал' });
+  expect(within(closed).getByRole('button', { name: 'Запретить', pressed: true })).toBeTruthy();
+});
+
+it('gives a role no right back that another admin has taken away', async () => {
+  const policy = { ...stored, effectivePermissions: ['MANAGE_ROLES'], isOwner: true, maxRolePosition: 9 };
+  render(inPage(<RolesPanel communityId="club" policy={policy as never} reload={async () => {}} />));
+  await press('Открыть роль Помощники');
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Демонстрировать экран' }));
+  // Changed by mistake, and back.
+  const banning = screen.getByRole('checkbox', { name: 'Управлять участниками' });
+  for (const _ of [1, 2]) fireEvent.click(banning);
+  stored.roles = [everyone, { ...helpers, permissions: ['SPEAK'] }];
+  await press('Сохранить');
+  expect(sent).toHaveBeenCalledWith(
+    'updateRole',
+    expect.objectContaining({ permissions: ['SPEAK', 'SHARE_SCREEN'] }),
+  );
+});
+
+it('renames a channel without moving it out of the closed category that it has come to', async () => {
+  render(
+    inPage(
+      <ChannelDialog
+        community={club as never}
+        dialog={{ kind: 'channel-settings', channel } as never}
+        onClose={() => {}}
+      />,
+    ),
+  );
+  fireEvent.change(await screen.findByRole('textbox', { name: 'Название' }), { target: { value: 'цели' } });
+  await press('Сохранить');
+  expect(sent).toHaveBeenCalledWith('updateChannel', { name: 'цели' });
+});
+
+it('creates a channel without a category when its category is deleted meanwhile', async () => {
+  const dialogIn = (categories: object[]) =>
+    inPage(
+      <NewChannelDialog
+        community={{ ...club, categories } as never}
+        dialog={{ kind: 'new-channel', type: 'text', categoryId: 'work' }}
+        onClose={() => {}}
+      />,
+    );
+  const { rerender } = render(dialogIn(club.categories));
+  fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'цели' } });
+  rerender(dialogIn([]));
+  expect(screen.getByText('Без категории')).toBeTruthy();
+  await press('Создать');
+  expect(sent).toHaveBeenCalledWith('createChannel', expect.objectContaining({ categoryId: null }));
+});
+
+it('hands over a community whose name has two blanks in a row, which look like one', async () => {
+  render(
+    inPage(
+      <ModerationDialog
+        community={club as never}
+        moderation={{ action: 'transfer', member: { userId: 'boris', displayName: 'Борис' } as never }}
+        onClose={() => {}}
+      />,
+    ),
+  );
+  fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'Клуб друзей' } });
+  await press('Передать владение');
+  expect(sent).toHaveBeenCalledWith('transferOwnership', 'Клуб  друзей');
+});
