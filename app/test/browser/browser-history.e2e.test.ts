@@ -7,6 +7,7 @@ import { keepRecoverySet, logIn, workspaceMenu } from '../support/application';
 import { BrowserProfile } from './browser';
 
 const PHONE = { width: 390, height: 800 };
+const TABLET = { width: 700, height: 800 };
 const WIDE = { width: 1280, height: 800 };
 
 let service: LocalService;
@@ -108,7 +109,7 @@ it('leads from a profile that a link opens late back to the settings under it', 
   await expect.poll(() => isFocused('Открыть настройки')).toBe(true);
 });
 
-it('opens on a phone the channel that the address names as soon as a slow service responds', async () => {
+it('opens in a narrow window the channel that the address names as soon as a slow service responds', async () => {
   const { community } = (await anna.post('/communities', { name: 'Причал' })).body;
   const boats = { name: 'лодки', type: 'text', categoryId: null, cryptoMode: 'legacy_plain' };
   const { channel } = (await anna.post(`/communities/${community.id}/channels`, boats)).body;
@@ -119,16 +120,19 @@ it('opens on a phone the channel that the address names as soon as a slow servic
   const savedAccount = () => page.evaluate(() => localStorage.getItem('nadri:offline-account:v1'));
   await expect.poll(savedAccount).toBeTruthy();
 
-  let respond = () => {};
-  const isReady = new Promise<void>((resolve) => {
-    respond = resolve;
-  });
-  await page.route('**/auth/refresh', (route) => isReady.then(() => route.continue()));
-  await page.goto(`${service.origin}/?workspace=voice&community=${community.id}&channel=${channel.id}`);
-  await page.getByText('Не удалось загрузить сообщество').waitFor();
-  respond();
-  await page.getByRole('heading', { name: 'лодки' }).waitFor();
-  await expect.poll(() => new URL(page.url()).searchParams.get('channel')).toBe(channel.id);
+  for (const size of [PHONE, TABLET]) {
+    await page.setViewportSize(size);
+    let respond = () => {};
+    const isReady = new Promise<void>((resolve) => {
+      respond = resolve;
+    });
+    await page.route('**/auth/refresh', (route) => isReady.then(() => route.continue()));
+    await page.goto(`${service.origin}/?workspace=voice&community=${community.id}&channel=${channel.id}`);
+    await page.getByText('Не удалось загрузить сообщество').waitFor();
+    respond();
+    await page.getByRole('heading', { name: 'лодки' }).waitFor();
+    await expect.poll(() => new URL(page.url()).searchParams.get('channel')).toBe(channel.id);
+  }
 });
 
 it('leads from a profile back to the search that it was opened from', async () => {
