@@ -97,6 +97,16 @@ describe('starting', () => {
     );
   });
 
+  it('opens its window although the system does not answer about links', async () => {
+    const { main } = await start({
+      prepare: ({ app }) => {
+        app.isPackaged = true;
+        app.registerUrlScheme = () => new Promise(() => {});
+      },
+    });
+    expect(main().isVisible).toBe(true);
+  });
+
   it('stays hidden after a launch at login, unless a link came with it', async () => {
     expect((await start({ argv: ['--autostart'] })).main().isVisible).toBe(false);
     expect((await start({ argv: ['--autostart', `nadri://invite/${TOKEN}`] })).main().isVisible).toBe(true);
@@ -141,6 +151,20 @@ describe('closing the main window', () => {
     expect(main().isVisible).toBe(false);
     platform.trayMenu?.onMenu('open');
     expect(main().isVisible).toBe(true);
+  });
+
+  it('stays hidden while a locked screen takes the tray away, and hides only where its icon is', async () => {
+    const { platform, main } = await start();
+    platform.call(main(), 'app-settings:set-close-behavior', 'minimize_to_tray');
+    main().clickClose();
+    platform.trayMenu?.onLost();
+    expect(main().isVisible).toBe(false);
+    main().show();
+    main().clickClose();
+    expect(main().isVisible).toBe(true);
+    platform.trayMenu?.onBack();
+    main().clickClose();
+    expect(main().isVisible).toBe(false);
   });
 
   it('keeps the window and stores nothing when there is no tray', async () => {

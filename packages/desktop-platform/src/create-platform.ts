@@ -3,7 +3,8 @@ import { join, resolve } from 'node:path';
 import { MessageRouter } from './bridge/message-router';
 import { PageServer } from './bridge/page-server';
 import { CaptureRequests } from './capture-requests';
-import { BrowserProcess, lacksRoom } from './engine/browser-process';
+import { BrowserProcess } from './engine/browser-process';
+import { lacksRoom } from './engine/disk-room';
 import { findBrowser } from './engine/find-browser';
 import { allowPages } from './engine/permissions';
 import { RequestRules } from './engine/request-rules';
@@ -15,7 +16,7 @@ import type { HeadlessControl } from './system/system-services';
 import { MessageBoxes } from './windows/message-box';
 import { WindowManager } from './windows/window-manager';
 
-/** The engine bears a full disk for some minutes; see `lacksRoom`. */
+/** Well within the time for which the engine bears a full disk. */
 const ROOM_CHECK_MS = 60_000;
 
 const USER_DATA_SWITCH = '--user-data-dir=';
@@ -110,15 +111,16 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
         windows.onPageRequested(frameId, url),
       );
       engine = { browser, server, rules };
+      const roomCheck = setInterval(() => {
+        if (lacksRoom(profileFolder)) windows.clearHttpCache().catch(() => {});
+      }, ROOM_CHECK_MS);
       void browser.exited.then(() => {
+        clearInterval(roomCheck);
         if (isReady) lifecycle.engineEnded();
       });
       await rules.apply();
       await windows.attach(browser, server);
       await allowPages(browser.devTools);
-      setInterval(() => {
-        if (lacksRoom(profileFolder)) windows.clearHttpCache().catch(() => {});
-      }, ROOM_CHECK_MS).unref();
       isReady = true;
     } catch (error) {
       await engine?.browser.close();

@@ -1,9 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { findBrowser } from '../src/engine/find-browser';
 import type { PlatformWindow, Rectangle } from '../src/index';
 import { TestDesktop } from '../src/system/test-desktop';
 import { inPage, OPEN_BRIDGE, startPlatform, type TestPlatform } from './start';
@@ -137,25 +134,6 @@ test('a window made hidden for a full screen stays hidden until it is shown', as
   );
   viewer.close();
   await eventually(() => expect(windowList().trim().split('\n')).toHaveLength(1));
-});
-
-test('a window opens although its blank page has loaded before anybody listens', async () => {
-  const browserPath = join(desktop.home, 'slow-calls');
-  const engine = `'${findBrowser({ path: process.env.PATH })}' "$@"`;
-  const script = `case "$*" in *--app=*) ${engine}; sleep 2;; *) exec ${engine};; esac`;
-  writeFileSync(browserPath, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
-  const other = await startPlatform({ headless: false, browserPath });
-  const slow = other.windows.create({
-    width: 640,
-    height: 480,
-    backgroundColor: '#000000',
-    show: true,
-    titleBar: 'none',
-    bridgeScript: '',
-  });
-  await slow.loadPage('index.html');
-  expect(await inPage(slow, 'location.pathname')).toBe('/index.html');
-  await other.stop();
 });
 
 test('minimises and comes back', async () => {

@@ -1,11 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, readlinkSync, rmSync, statfsSync, symlinkSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { PAGE_HOST } from '../bridge/page-server';
 import { DevTools } from './devtools';
+import { deleteCaches, lacksRoom } from './disk-room';
 import { setApplicationPreferences } from './profile-preferences';
 
 /** Hosts that the engine would call on its own account. */
@@ -17,10 +19,7 @@ const QUIET_WINDOWS = '--test-type';
 /** How long an engine may take to end: killed sooner, it loses what pages have stored in the last seconds. */
 const END_MS = 10_000;
 
-/**
- * How long a call of the program may wait for the running engine. After 20 seconds it would kill a busy engine and take
- * its place.
- */
+/** How long a call of the program may wait for the running engine: after 20 seconds it would kill it as hung. */
 const CALL_MS = 18_000;
 
 export interface BrowserOptions {
@@ -38,8 +37,6 @@ export interface BrowserOptions {
   /** Class of the windows, by which the desktop groups them. */
   windowClass: string;
 }
-
-const ENOUGH_ROOM = 32 * 1024 * 1024;
 
 function isRoot(): boolean {
   return process.getuid?.() === 0;
@@ -128,35 +125,18 @@ async function releaseProfile(folder: string): Promise<void> {
 }
 
 /**
- * On a full disk the engine takes what pages have stored for damaged and begins it anew, at its start as well as after
- * some minutes of failed writing. Its caches are all that it can do without.
- */
-function makeRoomForStart(profileFolder: string): void {
-  if (!lacksRoom(profileFolder)) return;
-  for (const name of ['Cache', 'Code Cache'])
-    rmSync(join(profileFolder, 'Default', name), { recursive: true, force: true });
-}
-
-export function lacksRoom(folder: string): boolean {
-  try {
-    const { bavail, bsize } = statfsSync(folder);
-    return bavail * bsize < ENOUGH_ROOM;
-  } catch {
-    return false;
-  }
-}
-
-/**
- * Calls of the program find the running engine by a socket among the temporary files, and trust it only with its
- * cookie beside it. Systems delete the cookie after some days: a call would then start a second engine on the profile.
+ * Calls of the program find the running engine by a socket in the system's folder for temporary files, and trust it
+ * only with a cookie beside it. Many systems delete the cookie after ten days; a call would then start a second engine
+ * on the same profile.
  */
 function restoreCookie(profileFolder: string): void {
+  if (process.platform === 'win32') return;
+  const socket = readlinkSync(join(profileFolder, 'SingletonSocket'));
+  const cookie = readlinkSync(join(profileFolder, 'SingletonCookie'));
   try {
-    const socket = readlinkSync(join(profileFolder, 'SingletonSocket'));
-    const cookie = readlinkSync(join(profileFolder, 'SingletonCookie'));
     symlinkSync(cookie, join(dirname(socket), 'SingletonCookie'));
-  } catch {
-    // It is still there.
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
 }
 
@@ -178,7 +158,7 @@ export class BrowserProcess {
   static async start(options: BrowserOptions): Promise<BrowserProcess> {
     mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 });
     await releaseProfile(options.profileFolder);
-    makeRoomForStart(options.profileFolder);
+    if (lacksRoom(options.profileFolder)) deleteCaches(options.profileFolder);
     setApplicationPreferences(options.profileFolder);
     const child = spawn(options.program, commandLine(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -201,24 +181,16 @@ export class BrowserProcess {
   }
 
   /** Opens an application window on the screen: a second call of the program hands over to the running one. */
-  openWindow(url: string): Promise<void> {
-    const flags = [`--user-data-dir=${this.options.profileFolder}`, `--app=${url}`, QUIET_WINDOWS];
+  async openWindow(url: string): Promise<void> {
+    const { program, profileFolder } = this.options;
+    const flags = [`--user-data-dir=${profileFolder}`, `--app=${url}`, QUIET_WINDOWS];
     if (isRoot()) flags.push('--no-sandbox');
-    restoreCookie(this.options.profileFolder);
-    return new Promise((resolve, reject) => {
-      const limits = { timeout: CALL_MS, killSignal: 'SIGKILL' } as const;
-      const caller = spawn(this.options.program, flags, { stdio: 'ignore', ...limits });
-      caller.once('error', reject);
-      caller.once('exit', (code) => {
-        // Each call leaves 4 MB of measurements there, which only the engine's next start would delete.
-        rm(join(this.options.profileFolder, 'DeferredBrowserMetrics'), {
-          recursive: true,
-          force: true,
-        }).catch(() => {});
-        if (code === 0) resolve();
-        else reject(new Error(`The page engine opened no window (code ${code}).`));
-      });
-    });
+    restoreCookie(profileFolder);
+    const call = spawn(program, flags, { stdio: 'ignore', timeout: CALL_MS, killSignal: 'SIGKILL' });
+    const [code] = await once(call, 'exit');
+    // Each call leaves 4 MB of measurements, which only the next start of the engine would delete.
+    rm(join(profileFolder, 'DeferredBrowserMetrics'), { recursive: true, force: true }).catch(() => {});
+    if (code !== 0) throw new Error(`The page engine opened no window (code ${code}).`);
   }
 
   async close(): Promise<void> {

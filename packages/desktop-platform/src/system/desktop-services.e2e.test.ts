@@ -23,10 +23,10 @@ afterAll(async () => {
   await desktop.stop();
 });
 
-function newServices(): SystemServices {
+function newServices(appName = 'Nadri test'): SystemServices {
   return createSystemServices({
     headless: false,
-    appName: 'Nadri test',
+    appName,
     userDataPath: () => join(desktop.home, 'user-data'),
   });
 }
@@ -38,7 +38,7 @@ async function showWindow(title: string): Promise<string> {
   return vi.waitFor(() => xdotool('search', '--onlyvisible', '--name', `^${title}$`));
 }
 
-test('without a keyring encryption is unavailable; with one the key outlives the process', async () => {
+test('without a keyring encryption is unavailable; with one the key outlives the process, and there is one only', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   await services.secretStore.ready();
   expect(services.secretStore.isEncryptionAvailable()).toBe(false);
@@ -58,6 +58,13 @@ test('without a keyring encryption is unavailable; with one the key outlives the
   const next = newServices().secretStore;
   await next.ready();
   expect(next.decryptString(encrypted)).toBe('ключ');
+
+  const starters = Array.from({ length: 4 }, () => newServices('Nadri twins').secretStore);
+  await Promise.all(starters.map((starter) => starter.ready()));
+  const texts = starters.map((starter) => starter.encryptString('ключ'));
+  const later = newServices('Nadri twins').secretStore;
+  await later.ready();
+  expect(texts.map((text) => later.decryptString(text))).toEqual(texts.map(() => 'ключ'));
 });
 
 test('a notification is shown as typed, and its click and its action come back', async () => {

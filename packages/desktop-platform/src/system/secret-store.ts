@@ -12,6 +12,7 @@ import {
 import { dirname } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { SecretStore, StartedDecryption, StartedEncryption } from '../platform';
+import { BusConnection } from './message-bus';
 
 const keyBytes = 32;
 const ivBytes = 12;
@@ -21,7 +22,10 @@ const header = Buffer.from('NSS1');
 const headLength = header.length + ivBytes + tagBytes;
 /** The system may ask the user to unlock the keyring: time to find and type a password. */
 const keyringTimeLimit = 90_000;
-const firstKeySettles = 1_000;
+/** Owned on the session bus by the application that makes the key. */
+const keyMaker = 'com.nadri.desktop.KeyMaker';
+const doNotQueue = 4;
+const isOwner = 1;
 
 /** Returns the key, creating and keeping one at the first call; rejects where none can be kept. */
 export type KeySource = () => Promise<Buffer>;
@@ -113,17 +117,31 @@ export function keyringKey(appName: string): KeySource {
     const expired = new Promise<never>((_, reject) => {
       signal.addEventListener('abort', () => reject(new Error('the keyring did not answer')), { once: true });
     });
-    const readOrCreate = async () => {
+    const read = async () => {
       const stored = await entry.getSecret(signal);
-      if (stored) return checkedKey(Buffer.from(stored));
+      return stored ? checkedKey(Buffer.from(stored)) : null;
+    };
+    const create = async () => {
       const key = randomBytes(keyBytes);
       await entry.setSecret(key, signal);
-      // Another user data folder's application may start for the first time as well: the key that was stored last counts.
-      await delay(firstKeySettles);
-      return checkedKey(Buffer.from((await entry.getSecret(signal)) ?? key));
+      return key;
     };
+    const readOrCreate = async () =>
+      (await read()) ?? (await alone(signal, async () => (await read()) ?? (await create())));
     return Promise.race([readOrCreate(), expired]);
   };
+}
+
+/** Applications of several user data folders may start for the first time at once, and must end up with the same key. */
+async function alone<T>(signal: AbortSignal, work: () => Promise<T>): Promise<T> {
+  const connection = await BusConnection.open('session');
+  try {
+    while ((await connection.bus.requestName(keyMaker, doNotQueue)) !== isOwner)
+      await delay(50, undefined, { signal });
+    return await work();
+  } finally {
+    connection.close();
+  }
 }
 
 /** A file that only its owner can read. */

@@ -325,11 +325,11 @@ export class BrowserWindow implements PlatformWindow {
       send('Page.addScriptToEvaluateOnNewDocument', { source: bridgeSource(this.line.token, bridgeScript) }),
       send('Runtime.runIfWaitingForDebugger'),
     ]);
-    // The engine does not hold the blank page back: it may have loaded before we could hear of it.
-    const { result } = await send('Runtime.evaluate', {
-      expression: `document.readyState === 'complete' && location.href !== 'about:blank'`,
-    });
-    if (result.value) this.#settleLoad();
+    // The engine does not hold the blank page back: it may have loaded before anybody could hear of it.
+    const expression = `document.readyState === 'complete' && location.href !== 'about:blank'`;
+    // Fails when the page begins to load at this very moment; the engine tells its end then.
+    const state = await send('Runtime.evaluate', { expression }).catch(() => null);
+    if (state?.result.value) this.#settleLoad();
     const { windowId } = await this.host.devTools.send('Browser.getWindowForTarget', {
       targetId: target.targetId,
     });
