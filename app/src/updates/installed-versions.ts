@@ -27,17 +27,20 @@ const START_AFTER_END = 'cat > /dev/null; exec "$0"';
 
 /**
  * An installation that can update itself: "versions/1.2.3" holds a whole application, the link "current" leads to the
- * one that starts. It changes in one step, so there is always a whole version to start.
+ * one that starts. It changes in one step, so there is always a whole version to start. Applications of several user
+ * data folders may run and update at the same time, so what each of them prepares bears the number of its process.
  */
 export class InstalledVersions {
   readonly downloadFolder: string;
-  private unpacked: { version: string; done: Promise<void> } | null = null;
+  private readonly versions: string;
+  private unpacked: { version: string; done: Promise<string> } | null = null;
 
   constructor(
     private readonly root: string,
     private readonly runningVersion: string,
   ) {
-    this.downloadFolder = join(root, 'downloads');
+    this.versions = join(root, 'versions');
+    this.downloadFolder = join(root, ownName('download'));
   }
 
   /** null when the application does not run from such an installation or may not change it. */
@@ -55,46 +58,44 @@ export class InstalledVersions {
     }
   }
 
-  /** Removes what interrupted updates left behind and all versions but those that run and the one before. */
+  /** Removes what interrupted updates left behind and all versions but those in use and the one before. */
   cleanUp(): void {
-    const used = this.versionsOfOthers();
-    const keep = new Set([this.runningVersion, basename(readlinkSync(join(this.root, 'current'))), ...used]);
-    // Another application may be in the midst of an update.
-    const isAlone = used.length === 0;
-    if (isAlone) {
-      rmSync(this.downloadFolder, { recursive: true, force: true });
-      rmSync(join(this.root, 'current.new'), { force: true });
+    const others = this.otherApplications();
+    for (const folder of [this.root, this.versions]) {
+      for (const name of readdirSync(folder)) {
+        const owner = OWN_NAME.exec(name)?.[1];
+        if (owner && !others.has(owner)) rmSync(join(folder, name), { recursive: true, force: true });
+      }
     }
-    const others = readdirSync(join(this.root, 'versions'))
-      .filter((name) => !keep.has(name) && (isAlone || !name.endsWith('.tmp')))
-      .map((name) => ({ name, path: this.folderOf(name) }))
-      .map((version) => ({ ...version, installed: statSync(version.path).ctimeMs }))
+    const used = new Set([this.runningVersion, this.currentVersion, ...others.values()]);
+    const [, ...old] = readdirSync(this.versions)
+      .filter((name) => !used.has(name) && !OWN_NAME.test(name))
+      .map((name) => join(this.versions, name))
+      .map((path) => ({ path, installed: statSync(path).ctimeMs }))
       .sort((one, other) => other.installed - one.installed);
-    const previous = others.find(({ name }) => !name.endsWith('.tmp'));
-    for (const version of others)
-      if (version !== previous) rmSync(version.path, { recursive: true, force: true });
+    for (const { path } of old) rmSync(path, { recursive: true, force: true });
   }
 
-  /** The long part of installing, which a full disk ends: done before the quit, so that the user hears of it. */
-  unpack(version: string, archive: string): Promise<void> {
+  /** The part of installing that takes time and room on the disk. Returns the folder with the whole application. */
+  unpack(version: string, archive: string): Promise<string> {
     if (this.unpacked?.version !== version) {
-      const done = this.extract(version, archive).catch((error) => {
+      this.unpacked = { version, done: this.extract(version, archive) };
+      this.unpacked.done.catch(() => {
         this.unpacked = null;
-        throw error;
       });
-      this.unpacked = { version, done };
     }
     return this.unpacked.done;
   }
 
   async install(version: string, archive: string): Promise<void> {
-    // Another user data folder's application was faster, and may already run from there.
-    if (basename(readlinkSync(join(this.root, 'current'))) === version) return;
-    await this.unpack(version, archive);
-    const folder = this.folderOf(version);
+    // Another application may be faster, and already run from there.
+    const isInstalled = () => this.currentVersion === version;
+    const unpacked = isInstalled() ? null : await this.unpack(version, archive);
+    if (!unpacked || isInstalled()) return;
+    const folder = join(this.versions, version);
     rmSync(folder, { recursive: true, force: true });
-    renameSync(this.folderOf(`${version}.tmp`), folder);
-    const link = join(this.root, 'current.new');
+    renameSync(unpacked, folder);
+    const link = join(this.root, ownName('current'));
     rmSync(link, { force: true });
     symlinkSync(join('versions', version), link);
     renameSync(link, join(this.root, 'current'));
@@ -113,41 +114,46 @@ export class InstalledVersions {
     (starter.stdin as unknown as { unref(): void }).unref();
   }
 
-  private async extract(version: string, archive: string): Promise<void> {
-    const unpacked = this.folderOf(`${version}.tmp`);
+  private get currentVersion(): string {
+    return basename(readlinkSync(join(this.root, 'current')));
+  }
+
+  private async extract(version: string, archive: string): Promise<string> {
+    const folder = join(this.versions, ownName(version));
     try {
-      rmSync(unpacked, { recursive: true, force: true });
-      mkdirSync(unpacked);
-      await extract({ file: archive, cwd: unpacked, strict: true });
-      if (!existsSync(join(unpacked, LAUNCHER)))
+      rmSync(folder, { recursive: true, force: true });
+      mkdirSync(folder);
+      await extract({ file: archive, cwd: folder, strict: true });
+      if (!existsSync(join(folder, LAUNCHER)))
         throw new UpdateError('integrity: the package has no application');
       // All of it must be on the disk before anything leads there.
-      await flush(unpacked);
+      await flush(folder);
+      return folder;
     } catch (error) {
-      rmSync(unpacked, { recursive: true, force: true });
+      rmSync(folder, { recursive: true, force: true });
       throw error;
     }
   }
 
-  /** Those from which other user data folders' applications run, maybe for weeks. */
-  private versionsOfOthers(): string[] {
-    const versions = `${realpathSync(join(this.root, 'versions'))}/`;
-    return readdirSync('/proc').flatMap((id) => {
-      if (!/^\d+$/.test(id) || Number(id) === process.pid) return [];
+  /** By process number: the versions from which other applications run, maybe for weeks. */
+  private otherApplications(): Map<string, string> {
+    const versions = `${realpathSync(this.versions)}/`;
+    const found = new Map<string, string>();
+    for (const id of readdirSync('/proc')) {
+      if (!/^\d+$/.test(id) || id === String(process.pid)) continue;
       try {
         const program = readlinkSync(`/proc/${id}/exe`);
-        return program.startsWith(versions) ? program.slice(versions.length).split('/', 1) : [];
+        if (program.startsWith(versions)) found.set(id, program.slice(versions.length).split('/')[0]!);
       } catch {
         // It has ended, or is another user's.
-        return [];
       }
-    });
-  }
-
-  private folderOf(name: string): string {
-    return join(this.root, 'versions', name);
+    }
+    return found;
   }
 }
+
+const ownName = (name: string) => `${name}.${process.pid}.tmp`;
+const OWN_NAME = /\.(\d+)\.tmp$/;
 
 const run = promisify(execFile);
 

@@ -32,7 +32,7 @@ function createClient(settings: Partial<UpdateFeedSettings> = {}, runningVersion
     installation: {
       downloadFolder: downloads(),
       cleanUp: () => undefined,
-      unpack: async () => undefined,
+      unpack: async () => '',
       install: async (version) => void installed.push(version),
       startAfterEnd: () => void installed.push('restart'),
     },

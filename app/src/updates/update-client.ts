@@ -84,19 +84,22 @@ export class UpdateClient {
     return update;
   }
 
-  /** Rejects when the downloaded package can't be installed. */
+  /** Does all of the installing that can fail. The package is given up then, with the room that it takes. */
   async prepareInstall(): Promise<void> {
-    if (!this.downloaded) throw new UpdateError('no update is downloaded');
-    const { update, path } = this.downloaded;
-    await this.verify(update, path);
-    await this.options.installation.unpack(update.version, path);
-  }
-
-  /** Rejects when the package is not what the feed signed. */
-  private async verify(update: UpdatePackage, path: string): Promise<void> {
-    const hash = createHash('sha512');
-    for await (const chunk of createReadStream(path)) hash.update(chunk);
-    checkDigest(hash.digest(), update);
+    const { downloaded } = this;
+    if (!downloaded) throw new UpdateError('no update is downloaded');
+    const { update, path } = downloaded;
+    const { installation } = this.options;
+    try {
+      await verify(update, path);
+      await installation.unpack(update.version, path);
+    } catch (error) {
+      if (this.downloaded === downloaded) {
+        this.downloaded = null;
+        rmSync(installation.downloadFolder, { recursive: true, force: true });
+      }
+      throw error;
+    }
   }
 
   /** The last step of the final quit: installs what is downloaded, if anything, and may start it afterwards. */
@@ -106,7 +109,7 @@ export class UpdateClient {
     if (options.restart) installation.startAfterEnd();
     if (!this.downloaded) return;
     const { update, path } = this.downloaded;
-    await this.verify(update, path);
+    await verify(update, path);
     await installation.install(update.version, path);
     rmSync(installation.downloadFolder, { recursive: true, force: true });
   }
@@ -174,6 +177,13 @@ async function* responseBody(url: string, signal: AbortSignal): AsyncGenerator<U
   } finally {
     reader.cancel().catch(() => undefined);
   }
+}
+
+/** Rejects when the package is not what the feed signed. */
+async function verify(update: UpdatePackage, path: string): Promise<void> {
+  const hash = createHash('sha512');
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  checkDigest(hash.digest(), update);
 }
 
 function checkDigest(digest: Buffer, { sha512 }: UpdatePackage): void {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -42,7 +42,7 @@ async function start(
   const installation = {
     downloadFolder: join(folder, 'downloads'),
     cleanUp: () => undefined,
-    unpack: async () => undefined,
+    unpack: async () => '',
     install: async (version: string) => void installed.push(version),
     startAfterEnd: () => void installed.push('restart'),
   };
@@ -68,7 +68,7 @@ async function start(
   const states = () =>
     window.sent.filter(([name]) => name === 'updater:state').map(([, state]) => state as DesktopUpdateState);
   const { updates } = services;
-  return { platform, window, call, states, updates, installed };
+  return { platform, window, call, states, updates, installation, installed };
 }
 
 type Application = Awaited<ReturnType<typeof start>>;
@@ -110,12 +110,22 @@ test.each([
   await vi.waitFor(() => expect(installed).toEqual(['restart', '1.1.0']));
 });
 
-test('a package that changed on the disk stops the update, and the application can still be quit', async () => {
-  const { call, updates, installed, platform, window } = await startWithOffer();
+test.each<[string, (application: Application) => void]>([
+  ['changed on the disk', () => writeFileSync(join(folder, 'downloads/package'), 'changed')],
+  [
+    'does not fit on the disk',
+    ({ installation }) => {
+      installation.unpack = () => Promise.reject(new Error('ENOSPC: no space left on device'));
+    },
+  ],
+])('an update that %s is given up, and the application goes on', async (_, spoil) => {
+  const application = await startWithOffer();
+  const { call, updates, installed, platform, window } = application;
   await call('updater:download');
-  writeFileSync(join(folder, 'downloads/package'), 'changed');
+  spoil(application);
   await vi.waitFor(() => expect(updates.state().stage).toBe('error'));
   expect(updates.state().message).toBe('Не удалось обновить приложение. Попробуйте ещё раз.');
+  expect(existsSync(join(folder, 'downloads'))).toBe(false);
   expect(platform.hasEnded).toBe(false);
   // Without a reason to quit, the close button asks what to do.
   call('app-close:renderer-ready');

@@ -56,6 +56,8 @@ const installedPackagesOutside: Plugin = {
     ),
 };
 
+const leftovers = () => readdirSync(root).filter((name) => name.endsWith('.tmp'));
+
 test('the user updates the running application, also after a download that was broken', async () => {
   const feed = new TestFeed();
   await feed.start();
@@ -99,7 +101,7 @@ test('the user updates the running application, also after a download that was b
     await old.page.getByText('Стало лучше.').waitFor();
     await old.page.getByRole('button', { name: 'Скачать и установить' }).click();
     await old.page.getByRole('dialog', { name: 'Не удалось обновить Nadri' }).waitFor();
-    expect(existsSync(join(root, 'downloads'))).toBe(false);
+    expect(leftovers()).toEqual([]);
     feed.files.set('/package.tgz', archive);
     await old.page.getByRole('button', { name: 'Повторить' }).click();
     await ended;
@@ -116,7 +118,7 @@ test('the user updates the running application, also after a download that was b
     await vi.waitFor(() => expect(starts().map(([version]) => version)).toEqual(['1.3.10', '1.3.12']));
     expect(readlinkSync(join(root, 'current'))).toBe('versions/1.3.12');
     expect(readdirSync(versions).sort()).toEqual(['1.3.10', '1.3.12']);
-    expect(existsSync(join(root, 'downloads'))).toBe(false);
+    expect(leftovers()).toEqual([]);
   } finally {
     feed.stop();
     const pid = starts().at(-1)![1];
@@ -181,7 +183,7 @@ test('an install that is killed at any moment leaves a whole version that starts
   expect(statSync(join(root, 'versions/1.1.0')).ino).toBe(installed.ino);
 
   // What the killed installs left is removed at the next start, which keeps the version before.
-  mkdirSync(join(root, 'versions/1.2.0.tmp'));
+  mkdirSync(join(root, 'versions/1.2.0.0.tmp'));
   mkdirSync(join(root, 'versions/0.9.0'));
   InstalledVersions.find(join(root, 'versions/1.1.0'))!.cleanUp();
   expect(readdirSync(join(root, 'versions'))).toHaveLength(2);
