@@ -92,12 +92,16 @@ export class MessageNotifier {
   protectedEvent(event: WaitingEvent): void {
     const { waiting } = this;
     waiting.push(event);
-    if (waiting.length > MAX_WAITING) {
-      // A busy chat displaces its own events, not those of others, and never the one that is being read.
-      const own = waiting.findIndex(({ chatId }, place) => place > 0 && chatId === event.chatId);
-      waiting.splice(own === waiting.length - 1 ? 1 : own, 1);
-    }
+    if (waiting.length > MAX_WAITING) waiting.splice(waiting.indexOf(this.mostDispensable()), 1);
     if (!this.isReading) void this.readWaiting();
+  }
+
+  /** The oldest event of the busiest chat, which may be muted: friends who write less are announced all the same. */
+  private mostDispensable(): WaitingEvent {
+    // The first one is being read.
+    const events = this.waiting.slice(1);
+    const countOf = (chatId: string) => events.filter((event) => event.chatId === chatId).length;
+    return events.toSorted((one, other) => countOf(other.chatId) - countOf(one.chatId))[0]!;
   }
 
   /** Drops the notifications that have not been shown yet. */
