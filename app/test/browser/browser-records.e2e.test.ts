@@ -59,3 +59,31 @@ test('a change of data that the browser has deleted meanwhile stores nothing', a
   expect(failure).toContain('Secure storage has changed meanwhile');
   expect(stored).toBeNull();
 });
+
+test('what another tab has written is read without the rest of the history', async () => {
+  const [pieces, found, stored] = await page.evaluate(async () => {
+    const messages = (chat: string, count: number) =>
+      Array.from({ length: count }, (_, index) => ({ messageId: `${chat} ${index}` }));
+    const historyByChat = { long: messages('long', 5_000), short: messages('short', 10) };
+    const record = { id: 'galya', publicKey: 'galya', state: 'first', historyByChat };
+    const [one, other] = [new BrowserRecords(), new BrowserRecords()];
+    let latest = await one.write('galya', null, record as never);
+    await other.read('galya');
+    const { subtle } = crypto;
+    const { decrypt } = subtle;
+    let decrypted = 0;
+    subtle.decrypt = (...input) => {
+      decrypted += 1;
+      return decrypt.apply(subtle, input);
+    };
+    const { long, short } = latest.historyByChat!;
+    const changed = { long: [...long!, { messageId: 'new' }], short: short!.slice(1), third: [] };
+    latest = await one.write('galya', latest, { ...latest, historyByChat: changed } as never);
+    const result = await other.read('galya');
+    subtle.decrypt = decrypt;
+    return [decrypted, result, latest];
+  });
+  // The record itself, and of either chat the block with the change.
+  expect(pieces).toBe(3);
+  expect(found).toEqual(stored);
+});

@@ -34,8 +34,8 @@ const blockPrefix = (userId: string) => `history:${userId}:`;
 
 /**
  * The protected record of each account. Histories lie in blocks of their own, each encrypted once, so that a message
- * costs the same in a long history as in a short one. The last record stays in memory, opened, as long as no other tab
- * writes it. To be used under the account's lock; several accounts may be in use at once.
+ * costs the same in a long history as in a short one. The last record stays in memory, opened: when another tab has
+ * changed it, only what is new is read. To be used under the account's lock; several accounts may be in use at once.
  */
 export class BrowserRecords {
   private latest: OpenedRecord | undefined;
@@ -126,55 +126,50 @@ export class BrowserRecords {
   }
 }
 
-/** More than that are read in one go. */
-const FEW_BLOCKS = 32;
-
-/** Where another tab has written since, only what is new has to be read and decrypted. */
-async function load(userId: string, version: string, known?: OpenedRecord): Promise<OpenedRecord> {
+/** Of the histories, only those blocks are read that the record before did not have: most of them never change. */
+async function load(userId: string, version: string, before?: OpenedRecord): Promise<OpenedRecord> {
   const stored = await withCryptoTiming('store.read', {}, () => readEntry(userId));
   const { id, publicKey, key, ...sealed } = stored as StoredRecord;
   const secret = await withCryptoTiming('store.decrypt', {}, async () => {
     return JSON.parse(await unseal(key, userId, sealed)) as CryptoRecord;
   });
-  const blocks = new Map([...(known?.histories.values() ?? [])].flatMap(itemsOfBlocks));
+  const blocks = new Map(Array.from(before?.histories.values() ?? [], itemsOfBlocks).flat());
   const missing: string[] = [];
   mapHistories(secret, (names) => {
     for (const name of names as string[]) if (!blocks.has(name)) missing.push(name);
   });
+  for (const [name, items] of await readBlocks(userId, key, missing)) blocks.set(name, items);
+
+  const histories: OpenedRecord['histories'] = new Map();
+  const lists = mapHistories(secret, (list, place) => {
+    const names = list as string[];
+    const known = before?.histories.get(place);
+    const isSame = known?.blocks.join() === names.join();
+    const items = isSame ? known!.list : names.flatMap((name) => blocks.get(name)!);
+    histories.set(place, { list: items, blocks: names });
+    return items;
+  });
+  return { userId, version, key, record: freeze({ ...secret, ...lists, id, publicKey }), histories };
+}
+
+/** More than that are read in one go. */
+const FEW_BLOCKS = 32;
+
+async function readBlocks(userId: string, key: CryptoKey, names: readonly string[]) {
   const prefix = blockPrefix(userId);
+  const readOne = async (name: string) => [prefix + name, await readEntry(prefix + name)] as const;
   const entries = await withCryptoTiming('store.read', {}, async () =>
-    missing.length > FEW_BLOCKS
-      ? readEntries(prefix)
-      : new Map(
-          await Promise.all(
-            missing.map(async (name) => [prefix + name, await readEntry(prefix + name)] as const),
-          ),
-        ),
+    names.length > FEW_BLOCKS ? readEntries(prefix) : new Map(await Promise.all(names.map(readOne))),
   );
-  await withCryptoTiming('store.decrypt', {}, () =>
+  return withCryptoTiming('store.decrypt', {}, () =>
     Promise.all(
-      missing.map(async (name) => {
+      names.map(async (name): Promise<[string, unknown[]]> => {
         const block = entries.get(prefix + name);
-        if (block) blocks.set(name, JSON.parse(await unseal(key, prefix + name, block as Sealed)));
+        if (!block) throw new Error('A part of the history is missing');
+        return [name, JSON.parse(await unseal(key, prefix + name, block as Sealed))];
       }),
     ),
   );
-  const histories: OpenedRecord['histories'] = new Map();
-  const lists = mapHistories(secret, (names, place) => {
-    const before = known?.histories.get(place);
-    const isSame =
-      before?.blocks.length === names.length && before.blocks.every((name, i) => name === names[i]);
-    const list = isSame
-      ? before.list
-      : names.flatMap((name) => {
-          const items = blocks.get(name as string);
-          if (!items) throw new Error('A part of the history is missing');
-          return items;
-        });
-    histories.set(place, { list, blocks: names as string[] });
-    return list;
-  });
-  return { userId, version, key, record: freeze({ ...secret, ...lists, id, publicKey }), histories };
 }
 
 /** The record's histories with something else in place of each list. */
