@@ -78,11 +78,12 @@ export class Links implements AccountPart {
 
   /**
    * The chats of a community's channels are in no list, so the service has to say where they belong. Returns
-   * false when it can't, so that another attempt may lead there.
+   * false when it can't, or when the chat may not be opened by then, so that another attempt may lead there.
    */
-  async openNotifiedChat(chatId: string): Promise<boolean> {
+  async openNotifiedChat(chatId: string, mayOpen = () => true): Promise<boolean> {
     const { chatsApi, navigation, leaveStage } = this.services;
     if (navigation.knowsChat(chatId)) {
+      if (!mayOpen()) return false;
       navigation.openChat(chatId);
       return true;
     }
@@ -91,6 +92,7 @@ export class Links implements AccountPart {
       const { chat } = await chatsApi.getChat(chatId);
       const channel = chat.communityChannel ?? (await this.channelOf(chat));
       if (!isWanted()) return true;
+      if (!mayOpen()) return false;
       if (channel) {
         leaveStage();
         navigation.openChannel(channel.communityId, channel.id);

@@ -61,7 +61,8 @@ const click = () =>
     )
     .toBe(true);
 
-it('shows a message, leads to it and is withdrawn when the message is read elsewhere', async () => {
+/** Anna, who has notifications, is in two groups with Boris. She reads the second one. */
+async function openNotes() {
   const createGroup = async (title: string) =>
     (await boris.post('/chats/group', { title, participantIds: [anna.id] })).body.chatId as string;
   const [trip, notes] = [await createGroup('Поход'), await createGroup('Заметки')];
@@ -71,7 +72,11 @@ it('shows a message, leads to it and is withdrawn when the message is read elsew
   await page.getByRole('button', { name: /^Заметки/ }).click();
   await page.getByRole('heading', { name: 'Заметки' }).waitFor();
   await isShownTo(anna, notes);
+  return { page, trip, notes };
+}
 
+it('shows a message, leads to it and is withdrawn when the message is read elsewhere', async () => {
+  const { page, trip, notes } = await openNotes();
   await boris.post(`/chats/${notes}/messages`, { text: 'уже видно' });
   await page.getByText('уже видно').last().waitFor();
   await boris.post(`/chats/${trip}/messages`, { text: 'выходим в шесть' });
@@ -85,6 +90,55 @@ it('shows a message, leads to it and is withdrawn when the message is read elsew
   await expect.poll(() => shown(page)).toHaveLength(1);
   expect(await page.getByRole('heading', { name: 'Поход' }).count()).toBe(1);
   await anna.patch(`/chats/${notes}/read`, {});
+  await expect.poll(() => shown(page)).toEqual([]);
+});
+
+it('leads who comes back to the chat of the only notification, but nobody who goes on writing', async () => {
+  const { page, trip } = await openNotes();
+  const comeBack = () => page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  const field = page.getByPlaceholder('Введите сообщение');
+  await field.click();
+  await page.keyboard.type('Борису об этом ни слова: ');
+  await boris.post(`/chats/${trip}/messages`, { text: 'выходим в шесть' });
+  await expect.poll(() => shown(page)).toHaveLength(1);
+  await comeBack();
+  await page.keyboard.type('мы дарим ему палатку', { delay: 100 });
+  expect(await field.inputValue()).toBe('Борису об этом ни слова: мы дарим ему палатку');
+  expect(await page.locator('main').getByRole('heading', { name: 'Заметки' }).count()).toBe(1);
+  await field.blur();
+  await comeBack();
+  await page.locator('main').getByRole('heading', { name: 'Поход' }).waitFor();
+});
+
+it('withdraws what was read elsewhere while the page was offline, and nothing else with a fast clock', async () => {
+  const { page, trip, notes } = await openNotes();
+  await page.evaluate(() => {
+    const { now } = Date;
+    const ahead = () => now() + 600_000;
+    globalThis.Date = class extends Date {
+      static override now = ahead;
+      constructor(...time: [number]) {
+        super(...(time.length > 0 ? time : ([ahead()] as [number])));
+      }
+    } as DateConstructor;
+  });
+  for (const [name, chatId] of [
+    [/^Поход/, trip],
+    [/^Заметки/, notes],
+  ] as const) {
+    await page.getByRole('button', { name }).click();
+    await isShownTo(anna, chatId);
+  }
+  await boris.post(`/chats/${trip}/messages`, { text: 'выходим в шесть' });
+  await expect.poll(() => shown(page)).toHaveLength(1);
+  // The page looks through its notifications then.
+  await page.evaluate(() => window.dispatchEvent(new Event('blur')));
+  expect(await shown(page)).toHaveLength(1);
+
+  await context.setOffline(true);
+  await hasLeft();
+  await anna.patch(`/chats/${trip}/read`, {});
+  await context.setOffline(false);
   await expect.poll(() => shown(page)).toEqual([]);
 });
 

@@ -9,6 +9,7 @@ it('shows the newest count at the icon, and none of an account that has left', a
   let [unreadCount, delay, badge] = [3, 1_000, 0];
   const listed = () => ({ chats: [{ unreadCount }] });
   const list = { state: createStore(listed) };
+  const communities = createStore(() => ({ communities: [{ unreadCount: 0 }] }));
   const services = {
     list,
     webPush: {
@@ -24,7 +25,7 @@ it('shows the newest count at the icon, and none of an account that has left', a
       },
     },
     realtime: { on() {}, off() {}, reportInstallationActivity() {} },
-    communities: createStore(() => ({ communities: [] })),
+    communities,
     navigation: { state: createStore(() => ({})) },
   };
   const change = async (count: number, responseTime: number, pause: number) => {
@@ -39,6 +40,10 @@ it('shows the newest count at the icon, and none of an account that has left', a
   await vi.advanceTimersByTimeAsync(500);
   await change(1, 10, 2_000);
   expect(badge).toBe(1);
+  unreadCount = 2;
+  communities.setState({ communities: [{ unreadCount: 1 }] });
+  await vi.advanceTimersByTimeAsync(500);
+  expect(badge).toBe(2);
   await change(5, 1_000, 500);
   stop();
   await vi.advanceTimersByTimeAsync(2_000);

@@ -86,15 +86,9 @@ export class PushNavigation implements AccountPart {
 
   /** Returns false when another attempt may have more success. */
   private async open(target: PushNavigationTarget): Promise<boolean> {
-    const { realtime, navigation, chatsApi } = this.services;
+    const { realtime, navigation } = this.services;
     const { kind, chatId, callId, intentSource } = target;
-    if (intentSource === 'UNIQUE_PENDING_WITHOUT_CLICK' && chatId) {
-      // It may have been read elsewhere since.
-      const found = await within(LOOK_LIMIT_MS, chatsApi.getChat(chatId)).catch(() => null);
-      if (found?.chat.unreadCount === 0) return true;
-      // The rest of the text would go to somebody else.
-      if (isTypingText()) return false;
-    }
+    if (intentSource === 'UNIQUE_PENDING_WITHOUT_CLICK') return this.openUnclicked(target);
     if (kind === 'settings') {
       navigation.openSettings('notifications');
       return true;
@@ -108,13 +102,26 @@ export class PushNavigation implements AccountPart {
     return this.openChat(target);
   }
 
-  private async openChat(target: PushNavigationTarget): Promise<boolean> {
+  /** The user may have come back for something else: the rest of a text would go on in the other chat. */
+  private async openUnclicked(target: PushNavigationTarget): Promise<boolean> {
+    const { navigation, chatsApi } = this.services;
+    const selected = () => navigation.state.getState().selectedChatId;
+    const before = selected();
+    const isIdle = () => !isTypingText() && selected() === before;
+    if (!target.chatId || !isIdle()) return false;
+    const found = await within(LOOK_LIMIT_MS, chatsApi.getChat(target.chatId)).catch(() => null);
+    // Elsewhere, while this page heard of nothing.
+    const isRead = found?.chat.unreadCount === 0;
+    return isRead || this.openChat(target, isIdle);
+  }
+
+  private async openChat(target: PushNavigationTarget, mayOpen?: () => boolean): Promise<boolean> {
     const { webPush, chats, relationships, links } = this.services;
     const { chatId } = target;
     if (!chatId) return true;
     webPush.trace.recordTrace(target, 'HISTORY_SNAPSHOT', { reason: 'BEFORE_PUSH_NAVIGATION' });
     webPush.trace.recordTrace(target, 'NAVIGATION_STARTED');
-    if (!(await links.openNotifiedChat(chatId))) return false;
+    if (!(await links.openNotifiedChat(chatId, mayOpen))) return false;
     webPush.trace.recordTrace(target, 'HISTORY_SNAPSHOT', { reason: 'AFTER_PUSH_NAVIGATION' });
     const partnerId = target.notificationType === 'chat-message' && chats.list.find(chatId)?.directUserId;
     if (partnerId) {

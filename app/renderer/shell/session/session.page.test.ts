@@ -82,15 +82,20 @@ it('asks again every 15 seconds until the service responds, then no more', async
   stop();
 });
 
-it('holds a browser that has opened the saved chats at new legal documents, as one that is connected', async () => {
+it('leaves saved chats open when the service is back for a moment only, but not over new legal documents', async () => {
   const { authApi, refresher, services } = controller(stored);
   const offline = offlineSession();
   const openSavedAccount = async () => ({ user: anna as User });
   const session = new SessionController({ ...services, offline, openSavedAccount });
   refresher.refresh.mockResolvedValueOnce('transient-failure');
-  authApi.getLegalStatus.mockResolvedValue({ ...allowed, canUseAuthenticatedRuntime: false });
+  authApi.getLegalStatus
+    .mockRejectedValueOnce(new Error('offline'))
+    .mockResolvedValue({ ...allowed, canUseAuthenticatedRuntime: false });
   const stop = session.startRestore();
   await vi.advanceTimersByTimeAsync(1_000);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', savedOnly: true });
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(authApi.getLegalStatus).toHaveBeenCalledOnce();
   expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', savedOnly: true });
   await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
   expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', savedOnly: false });
