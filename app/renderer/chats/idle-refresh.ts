@@ -1,3 +1,4 @@
+import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import type { AccountPart } from '../core/account-part';
 import type { PageSignals } from '../core/page-signals';
 
@@ -55,8 +56,10 @@ export class IdleRefresh implements AccountPart {
   }
 
   private async run(isOver: () => boolean): Promise<void> {
-    for (const step of this.services.steps) {
+    const finishQueueing = startCryptoTimer('app.idle-refresh.queue');
+    for (const [place, step] of this.services.steps.entries()) {
       await this.services.quiet(isOver);
+      if (place === 0) finishQueueing();
       if (isOver() || !this.canRun()) return;
       await step();
     }

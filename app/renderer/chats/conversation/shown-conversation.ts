@@ -1,3 +1,4 @@
+import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Message } from '../../content/message';
 import { SingleRun } from '../../core/single-run';
@@ -110,13 +111,16 @@ export abstract class ShownConversation {
 
   private readonly read = async (): Promise<void> => {
     this.hasAll = false;
+    const finishTiming = startCryptoTimer('app.history.load', { chatId: this.chatId });
     const endActivity = this.isShown ? beginCryptoActivity(this.services.user.id) : undefined;
     try {
       if (await this.prepare()) {
         this.noteOpened();
         await this.readHistory();
       } else this.state.setState({ messagesError: PREPARING_TEXT });
+      finishTiming();
     } catch (error) {
+      finishTiming(false, error);
       this.showFailure(error);
     } finally {
       endActivity?.();
