@@ -107,6 +107,23 @@ it('has a chat with pictures', async () => {
   await button(anna, 'Закрыть чат').click();
 });
 
+it('shows the whole of a shared screen above the people in a small window', async () => {
+  await guest.evaluate(`navigator.mediaDevices.getDisplayMedia = async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 1920, height: 1080 });
+    canvas.getContext('2d');
+    return canvas.captureStream(10);
+  }`);
+  await button(guest, 'Показ экрана').click();
+  await anna.setViewportSize({ width: 700, height: 600 });
+  await anna.getByLabel('Демонстрация экрана').waitFor();
+  const [screen, person] = await anna
+    .getByRole('article')
+    .evaluateAll((tiles) => tiles.map((tile) => tile.getBoundingClientRect()));
+  expect(screen?.bottom).toBeLessThanOrEqual(person?.top ?? 0);
+  await button(guest, 'Показ экрана').click();
+  await anna.setViewportSize(NARROW);
+});
+
 it('is recorded only when everybody agrees', async () => {
   const answer = (page: Page, name: string) =>
     page.getByRole('alertdialog').getByRole('button', { name }).click();
