@@ -27,7 +27,7 @@ const isIn = (page: Page, channel: string) =>
     .getByText(/Подключено$/)
     .waitFor();
 
-it('keeps the user in the voice channel of the tab that entered last, also when a moderator moves them', async () => {
+it('keeps the user in one conversation: in that of the tab where they went on, also when a moderator moves them', async () => {
   const [anna, boris] = await Promise.all([
     TestClient.register(service.origin, 'Анна'),
     TestClient.register(service.origin, 'Борис'),
@@ -73,5 +73,16 @@ it('keeps the user in the voice channel of the tab that entered last, also when 
   await first.getByText('Исходящий вызов').waitFor();
   await enter(second, 'станки');
   await first.getByText('Аудиозвонок отменён').first().waitFor();
+  await isIn(second, 'станки');
+
+  // A meeting is a conversation like the others.
+  await first.getByRole('button', { name: 'Создать чат или встречу' }).click();
+  await first.getByRole('menuitem', { name: 'Создать встречу' }).click();
+  await first.getByRole('button', { name: 'Создать встречу', exact: true }).click();
+  await first.getByRole('button', { name: 'Войти во встречу' }).click();
+  await second.getByText('Голосовое подключение перенесено').first().waitFor();
+  await first.getByRole('toolbar', { name: 'Управление встречей' }).waitFor();
+  await enter(second, 'станки');
+  await first.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
   await isIn(second, 'станки');
 });
