@@ -22,6 +22,7 @@ class Surroundings {
   openMicrophone = () => Promise.resolve();
   readonly microphones: { isOpen: boolean }[] = [];
   resumed = { active: true, chatId: 'chat' };
+  readonly reopen = vi.fn();
   getIceServers = vi.fn(async () => ({ iceServers: [] }));
   peer = { isConnected: false, resets: 0, offers: 0, hasNewOffer: false };
   peerOptions: Parameters<NonNullable<DirectCallServices['media']>['connection']>[0] | undefined;
@@ -53,6 +54,7 @@ class Surroundings {
         resumeCall: async () => this.resumed,
         waitUntilConnected: async () => {},
         setUrgent() {},
+        reopen: this.reopen,
       },
       callsApi: { getIceServers: () => this.getIceServers() },
       telemetry: { startTrace: () => trace, finishTrace() {}, record() {} },
@@ -302,6 +304,26 @@ it.each([
   void world.controller.accept();
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.sent.at(-1)?.[0]).toBe('accept');
+});
+
+it.each([
+  ['a call begins', () => world.controller.startCall(target)],
+  [
+    'the user answers',
+    async () => {
+      await world.emit('call:incoming', incoming);
+      await world.controller.accept();
+    },
+  ],
+])('replaces a connection that has died unnoticed when %s', async (_, act) => {
+  await act();
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(world.reopen).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(world.reopen).toHaveBeenCalledOnce();
+  world.sent.length = 0;
+  await world.emit('realtime:ready', {});
+  expect(world.sent).toHaveLength(1);
 });
 
 it('repeats an offer that nobody answers: it may be lost with the network of the other side', async () => {

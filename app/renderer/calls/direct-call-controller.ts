@@ -29,6 +29,7 @@ import {
 import { type CallMedia, pageMedia, RunningCall, type RunningCallServices } from './running-call';
 
 const TERMINAL_DISPLAY_MS = 4_000;
+const USUAL_ANSWER_MS = 5_000;
 const START_ANSWER_MS = 10_000;
 const END_ANSWER_MS = 5_000;
 /** After this time without a connection the service has ended the call. */
@@ -54,6 +55,7 @@ export interface DirectCallServices {
     | 'confirmCallMedia'
     | 'resumeCall'
     | 'setUrgent'
+    | 'reopen'
   > &
     RunningCallServices['realtime'];
   readonly callsApi: RunningCallServices['callsApi'];
@@ -135,7 +137,7 @@ export class DirectCallController implements AccountPart {
       new_state: 'outgoing',
       stage_duration_ms: call.trace.stageDuration(),
     });
-    call.expectAnswer(START_ANSWER_MS, () => this.failLocally(call, new Error('call start timeout')));
+    this.expectService(call, START_ANSWER_MS, 'call start timeout');
   }
 
   async accept(): Promise<void> {
@@ -158,7 +160,7 @@ export class DirectCallController implements AccountPart {
     if (call.isOver) return;
     call.hasSentAccept = true;
     this.services.realtime.acceptCall(callId, call.trace.snapshot());
-    call.expectAnswer(LONGEST_ABSENCE_MS, () => this.failLocally(call, new Error('call accept timeout')));
+    this.expectService(call, LONGEST_ABSENCE_MS, 'call accept timeout');
   }
 
   reject(): void {
@@ -405,6 +407,14 @@ export class DirectCallController implements AccountPart {
       if (call.isCaller) this.failLocally(call, new Error('service is away'));
       // The service announces it again if the call still exists.
       else this.clear();
+    });
+  }
+
+  /** Replaces a connection that doesn't answer. The new one repeats what the old one has lost. */
+  private expectService(call: RunningCall, limitMs: number, failure: string): void {
+    call.expectAnswer(USUAL_ANSWER_MS, () => {
+      this.services.realtime.reopen();
+      call.expectAnswer(limitMs - USUAL_ANSWER_MS, () => this.failLocally(call, new Error(failure)));
     });
   }
 

@@ -193,6 +193,16 @@ test('a request without a response ends, and a late response changes nothing', a
   expect(joins()).toHaveLength(2);
 });
 
+test('a connection over which nobody answers a join of a voice channel is replaced: it may be dead', async () => {
+  await connect();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const joined = client.connectVoice('hall').catch((error: Error) => error.message);
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  expect(await joined).toBe('voice:connect timeout');
+  await vi.waitFor(() => expect(service.connections).toHaveLength(2), 30_000);
+});
+
 test('waiting for the connection can be cancelled and ends in time', async () => {
   const cancelled = AbortSignal.abort();
   await expect(client.waitUntilConnected(cancelled, 1000)).rejects.toMatchObject({

@@ -114,6 +114,11 @@ export class RealtimeClient {
     this.socket.disconnect().connect();
   }
 
+  /** For a dead connection that nobody has noticed: the system tries it ever more seldom, and a new one works at once. */
+  reopen(): void {
+    if (this.connected) this.socket?.disconnect().connect();
+  }
+
   /** Messages can wait for a lost connection; a call or voice channel is given up after 20 seconds. */
   setUrgent(session: object, isUrgent: boolean): void {
     if (isUrgent) this.urgentSessions.add(session);
@@ -305,10 +310,7 @@ export class RealtimeClient {
     try {
       return await this.confirmed(socket, 'voice:connect', send, { counts });
     } catch (error) {
-      // After an outage the system tries a connection again ever more seldom. A new one works at once.
-      if ((error as Error).message === 'voice:connect timeout' && socket.connected) {
-        socket.disconnect().connect();
-      }
+      if ((error as Error).message === 'voice:connect timeout') this.reopen();
       throw error;
     }
   }
