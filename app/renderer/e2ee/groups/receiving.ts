@@ -197,7 +197,8 @@ export class Receiving {
   ): Promise<ApplicationPayload[]> {
     const [event] = batch as [CryptoEvent];
     if (event.kind === 'commit') {
-      await this.welcomes.applyGroupCommit(chatId, {
+      await this.link.store.apply_commit({
+        chatId,
         commit: event.bytes,
         sequence: event.sequence,
         expectedEpoch: event.epoch,

@@ -290,7 +290,7 @@ export class SelfGroup implements GroupFollower {
     }
     const position = { sequence, expectedEpoch: epoch, expectedSenderDeviceId: senderDeviceId };
     if (event.kind === 'commit') {
-      await this.log.welcomes.applyGroupCommit(chatId, { commit: bytes, allowedMembers, ...position });
+      await this.link.store.apply_commit({ chatId, commit: bytes, allowedMembers, ...position });
     } else {
       const isSenderRevoked = !activeDevices(roster).some(({ id }) => id === senderDeviceId);
       const content = { bytes, expectedClientEventId: clientEventId, skipInvalid: true, isSenderRevoked };

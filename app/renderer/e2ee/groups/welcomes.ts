@@ -22,14 +22,6 @@ export interface GroupWaitingNotice {
   message: string;
 }
 
-export interface GroupCommit {
-  commit: string;
-  sequence: number;
-  expectedEpoch: number;
-  allowedMembers: AllowedDevices;
-  expectedSenderDeviceId: string;
-}
-
 /** A fresh welcome has replaced the one that was to be refreshed. */
 export const welcomeRefreshGoneText = `${freshGroupKeysNeeded} Получаем актуальное подключение.`;
 
@@ -173,16 +165,6 @@ export class Welcomes {
       await this.link.request('POST', `${base}/${welcomeId}/refresh`, {}, true);
     } catch (error) {
       throw apiFailureStatus(error) === 404 ? new Error(welcomeRefreshGoneText) : error;
-    }
-  }
-
-  async applyGroupCommit(chatId: string, commit: GroupCommit): Promise<unknown> {
-    try {
-      return await this.link.store.apply_commit({ chatId, ...commit });
-    } catch (error) {
-      if (!errorText(error).includes('commit_lifetime_expired')) throw error;
-      await this.requestRejoin(chatId);
-      throw new Error(reconnectingText);
     }
   }
 

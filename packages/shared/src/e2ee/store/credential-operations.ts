@@ -1,5 +1,5 @@
 import { type CredentialRotation, prepareRotation } from '../credential-rotation';
-import type { PendingKeyPackage } from '../crypto-record';
+import type { CryptoRecord, PendingKeyPackage } from '../crypto-record';
 import {
   changeCore,
   requireAccepted,
@@ -55,29 +55,48 @@ export const credentialOperations = {
     return rotate(call);
   },
 
-  async activate_credential_rotation({ record, input, callCore }) {
+  async activate_credential_rotation(call) {
+    const { record, input } = call;
     const rotation = record.credentialRotation;
     if (!rotation || rotation.eventHash !== input.eventHash || rotation.body.publicKey !== input.publicKey) {
       throw new Error('SECURITY_CREDENTIAL_TRANSITION');
     }
     if (rotation.phase === 'groups') return { result: { activated: true } };
     const { publicKey } = rotation.body;
-    const request = { op: 'activate_signing_key', state: record.state, publicKey };
-    const { state } = await changeCore(callCore, request, 'Credential activation failed');
+    const next = await changeKeys(call, 'activate_signing_key', publicKey, 'Credential activation failed');
     return {
       result: { activated: true },
-      next: { ...record, state, publicKey, credentialRotation: { ...rotation, phase: 'groups' } },
+      next: { ...next, publicKey, credentialRotation: { ...rotation, phase: 'groups' } },
     };
   },
 
-  async finish_credential_rotation({ record, callCore }) {
-    const rotation = record.credentialRotation;
+  async finish_credential_rotation(call) {
+    const rotation = call.record.credentialRotation;
     if (rotation?.phase !== 'groups') throw new Error('Credential rotation incomplete');
-    const request = { op: 'retire_signing_key', state: record.state, publicKey: rotation.oldPublicKey };
-    const { state } = await changeCore(callCore, request, 'Credential retirement failed');
-    return { result: { completed: true }, next: { ...record, state, credentialRotation: undefined } };
+    const { oldPublicKey } = rotation;
+    const next = await changeKeys(call, 'retire_signing_key', oldPublicKey, 'Credential retirement failed');
+    return { result: { completed: true }, next: { ...next, credentialRotation: undefined } };
   },
 } satisfies StoreFamily;
+
+/** Also in the state that comes back when a message or commit under way is undone, or the old keys would come back with it. */
+async function changeKeys(
+  { record, callCore }: StoreCall,
+  op: string,
+  publicKey: string,
+  failure: string,
+): Promise<CryptoRecord> {
+  const change = async (state: string) =>
+    (await changeCore(callCore, { op, state, publicKey }, failure)).state;
+  const changeBefore = async <Pending extends { beforeState: string }>(pending: Pending | undefined) =>
+    pending && { ...pending, beforeState: await change(pending.beforeState) };
+  return {
+    ...record,
+    state: await change(record.state),
+    pendingSend: await changeBefore(record.pendingSend),
+    pendingCommit: await changeBefore(record.pendingCommit),
+  };
+}
 
 async function rotate({
   userId,

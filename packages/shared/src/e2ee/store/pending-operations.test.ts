@@ -196,9 +196,14 @@ test('a credential rotation goes through its phases and holds sends up meanwhile
   await store.run('activate_credential_rotation', activation);
   expect(store.requests.length).toBe(requests);
   expect(store.record.publicKey).toBe(activation.publicKey);
+  const send = sendOf(message());
+  await store.run('prepare_send', send);
   await store.run('finish_credential_rotation');
   expect(store.requests.at(-1)).toMatchObject({ op: 'retire_signing_key', publicKey: 'key' });
   expect(await store.run('credential_rotation')).toEqual({ pending: null });
+  // A message that is taken back must not bring the old key back.
+  await store.run('abort_send', send);
+  expect(store.record.state).toMatch(/>activate_signing_key>retire_signing_key$/);
 });
 
 test.each([
