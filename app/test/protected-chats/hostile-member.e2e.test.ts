@@ -1,11 +1,21 @@
+import { createCore } from '@nadri/e2ee-crypto/core';
 import { invokeCore } from '@nadri/e2ee-crypto/node';
+import { nodePrimitives } from '@nadri/e2ee-crypto/primitives-node';
 import { TestClient } from '@nadri/local-service/testing/client';
 import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { acceptDevice } from './device';
 import type { Installation } from './installation';
 import { signIn } from './trusted-devices';
 import { World } from './world';
+
+/** Takes the core's place as long as a changed application runs. */
+const changed = vi.hoisted(() => ({ core: undefined as typeof invokeCore | undefined }));
+vi.mock('@nadri/e2ee-crypto/node', async (original) => {
+  const real = await original<typeof import('@nadri/e2ee-crypto/node')>();
+  const invoke: typeof invokeCore = (request) => (changed.core ?? real.invokeCore)(request);
+  return { ...real, invokeCore: invoke };
+});
 
 let world: World;
 let anna: Installation;
@@ -146,27 +156,50 @@ test('who is welcomed into another group than the chat gets another welcome', as
   expect(await boris.read(chatId)).toEqual(['теперь все здесь']);
 });
 
-test.each([
-  ['make no sense', async () => 'AAAA'],
+const publish = (laptop: Installation, bytes: string) =>
+  laptop.transport.request(
+    'POST',
+    '/crypto/key-packages',
+    { id: crypto.randomUUID(), bytes, ttlSeconds: 3600 },
+    true,
+  );
+
+test.each<[string, (laptop: Installation, identity: string) => Promise<unknown>]>([
+  ['make no sense', (laptop) => publish(laptop, 'AAAA')],
   [
     'nobody has verified',
-    async (identity: string) => {
+    async (laptop, identity) => {
       const { state } = await invokeCore({ op: 'create_device' });
       const terms = { state: String(state), identity, ttlSeconds: 3600, retainedRefs: [] };
-      return String((await invokeCore({ op: 'key_package', ...terms }))['keyPackage']);
+      await publish(laptop, String((await invokeCore({ op: 'key_package', ...terms }))['keyPackage']));
     },
   ],
-])('nobody has to wait for a device whose keys %s', async (_, makeKeys) => {
+  [
+    'are for nobody',
+    async (laptop) => {
+      let pairs = 0;
+      // The first pair opens the welcome; the second stands in the group.
+      const x25519PublicKey = (key: Uint8Array) =>
+        ++pairs % 2 ? nodePrimitives.x25519PublicKey(key) : new Uint8Array(32);
+      changed.core = createCore({ ...nodePrimitives, x25519PublicKey });
+      await laptop.transport.ensureKeyPackage();
+      changed.core = undefined;
+    },
+  ],
+])('nobody has to wait for a device whose keys %s', async (_, publishKeys) => {
   const chatId = await world.createGroup([anna, boris, eva]);
   const laptop = await signIn(world, eva);
   await acceptDevice(eva, laptop);
   const { id } = await laptop.transport.registerFirstDevice();
-  const keys = { id: crypto.randomUUID(), bytes: await makeKeys(id), ttlSeconds: 3600 };
-  await laptop.transport.request('POST', '/crypto/key-packages', keys, true);
+  await publishKeys(laptop, id);
   await anna.transport.send(chatId, 'один');
   await boris.transport.send(chatId, 'два');
   expect(await anna.read(chatId)).toEqual(['один', 'два']);
   expect(await eva.read(chatId)).toEqual(['один', 'два']);
+  // Whoever leaves is taken out with new keys for all others.
+  await anna.client.delete(`/chats/${chatId}/participants/${boris.userId}`);
+  await anna.transport.send(chatId, 'три');
+  expect(await eva.read(chatId)).toEqual(['один', 'два', 'три']);
 });
 
 test('nobody is kept from writing by a participant for whom no copies can be sealed', async () => {

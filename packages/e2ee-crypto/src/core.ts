@@ -61,7 +61,7 @@ const DAY_SECONDS = 86_400;
 
 /** Clocks of two devices differ: a new key package counts as valid since yesterday. */
 const CLOCK_TOLERANCE_SECONDS = DAY_SECONDS;
-/** Nobody could suspend a creator whose leaf has expired, and it would block every later addition. */
+/** For older applications a member whose leaf has expired blocks every addition, and nobody could suspend the creator. */
 const CREATOR_LIFETIME_SECONDS = 10 * 365 * DAY_SECONDS;
 /** Nobody is added with an old package, but who was added in time may be away for months. */
 const OPENING_GRACE_SECONDS = 180 * DAY_SECONDS;
