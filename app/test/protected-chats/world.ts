@@ -13,6 +13,12 @@ import { TestCipher } from '../../src/e2ee/testing/test-cipher';
 import { createGroup } from './device';
 import { Installation } from './installation';
 
+interface WorldOptions {
+  withCoreProgram?: boolean;
+  /** Where weeks pass, nobody signs in again for each of them. */
+  accessTokenSeconds?: number;
+}
+
 /** The service and everybody who uses it. */
 export class World {
   readonly #installations: Installation[] = [];
@@ -24,10 +30,10 @@ export class World {
   ) {}
 
   /** With the core's program each request runs in a process of its own, as in the application. */
-  static async start({ withCoreProgram = false } = {}): Promise<World> {
+  static async start({ withCoreProgram = false, ...options }: WorldOptions = {}): Promise<World> {
     const root = mkdtempSync(join(tmpdir(), 'nadri-world-'));
     if (withCoreProgram) await buildCore(root);
-    const service = await startTestService({ dataFolder: join(root, 'service') });
+    const service = await startTestService({ ...options, dataFolder: join(root, 'service') });
     const openCore = () =>
       withCoreProgram ? new CoreProcesses(join(root, 'debug/nadri-mls-native')) : coreHere(invokeCore);
     return new World(root, openCore, service);
