@@ -136,6 +136,7 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
             onRenew={() => {
               if (busy) return;
               setCodes(null);
+              setHasList(true);
               setMessage('Для нового списка введите сохранённый NADRI1.');
             }}
             onCreate={async (recoverySet) =>

@@ -57,6 +57,7 @@ export interface DeviceTrustServices extends PassServices {
     'copyText' | 'showNotification' | 'onCloseRequested' | 'saveRecoveryFile' | 'setRecoveryScreenActive'
   >;
   readonly signals: Pick<PageSignals, 'isOnline' | 'isHidden'>;
+  reloadPage(): void;
 }
 
 /**
@@ -357,7 +358,8 @@ export class DeviceTrust implements AccountPart {
   startAnew(): Promise<void> {
     return this.act(async (succeed) => {
       await this.actionTransport.startAnew();
-      if (succeed({ resetElsewhere: false, outgoingRequest: null })) this.services.historyChanged();
+      // Nothing of the chats stays on the screen. The new page asks how to connect this device.
+      if (succeed({ resetElsewhere: false, connectOpen: false })) this.services.reloadPage();
     });
   }
 

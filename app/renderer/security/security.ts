@@ -54,6 +54,7 @@ export function openSecurity(surroundings: SecuritySurroundings): Security {
     signals: surroundings.signals,
     quiet,
     historyChanged: surroundings.historyChanged,
+    reloadPage: () => location.reload(),
   });
   return {
     userId,

@@ -1,6 +1,9 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
+import { Gate } from './gate';
 import type { Installation } from './installation';
+import { breakOff } from './interrupt';
 import { surviveDeaths } from './many-deaths';
 import { maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
@@ -11,7 +14,12 @@ let laptop: Installation;
 let boris: Installation;
 let chatId: string;
 
+const { now } = Date;
+let later = 0;
+
 beforeAll(async () => {
+  // The service takes over this clock.
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + later);
   world = await World.start();
   phone = world.install(await TestClient.register(world.service.origin, 'Анна'));
   boris = await world.register('Борис');
@@ -142,14 +150,80 @@ test('a computer whose clock is ahead can ask as well', async () => {
   const [open] = await trustOf(phone).pending();
   await trustOf(phone).decide(open!, false);
   const { invokeCrypto } = laptop.runtime;
-  const { now } = Date;
   laptop.runtime = {
     ...laptop.runtime,
     async invokeCrypto(userId, op, input) {
       if (op !== 'transfer_create') return invokeCrypto(userId, op, input);
-      const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 200_000);
-      return invokeCrypto(userId, op, input).finally(() => clock.mockRestore());
+      later = 200_000;
+      return invokeCrypto(userId, op, input).finally(() => {
+        later = 0;
+      });
     },
   };
   expect((await trustOf(laptop).createTransfer()).status).toBe('pending');
+});
+
+test.each<[string, string, (chatId: string) => Promise<unknown>, string[]]>([
+  ['message', 'prepare_send', (id) => phone.transport.send(id, 'недослано'), ['недослано']],
+  ['change of keys', 'prepare_commit', (id) => phone.transport.updateLeaf(id), []],
+])('a half-sent %s goes on at the start, though nobody opens its chat', async (_, step, act, texts) => {
+  const ownChat = await world.createGroup([phone, boris]);
+  await boris.read(ownChat);
+  phone.watch = (name) => (name === `core.${step}` ? 'die after' : 'go on');
+  void act(ownChat);
+  await phone.death;
+  // Takes one of the keys by which others let this device in: it is to be replaced at the start.
+  await world.createGroup([boris, phone]);
+  phone.restart();
+  const gate = new Gate(phone);
+  await gate.pass();
+  gate.stop();
+  await expect.poll(() => boris.read(ownChat)).toEqual(texts);
+  for (const kind of ['send', 'commit']) {
+    await expect.poll(() => phone.run(`pending_${kind}`)).toEqual({ pending: null });
+  }
+  expect(await phone.run('set_aside_chats')).toEqual({ chats: [] });
+});
+
+test('a chat that fails keeps no other from the new key of a device', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const [badChat, otherChat] = [
+    await world.createGroup([phone, boris]),
+    await world.createGroup([phone, boris]),
+  ];
+  const mend = breakOff(phone, new RegExp(badChat));
+  await trustOf(phone).rotateSigningCredential();
+  const { id, publicKey } = await phone.transport.identity();
+  const keyIn = async (chat: string) =>
+    (await phone.transport.request<ChatCryptoState>('GET', `/crypto/chats/${chat}/state`)).credentialBindings[
+      id
+    ];
+  expect(await keyIn(otherChat)).toBe(publicKey);
+  expect(await keyIn(badChat)).not.toBe(publicKey);
+  mend();
+  await phone.transport.send(badChat, 'с новым ключом');
+  expect(await boris.read(badChat)).toEqual(['с новым ключом']);
+  expect(await keyIn(badChat)).toBe(publicKey);
+});
+
+test('a message that can not go out for weeks costs this device neither its keys nor its other chats', async () => {
+  const badChat = await world.createGroup([phone, boris]);
+  world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });
+  await expect(phone.transport.send(badChat, 'потом')).rejects.toThrow('503');
+  // It is to be encrypted again, and nothing can be asked about its chat any more.
+  await phone.run('abort_send', (await phone.run('pending_send')).pending);
+  const { fetch } = phone.services;
+  phone.services.fetch = async (url, init) =>
+    url.includes(badChat) ? Response.json({}, { status: 500 }) : fetch(url, init);
+  later = 40 * 24 * 60 * 60_000;
+  for (const device of [phone, boris]) await device.client.login();
+  await maintain(phone);
+  await boris.transport.ensureKeyPackage();
+  const nextChat = await world.createGroup([boris, phone]);
+  await boris.transport.send(nextChat, 'сюда');
+  expect(await phone.read(nextChat)).toEqual(['сюда']);
+  await phone.transport.send(nextChat, 'здесь');
+  expect(await boris.read(nextChat)).toEqual(['сюда', 'здесь']);
+  phone.services.fetch = fetch;
+  expect(await phone.read(badChat)).toEqual(['потом']);
 });

@@ -41,6 +41,7 @@ export class Gate {
       signals: { isOnline: () => true, isHidden: () => false },
       quiet: async () => {},
       historyChanged: () => {},
+      reloadPage: () => {},
     } as unknown as DeviceTrustServices);
     this.stop = this.trust.start();
   }

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
+import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import { acceptDevice } from './device';
 import type { Installation } from './installation';
+import { breakOff } from './interrupt';
 import { protect, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -63,15 +65,42 @@ test('a contact verified on one device is verified on the other', async () => {
   expect((await stateOf(laptop)).status).toBe('verified');
 });
 
-test('a new device that has brought no keys yet holds up no backup of the others', async () => {
+test('a computer that was accepted and never opened since holds up nothing', async () => {
   await protect(computer);
   const tablet = await signIn(world, computer);
   await acceptDevice(computer, tablet);
-  await computer.selfGroup.syncSelf();
+  const { revision } = (await computer.selfGroup.read(chatId)).state;
+  await computer.selfGroup.write(chatId, revision, crypto.randomUUID(), draft('без планшета'));
+  const clara = await world.register('Клара');
+  const greeting = ['привет', 'plain', {}, crypto.randomUUID()] as const;
+  const { chatId: nextChat } = await computer.transport.beginDirect(clara.userId, ...greeting);
+  const [contact] = (await computer.transport.contactStates(nextChat)) as [ContactState];
+  await computer.transport.verifyContact(nextChat, clara.userId, contact.payload!, contact.revision);
   await expect(trustOf(computer).flush()).resolves.toMatchObject({ version: expect.any(Number) });
+
+  const next = await world.addDevice(computer);
+  await computer.selfGroup.syncSelf();
+  expect((await next.selfGroup.read(chatId)).value).toEqual(draft('без планшета'));
+  expect((await next.transport.contactStates(nextChat))[0]!.status).toBe('verified');
 
   await tablet.transport.registerFirstDevice();
   await tablet.transport.ensureKeyPackage();
   await computer.selfGroup.syncSelf();
-  await expect(tablet.selfGroup.syncSelf()).resolves.toBeUndefined();
+  expect((await tablet.selfGroup.read(chatId)).value).toEqual(draft('без планшета'));
+});
+
+test('a new computer gets the drafts of all chats but the one whose draft the service does not take', async () => {
+  const otherId = await world.createGroup([computer, boris]);
+  for (const id of [chatId, otherId]) {
+    const { revision } = (await computer.selfGroup.read(id)).state;
+    await computer.selfGroup.write(id, revision, crypto.randomUUID(), draft(`черновик ${id}`));
+  }
+  const mend = breakOff(computer, new RegExp(`${chatId}/draft$`));
+  const next = await world.addDevice(computer);
+  await computer.selfGroup.syncSelf();
+  expect((await next.selfGroup.read(otherId)).value).toEqual(draft(`черновик ${otherId}`));
+  await expect(next.selfGroup.read(chatId)).rejects.toThrow('Черновик пока недоступен');
+  mend();
+  await computer.selfGroup.syncSelf();
+  expect((await next.selfGroup.read(chatId)).value).toEqual(draft(`черновик ${chatId}`));
 });

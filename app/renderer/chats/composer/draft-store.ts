@@ -328,7 +328,7 @@ function rememberOwn(entry: DraftEntry, mutationId: string): void {
   entry.queuedMutations = [...others, mutationId].slice(-KEPT_SENT_DRAFTS);
 }
 
-/** Whether the service's state comes from this device, or is as empty as before. */
+/** Whether the service's state comes from this device, or says what it said before: drafts are encrypted again for new keys. */
 function isOwn(entry: DraftEntry, { mutationId, revision, value }: DraftServerState): boolean {
   return (
     sameDraftValue(value, entry.server.value) ||

@@ -196,6 +196,30 @@ both('%s: a draft that reaches the service after its message does not stay there
   expect([service.draft(chat).value, again.text(chat)]).toEqual([null, '']);
 });
 
+test('a draft that is encrypted again for other keys is no change by another device', async () => {
+  const encryptAgain = () => {
+    const { revision: baseRevision, value } = service.draft(SAFE);
+    return service.saveDraft(SAFE, { baseRevision, mutationId: crypto.randomUUID(), value });
+  };
+  const phone = await open();
+  phone.composer(SAFE).show();
+  phone.write(SAFE, 'раз');
+  await pause();
+  void encryptAgain();
+  phone.write(SAFE, 'раз два');
+  await pause();
+  expect(phone.composer(SAFE).state.getState()).toMatchObject({ text: 'раз два', draftConflict: null });
+  expect(service.draft(SAFE).value?.text).toBe('раз два');
+
+  void encryptAgain();
+  await phone.composer(SAFE).submit();
+  await pause(20_000);
+  phone.composer(SAFE).show();
+  await pause();
+  expect(service.messages.map(({ text }) => text)).toEqual(['раз два']);
+  expect([service.draft(SAFE).value, phone.text(SAFE)]).toEqual([null, '']);
+});
+
 both('%s: of two devices that write at once the user decides', async (_, chat) => {
   const [phone, laptop] = [await open(), await open()];
   for (const window of [phone, laptop]) window.composer(chat).show();

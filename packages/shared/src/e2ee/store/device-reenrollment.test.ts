@@ -45,6 +45,37 @@ test('a revoked device gets a new identity and keeps its history', async () => {
   expect(store.writes).toBe(writes);
 });
 
+test.each(['listed', 'not listed yet'])(
+  'a device that is %s gives up what it has for a new identity of the account only if the user says so',
+  async (place) => {
+    const { account, store, own, other, input } = revocable();
+    await store.run('contact_observe', { roster: account.roster });
+    const sent = message();
+    await store.run('prepare_send', { chatId, ...sent, payload: sent });
+    await store.run('ack_send', { chatId, clientEventId: sent.clientEventId, sequence: 1 });
+    if (place === 'not listed yet') {
+      account.revoke(own, other);
+      await store.run('prepare_reenrollment', input());
+    }
+    const { id, publicKey } = store.record;
+    account.reset();
+    const before = store.record;
+    const request = { expectedId: id, expectedPublicKey: publicKey, roster: account.roster };
+    await expect(store.run('prepare_reenrollment', request)).rejects.toThrow('ACCOUNT_RESET_ELSEWHERE');
+    expect(store.record).toBe(before);
+
+    const confirmed = { ...request, confirmHistoryLoss: true };
+    const identity = await store.run('prepare_reenrollment', confirmed);
+    expect(store.record).toEqual({
+      ...identity,
+      state: '>create_device',
+      enrollmentFromDeviceId: id,
+      retiredIdentities: [{ id, publicKey, secret: {} }],
+    });
+    expect(await store.run('prepare_reenrollment', confirmed)).toEqual(identity);
+  },
+);
+
 test('what is not this account or this device is refused', async () => {
   const { account, own, other, store, input } = revocable();
   account.revoke(own, other);
