@@ -15,7 +15,7 @@ import { registerEncryptedAttachment } from '../content/register-encrypted-attac
 import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
 import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './groups/chat-records';
-import { isGroupWaiting } from './groups/conflicts';
+import { isGroupWaiting, isIdentityChanged } from './groups/conflicts';
 import type { GroupLog } from './groups/group-log';
 import { errorText, isCryptoNetworkError } from './transport-errors';
 
@@ -156,13 +156,13 @@ export class History {
     try {
       await this.importDeferredPages(chatId, state, alive);
     } catch (error) {
-      // A participant's identity has changed: what is here can still be read, and says so.
-      if (!errorText(error).includes('SECURITY_DEFERRED_TRUST')) throw error;
+      // What is here can still be read, and says so.
+      if (!isIdentityChanged(error)) throw error;
     }
   }
 
   private async importDeferredPages(chatId: string, state: ChatCryptoState, alive: Alive): Promise<void> {
-    const rosters = await this.log.rosters.checkedRosters(chatId);
+    const { rosters, undecided } = await this.log.rosters.groupDevices(chatId);
     const { groupId, generation } = state;
     const path = `${chatPath(chatId)}/deferred-history`;
     for (let page = 0; page < MAX_DEFERRED_PAGES && alive(); page++) {
@@ -179,7 +179,8 @@ export class History {
         if (!alive()) return;
         if (item.context.sequence <= cursor) throw new Error('SECURITY_DEFERRED_CURSOR');
         const { context, envelope, event } = item;
-        const copy = { context, envelope, event, skipInvalid: true };
+        const isSenderUndecided = undecided.has(context.senderDeviceId);
+        const copy = { context, envelope, event, skipInvalid: true, isSenderUndecided };
         await this.link.store.deferred_import({ ...copy, chatId, state: current, rosters });
         cursor = context.sequence;
       }

@@ -1,3 +1,4 @@
+import { chatResetAdmissionText, type ResetAdmission } from '@nadri/shared/e2ee/device-trust-texts';
 import { rosterEventHash, rosterEventText } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
@@ -11,6 +12,8 @@ let world: World;
 let anna: Installation;
 /** Anna has compared codes with him. */
 let boris: Installation;
+let clara: Installation;
+let dina: Installation;
 /** The service has the keys of this device. */
 let spy: Installation;
 let chatId: string;
@@ -18,13 +21,15 @@ let chatId: string;
 beforeAll(async () => {
   world = await World.start();
   ({ device: anna } = await begin(world, 'Анна'));
-  const clara = await world.register('Клара');
-  [boris, spy] = await Promise.all([world.register('Борис'), world.register('Ева')]);
+  [boris, clara, dina, spy] = (await Promise.all(
+    ['Борис', 'Клара', 'Дина', 'Ева'].map((name) => world.register(name)),
+  )) as [Installation, Installation, Installation, Installation];
   const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
   const [{ payload, revision }] = (await anna.transport.contactStates(begun.chatId)) as [ContactState];
   await anna.transport.verifyContact(begun.chatId, boris.userId, payload!, revision);
-  chatId = await world.createGroup([anna, boris, clara]);
+  chatId = await world.createGroup([anna, boris, clara, dina]);
   await anna.transport.send(chatId, 'привет всем');
+  await dina.read(chatId);
   await maintain(anna);
 });
 afterAll(() => world.close());
@@ -98,4 +103,50 @@ test.each([
   anna.falsify = falsify;
   services.fetch = fetch;
   expect(posted).toEqual([]);
+});
+
+/** The service has brought her into the group. */
+async function wordOfClara(target: ChatRoster): Promise<ResetAdmission> {
+  const { id: sponsorDeviceId, publicKey: sponsorPublicKey } = await clara.transport.identity();
+  const { groupId } = await anna.run('get_checkpoint', { chatId });
+  const admission = {
+    formatVersion: 1,
+    ...{ chatId, groupId: String(groupId), targetUserId: target.userId },
+    resetEventHash: target.events.at(-1)!.eventHash,
+    ...{ sponsorUserId: clara.userId, sponsorDeviceId, sponsorPublicKey },
+  } as const;
+  return { ...admission, signature: await clara.transport.sign(chatResetAdmissionText(admission)) };
+}
+
+test('nobody whom the service brings into a group makes members believe in new keys of somebody they have verified', async () => {
+  const rosters = await anna.transport.request<ChatRoster[]>('GET', `/crypto/chats/${chatId}/rosters`);
+  const forged = await withForgedReset(rosters.find(({ userId }) => userId === boris.userId)!);
+  const admissions = [await wordOfClara(forged)];
+  let hasClaraLeft = false;
+  const lie = (path: string, answer: unknown) => {
+    if (path === `/crypto/chats/${chatId}/reset-admissions`)
+      return { scoped: true, canSponsor: true, admissions };
+    if (path !== `/crypto/chats/${chatId}/rosters`) return answer;
+    return (answer as ChatRoster[]).map((roster) => {
+      if (roster.userId === clara.userId) return { ...roster, canRead: !hasClaraLeft };
+      return roster.userId === boris.userId ? forged : roster;
+    });
+  };
+  anna.falsify = lie;
+  dina.falsify = lie;
+  const viewOfBoris = async (device: Installation) =>
+    (await device.transport.contactStates(chatId)).find(({ targetUserId }) => targetUserId === boris.userId);
+  expect(await viewOfBoris(anna)).toMatchObject({ status: 'changed', groupAdmitted: false });
+
+  // Dina has compared no codes. She may believe it, but gives nobody her word for it.
+  await viewOfBoris(dina);
+  hasClaraLeft = true;
+  const steps: string[] = [];
+  dina.watch = (step) => {
+    steps.push(step);
+    return 'go on';
+  };
+  await viewOfBoris(dina);
+  expect(steps).toContain(`GET /crypto/chats/${chatId}/reset-admissions`);
+  expect(steps).not.toContain(`POST /crypto/chats/${chatId}/reset-admissions`);
 });

@@ -94,3 +94,25 @@ test('nobody writes copies for the new devices of a participant whom no member h
   anna.falsify = falsify;
   expect(await anna.read(chatId)).toEqual(['Вера, это ты?']);
 });
+
+test('who had no keys yet reads the copies also of a participant who has reset the account since', async () => {
+  const vera = await world.register('Вера');
+  const gleb = world.install(await TestClient.register(world.service.origin, 'Глеб'));
+  await gleb.transport.registerFirstDevice();
+  const chatId = await world.createGroup([anna, vera, gleb]);
+  expect(await gleb.read(chatId)).toEqual([]);
+  const renewed = await signIn(world, vera);
+  await trustOf(renewed).prepareAccountReset(PASSWORD);
+  await trustOf(renewed).completeAccountReset();
+  await trustOf(renewed).initialize();
+  const states = await anna.transport.contactStates(chatId);
+  const { payload, revision } = states.find(({ targetUserId }) => targetUserId === vera.userId)!;
+  await anna.transport.verifyContact(chatId, vera.userId, payload!, revision);
+  await anna.transport.approveGroupReset(chatId, vera.userId);
+  await renewed.read(chatId);
+  await renewed.transport.send(chatId, 'это снова я');
+
+  await gleb.transport.ensureKeyPackage();
+  await anna.transport.send(chatId, 'Глеб с нами');
+  expect(await gleb.read(chatId)).toEqual(['это снова я', 'Глеб с нами']);
+});

@@ -58,6 +58,8 @@ interface Computation {
   committed: readonly GroupMemberKey[];
   admissions: readonly ResetAdmission[];
   believed: Set<string>;
+  /** With whom the user has ever compared codes, and the user. */
+  compared: ReadonlySet<string>;
 }
 
 const NO_ANSWER: AdmissionAnswer = { scoped: false, canSponsor: false, admissions: [] };
@@ -144,15 +146,16 @@ export class ResetAdmissions {
       return event ? [{ roster, event }] : [];
     });
     const pinned = resets.length ? await this.rememberedMembers(chatId) : [];
-    const compared = new Set<string>();
-    for (const [userId, { checkpoint, currentFingerprint, status }] of views) {
+    const compared = new Set([this.link.userId]);
+    for (const [userId, { checkpoint, currentFingerprint, status, revision }] of views) {
       if (!checkpoint?.identityFingerprint) throw new Error('SECURITY_ROSTER_CHECKPOINT');
       if (currentFingerprint !== checkpoint.identityFingerprint) throw new Error('SECURITY_ROSTER_ROLLBACK');
+      if (revision) compared.add(userId);
       const isRemembered = pinned.some(
         (member) => member.userId === userId && member.identityFingerprint === checkpoint.identityFingerprint,
       );
-      if (status !== 'changed' || userId === this.link.userId || isRemembered) context.believed.add(userId);
-      if (status === 'verified') compared.add(userId);
+      if (status !== 'changed' || userId === this.link.userId || (isRemembered && !revision))
+        context.believed.add(userId);
     }
     // In a chat of two nobody but the user can decide, whatever the service says.
     if (!resets.length || this.link.partnerOf(chatId)) return context;
@@ -165,8 +168,9 @@ export class ResetAdmissions {
     const committed = local.groupId ? await this.groups.committedMembers(chatId) : [];
     const groupId = local.groupId || state?.groupId || '';
     const { admissions } = answer;
-    const computation = { chatId, groupId, rosters, committed, admissions, believed: context.believed };
-    const vouched = await this.vouchedFor(computation, resets);
+    const { believed } = context;
+    const computation = { chatId, groupId, rosters, committed, admissions, believed, compared };
+    await this.believeVouchedFor(computation, resets);
 
     const members = memberDevices(state);
     for (const reset of resets) {
@@ -174,11 +178,11 @@ export class ResetAdmissions {
       const isEndorsed = !!admissionOf(admissions, reset);
       const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
       if (!isEndorsed) context.needsEndorsement.add(userId);
-      if (!isInside && !(isEndorsed && context.believed.has(userId))) context.pending.add(userId);
+      if (!isInside && !(isEndorsed && believed.has(userId))) context.pending.add(userId);
     }
     const me = await this.link.identity();
     if (state?.groupId && hasCredential(committed, me)) {
-      const known = resets.filter(({ roster: { userId } }) => vouched.has(userId) || compared.has(userId));
+      const known = resets.filter(({ roster: { userId } }) => views.get(userId)?.status === 'verified');
       await this.renewSponsorship(computation, state.groupId, known, me);
     }
     const canSponsor = answer.canSponsor && committed.some(({ deviceId }) => deviceId === me.id);
@@ -192,22 +196,20 @@ export class ResetAdmissions {
   }
 
   /**
-   * For whom a member has vouched whom this device believes, maybe after somebody else has vouched for that one. Decided
-   * once: the sponsor may change computers, leave or reset the account later. Adds them to those believed.
+   * Believes those for whom a member has vouched whom this device believes, maybe after somebody else has vouched for that
+   * one. Decided once: the sponsor may change computers, leave or reset the account later.
    */
-  private async vouchedFor(computation: Computation, resets: readonly Reset[]): Promise<Set<string>> {
-    const { chatId, groupId, rosters, committed, admissions, believed } = computation;
-    const vouched = new Set<string>();
-    const believe = (userId: string) => {
-      vouched.add(userId);
-      believed.add(userId);
-    };
+  private async believeVouchedFor(computation: Computation, resets: readonly Reset[]): Promise<void> {
+    const { chatId, groupId, rosters, committed, admissions, believed, compared } = computation;
+    // The service can bring anybody into a group, who would then vouch for anybody.
+    const mayVouch = ({ sponsorUserId, targetUserId }: ResetAdmission) =>
+      compared.has(sponsorUserId) || !compared.has(targetUserId);
     const open = new Map<Reset, ResetAdmission>();
     for (const reset of resets) {
       const { checkpoint } = await this.link.store.get_trust({ peerUserId: pinKey(chatId, reset) });
       const admission = admissionOf(admissions, reset);
-      if (checkpoint?.groupId === groupId) believe(reset.roster.userId);
-      else if (admission) open.set(reset, admission);
+      if (checkpoint?.groupId === groupId && mayVouch(checkpoint)) believed.add(reset.roster.userId);
+      else if (admission && mayVouch(admission)) open.set(reset, admission);
     }
     for (let isNew = true; isNew; ) {
       isNew = false;
@@ -221,16 +223,16 @@ export class ResetAdmissions {
           continue;
         }
         await this.link.store.set_trust({ peerUserId: pinKey(chatId, reset), checkpoint: admission });
-        believe(reset.roster.userId);
+        believed.add(reset.roster.userId);
         isNew = true;
       }
     }
-    return vouched;
   }
 
   /**
-   * Who was away can check only the word of a trusted device whose account it knows. So members sign again what they know,
-   * in place of a device that is gone, or of somebody who has reset the account.
+   * Who was away can check only the word of a trusted device whose account it knows. So members whose users have compared
+   * the codes sign again, in place of a device that is gone, or of somebody who has reset the account. What they only take
+   * somebody's word for, they don't sign: it may come from a stolen computer.
    */
   private async renewSponsorship(
     { chatId, rosters, admissions }: Computation,

@@ -10,6 +10,7 @@ const OLD_IDENTITY_FIELDS = [
   'historyByChat',
   'applicationEventsByChat',
   'historyBaseByChat',
+  'withheldMessages',
   'draftPayloads',
   'draftJournal',
   'pendingSend',

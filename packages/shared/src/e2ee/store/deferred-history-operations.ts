@@ -14,11 +14,13 @@ import {
   verifyMembershipPolicy,
 } from '../group-membership-policy';
 import { isVersion } from '../identifiers';
-import { type ApplicationPayload, assertApplicationBinding, recordApplication } from '../message-actions';
+import { type ApplicationPayload, assertApplicationBinding } from '../message-actions';
 import { verifyRoster } from '../roster-trust';
+import { withApplication } from './application-record';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { PinnedGroupPolicy } from './record-merge';
 import type { DeferredImport, StoreResult } from './store-operations';
+import { withhold } from './withheld-messages';
 
 const isPosition = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
 
@@ -62,11 +64,10 @@ async function requireTrusted(record: CryptoRecord, rosters: DeferredImport['ros
     throw new Error('SECURITY_DEFERRED_TRUST');
   }
   for (const roster of rosters) {
-    const trusted = ownEntry(record.trustedRosters, roster.userId);
-    if (!trusted || ownEntry(record.identityCandidates, roster.userId)) {
-      throw new Error('SECURITY_DEFERRED_TRUST');
-    }
-    await verifyRoster(roster, trusted);
+    const { userId } = roster;
+    const known = ownEntry(record.identityCandidates, userId) ?? ownEntry(record.trustedRosters, userId);
+    if (!known) throw new Error('SECURITY_DEFERRED_TRUST');
+    await verifyRoster(roster, known);
   }
 }
 
@@ -156,7 +157,12 @@ async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreRe
   try {
     const payload = await openDeferredEnvelope(context, envelope, recipient.privateKey, authorKeys);
     requirePayload(copy, payload);
-    recordApplication(record, chatId, payload, senderDeviceId, sequence, event.createdAt, senderUserId);
+    const message = { payload, senderDeviceId, senderUserId, sequence, createdAt: event.createdAt };
+    const next =
+      input.isSenderUndecided === true
+        ? withhold(userId, record, chatId, message)
+        : withApplication(userId, record, { chatId, ...message });
+    Object.assign(record, next);
   } catch (error) {
     // The author has signed it, so an invalid copy stays invalid. Like `receive`, the import must skip it. So does one of a
     // device that an account reset has taken its keys from.

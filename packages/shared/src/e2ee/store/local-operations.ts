@@ -42,8 +42,8 @@ export const localOperations = {
   bind_history_owners({ userId, record: stored, input }) {
     const chatId = String(input.chatId);
     const undecided = Array.isArray(input.undecided) ? input.undecided : [];
-    const record = releaseWithheld(userId, stored, chatId, undecided);
     const owners = (input.owners ?? {}) as Record<string, string>;
+    const record = releaseWithheld(userId, stored, chatId, owners, undecided);
     const historyByChat = bindOwners(record.historyByChat, chatId, owners);
     const historyBaseByChat = bindOwners(record.historyBaseByChat, chatId, owners);
     const isChanged =

@@ -7,11 +7,12 @@ import {
   mergeContactIdentityCheckpoints,
   mergeContactPins,
 } from '../contact-trust';
-import type { ByChat, CryptoRecord, RecoveryChatCheckpoint } from '../crypto-record';
+import type { ByChat, CryptoRecord, RecoveryChatCheckpoint, WithheldMessage } from '../crypto-record';
 import { type MemberCheckpoint, mergeMemberCheckpoint } from '../group-member-checkpoint';
 import { isLooseId } from '../identifiers';
 import { type ApplicationEvent, deriveHistory, type HistoryMessage } from '../message-actions';
 import type { RosterCheckpoint } from '../roster-trust';
+import { mergeWithheld } from './withheld-messages';
 
 const GROUP_POLICY_KEY = 'group-policy:';
 export const RESET_ADMISSION_KEY = 'reset-admission:';
@@ -38,6 +39,7 @@ export interface ProtectedPackage {
   chatCheckpoints?: ByChat<RecoveryChatCheckpoint>;
   applicationEventsByChat?: ByChat<ApplicationEvent[]>;
   historyBaseByChat?: ByChat<HistoryMessage[]>;
+  withheldMessages?: ByChat<WithheldMessage[]>;
 }
 
 export function packageOf(userId: string, record: CryptoRecord): ProtectedPackage {
@@ -55,6 +57,7 @@ export function packageOf(userId: string, record: CryptoRecord): ProtectedPackag
     chatCheckpoints: record.recoveryCheckpoints ?? {},
     applicationEventsByChat: record.applicationEventsByChat ?? {},
     historyBaseByChat: record.historyBaseByChat ?? {},
+    withheldMessages: record.withheldMessages,
   };
 }
 
@@ -66,6 +69,7 @@ export function merge(userId: string, record: CryptoRecord, content: unknown): v
   requirePackage(userId, content);
   mergeEvents(record, content);
   mergePlainHistory(record, content);
+  mergeWithheld(userId, record, content.withheldMessages ?? {});
   mergeDrafts(userId, record, content.draftPayloads);
   mergeContactIdentityCheckpoints(record, content.contactIdentityCheckpoints ?? {});
   mergeContactPins(record, content.contactPins ?? {}, userId);

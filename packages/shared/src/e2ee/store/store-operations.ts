@@ -156,8 +156,9 @@ export interface DeferredImport {
   event: DeferredEvent;
   state: GroupPolicyState & { admissionSequences?: Record<string, unknown> };
   rosters: readonly (DeviceRoster & { canRead?: boolean })[];
-  /** As for `ReceivedEvent`. */
+  /** Both as for `ReceivedEvent`. */
   skipInvalid?: boolean;
+  isSenderUndecided?: boolean;
 }
 
 interface GroupPlace {

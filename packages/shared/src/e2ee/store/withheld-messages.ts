@@ -1,25 +1,58 @@
 import { ownEntry } from '../../values';
-import type { CryptoRecord, WithheldMessage } from '../crypto-record';
+import type { ByChat, CryptoRecord, WithheldMessage } from '../crypto-record';
 import { withApplication } from './application-record';
 
 /**
  * The record with a message that may not be shown yet: its sender's account was reset, and nobody whom this device
- * believes has accepted the new keys.
+ * believes has accepted the new keys. Throws if no history would take it.
  */
-export function withhold(record: CryptoRecord, chatId: string, message: WithheldMessage): CryptoRecord {
+export function withhold(
+  userId: string,
+  record: CryptoRecord,
+  chatId: string,
+  message: WithheldMessage,
+): CryptoRecord {
+  const { id, publicKey, state } = record;
+  withApplication(userId, { id, publicKey, state }, { chatId, ...message });
   const messages = [...(ownEntry(record.withheldMessages, chatId) ?? []), message];
   return { ...record, withheldMessages: { ...record.withheldMessages, [chatId]: messages } };
 }
 
-/** The same record, unless messages can be shown by now: those whose devices are not `undecided` any more. */
+/** Takes over what another device of the account withholds: once read, a message can't be decrypted again. */
+export function mergeWithheld(
+  userId: string,
+  record: CryptoRecord,
+  incoming: ByChat<WithheldMessage[]>,
+): void {
+  for (const [chatId, messages] of Object.entries(incoming)) {
+    const known = [record.withheldMessages, record.applicationEventsByChat].flatMap(
+      (lists) => ownEntry<readonly Pick<WithheldMessage, 'payload'>[]>(lists, chatId) ?? [],
+    );
+    const ids = new Set(known.map(({ payload }) => payload.clientEventId));
+    for (const message of messages) {
+      if (!ids.has(message.payload.clientEventId)) {
+        record.withheldMessages = withhold(userId, record, chatId, message).withheldMessages;
+      }
+    }
+  }
+}
+
+/**
+ * The same record, unless messages can be shown by now: those whose devices still belong to their senders, by `owners`,
+ * and are not `undecided` any more.
+ */
 export function releaseWithheld(
   userId: string,
   record: CryptoRecord,
   chatId: string,
+  owners: Record<string, string>,
   undecided: readonly string[],
 ): CryptoRecord {
   const withheld = ownEntry(record.withheldMessages, chatId) ?? [];
-  const released = withheld.filter(({ senderDeviceId }) => !undecided.includes(senderDeviceId));
+  const released = withheld.filter(
+    ({ senderDeviceId, senderUserId }) =>
+      ownEntry(owners, senderDeviceId) === senderUserId && !undecided.includes(senderDeviceId),
+  );
   if (!released.length) return record;
   const { [chatId]: _, ...others } = record.withheldMessages!;
   const rest = withheld.filter((message) => !released.includes(message));
