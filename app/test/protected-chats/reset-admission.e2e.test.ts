@@ -23,11 +23,25 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-test('a group takes a participant back after an account reset once a member has approved it', async () => {
-  const renewed = await signIn(world, clara);
+/** The account gets a new identity, with a new device. */
+async function renew(person: Installation): Promise<Installation> {
+  const renewed = await signIn(world, person);
   await trustOf(renewed).prepareAccountReset(PASSWORD);
   await trustOf(renewed).completeAccountReset();
   await trustOf(renewed).initialize();
+  return renewed;
+}
+
+/** Anna compares the codes and lets the person in again. */
+async function approve(chatId: string, { userId }: Installation): Promise<void> {
+  const states = await anna.transport.contactStates(chatId);
+  const { payload, revision } = states.find(({ targetUserId }) => targetUserId === userId)!;
+  await anna.transport.verifyContact(chatId, userId, payload!, revision);
+  await anna.transport.approveGroupReset(chatId, userId);
+}
+
+test('a group takes a participant back after an account reset once a member has approved it', async () => {
+  const renewed = await renew(clara);
 
   // The others go on talking, without the new devices and without the lost ones.
   await anna.transport.send(groupId, 'Клара, это ты?');
@@ -59,10 +73,7 @@ test('a group takes a participant back after an account reset once a member has 
 
 test('after an account reset any of its new devices can found a group', async () => {
   const dina = await world.register('Дина');
-  const renewed = await signIn(world, dina);
-  await trustOf(renewed).prepareAccountReset(PASSWORD);
-  await trustOf(renewed).completeAccountReset();
-  await trustOf(renewed).initialize();
+  const renewed = await renew(dina);
   const laptop = await world.addDevice(renewed);
   const chatId = await world.createGroup([laptop, anna, boris]);
   await laptop.transport.send(chatId, 'новая группа');
@@ -77,10 +88,7 @@ test('nobody writes copies for the new devices of a participant whom no member h
   const gleb = world.install(await TestClient.register(world.service.origin, 'Глеб'));
   await gleb.transport.registerFirstDevice();
   const chatId = await world.createGroup([anna, vera, gleb]);
-  const renewed = await signIn(world, vera);
-  await trustOf(renewed).prepareAccountReset(PASSWORD);
-  await trustOf(renewed).completeAccountReset();
-  await trustOf(renewed).initialize();
+  const renewed = await renew(vera);
   await anna.transport.send(chatId, 'Вера, это ты?');
 
   const { id } = await renewed.transport.identity();
@@ -95,20 +103,30 @@ test('nobody writes copies for the new devices of a participant whom no member h
   expect(await anna.read(chatId)).toEqual(['Вера, это ты?']);
 });
 
+test('a group without a membership policy takes a participant back as soon as a member has approved it', async () => {
+  const { falsify } = anna;
+  anna.falsify = (path, answer) =>
+    path.endsWith('/state')
+      ? { ...(answer as object), canUseReadyDevices: false, canUseDeferredHistory: false }
+      : answer;
+  const vera = await world.register('Вера');
+  const chatId = await world.createGroup([anna, vera, boris]);
+  const renewed = await renew(vera);
+  await anna.transport.send(chatId, 'Вера, это ты?');
+  await approve(chatId, vera);
+  await anna.transport.send(chatId, 'с возвращением');
+  expect(await renewed.read(chatId)).toEqual(['с возвращением']);
+  anna.falsify = falsify;
+});
+
 test('who had no keys yet reads the copies also of a participant who has reset the account since', async () => {
   const vera = await world.register('Вера');
   const gleb = world.install(await TestClient.register(world.service.origin, 'Глеб'));
   await gleb.transport.registerFirstDevice();
   const chatId = await world.createGroup([anna, vera, gleb]);
   expect(await gleb.read(chatId)).toEqual([]);
-  const renewed = await signIn(world, vera);
-  await trustOf(renewed).prepareAccountReset(PASSWORD);
-  await trustOf(renewed).completeAccountReset();
-  await trustOf(renewed).initialize();
-  const states = await anna.transport.contactStates(chatId);
-  const { payload, revision } = states.find(({ targetUserId }) => targetUserId === vera.userId)!;
-  await anna.transport.verifyContact(chatId, vera.userId, payload!, revision);
-  await anna.transport.approveGroupReset(chatId, vera.userId);
+  const renewed = await renew(vera);
+  await approve(chatId, vera);
   await renewed.read(chatId);
   await renewed.transport.send(chatId, 'это снова я');
 

@@ -55,20 +55,20 @@ export class GroupPolicy {
     const present = memberDevices(state);
     const readable = this.readersOf(rosters, present);
     const own = rosters.find(({ userId }) => userId === this.link.userId);
+    // Only those who believe new devices let more of them in.
+    const devicesOf = (roster: ChatRoster) =>
+      activeDevices(roster).filter(({ id }) => present.has(id) || !undecided.has(id));
 
     if (state && hasMembershipPolicy(state)) {
       const users = readable.filter(({ userId }) => !pending.has(userId));
       const joinable = new Set(state.joinableDeviceIds);
       const devices = users.flatMap((roster) =>
-        activeDevices(roster)
-          // Only those who believe them let more of them in.
-          .filter(({ id }) => present.has(id) || !undecided.has(id))
-          .map(({ id, credentialPublicKey }) => ({
-            id,
-            userId: roster.userId,
-            credentialPublicKey,
-            canJoin: joinable.has(id),
-          })),
+        devicesOf(roster).map(({ id, credentialPublicKey }) => ({
+          id,
+          userId: roster.userId,
+          credentialPublicKey,
+          canJoin: joinable.has(id),
+        })),
       );
       const plan = planGroupMembership(
         users.map(({ userId }) => userId),
@@ -81,7 +81,7 @@ export class GroupPolicy {
       return { ...plan, exact: plan.ready, present, needsPeerAdmission };
     }
 
-    const targets = readable.flatMap(activeDevices);
+    const targets = readable.flatMap(devicesOf);
     const targetIds = new Set(targets.map(({ id }) => id));
     const add = [...targetIds].filter((id) => !present.has(id)).sort();
     const remove = [...present].filter((id) => !targetIds.has(id)).sort();
