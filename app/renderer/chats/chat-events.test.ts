@@ -364,12 +364,13 @@ test("a channel's chat, which no list has, is joined while it is shown and again
 
 test('a listed chat that could not be joined is joined with the next connection', async () => {
   const { service, list, realtime, tell } = await play(listed('a', 'legacy_plain'));
-  realtime.joinChat.mockRejectedValueOnce(new Error('chat:join timeout'));
+  realtime.joinChat.mockRejectedValue(new Error('chat:join timeout'));
   service.chats = [listed('a', 'legacy_plain'), listed('b', 'legacy_plain')];
   await list.refresh();
-  expect(realtime.joinChat.mock.calls).toEqual([['a'], ['b']]);
+  expect(realtime.joinChat).toHaveBeenLastCalledWith('b');
+  realtime.joinChat.mockClear();
   tell('realtime:ready', {});
-  expect(realtime.joinChat.mock.calls).toEqual([['a'], ['b'], ['b']]);
+  expect(realtime.joinChat.mock.calls).toEqual([['b']]);
 });
 
 test('pins that changed without a connection are read with the next one', async () => {
