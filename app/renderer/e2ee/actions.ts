@@ -54,7 +54,7 @@ export class Actions {
     } catch (error) {
       const isStored =
         isCryptoNetworkError(error) &&
-        isSameAction(await this.log.delivery.pendingSend(), chatId, kind, targetMessageId, fields);
+        isSameAction(await this.log.delivery.pendingSend(chatId), chatId, kind, targetMessageId, fields);
       throw isStored ? onItsWay(error) : error;
     }
   }
@@ -67,7 +67,7 @@ export class Actions {
   ): Promise<void> {
     await this.log.rosters.assertContactSend(chatId);
     await this.log.sending.prepareChatSend(chatId);
-    const pending = await this.log.delivery.pendingSend();
+    const pending = await this.log.delivery.pendingSend(chatId);
     await this.log.receiving.sync(chatId);
     await this.log.sending.regroupForDeferred(chatId);
     if (await this.log.membership.reconcileMembership(chatId)) await this.log.receiving.sync(chatId);
@@ -153,7 +153,7 @@ export class Actions {
     chatId: string,
   ): Promise<{ messageId: string; forward?: ForwardData } | undefined> {
     const upload = await this.attachments.pendingUpload();
-    const send = await this.log.delivery.pendingSend();
+    const send = await this.log.delivery.pendingSend(chatId);
     if (upload?.chatId === chatId) {
       const { forward } = (upload.messageData ?? {}) as { forward?: ForwardData };
       return { messageId: upload.messageId, forward };
@@ -181,12 +181,16 @@ export class Actions {
 
   /** The ids of the messages that `cancelPending` would take back. */
   async unsentMessages(chatId: string): Promise<string[]> {
+    const { delivery } = this.log;
     const { pending: upload } = await this.link.store.attachment_upload_status();
-    const { deferred } = await this.link.store.deferred_send();
-    const held = [await this.log.delivery.pendingSend(), upload, deferred];
-    const ids = held.flatMap((one) => (one?.chatId === chatId ? [one.messageId] : []));
     const { chats } = await this.link.store.set_aside_chats();
-    return [...new Set([...ids, ...chats.flatMap((one) => (one.chatId === chatId ? one.messageIds : []))])];
+    const held = [
+      await delivery.pendingSend(chatId),
+      await delivery.deferredSend(chatId),
+      upload?.chatId === chatId ? upload : null,
+    ];
+    const setAside = chats.find((one) => one.chatId === chatId)?.messageIds ?? [];
+    return [...new Set([...held.flatMap((one) => one?.messageId ?? []), ...setAside])];
   }
 
   /** Takes back what is unsent in the chat, or the given message alone, unless the service has it already. */
@@ -194,9 +198,7 @@ export class Actions {
     const { pending: upload } = await this.link.store.attachment_upload_status();
     const running = !onlyId || upload?.messageId === onlyId ? this.link.runningUpload(chatId) : undefined;
     running?.abort();
-    const cancel = async () =>
-      (await this.log.delivery.takingBack(chatId, () => this.cancelUnsent(chatId, onlyId))) ??
-      this.cancelFirst(chatId, onlyId);
+    const cancel = () => this.cancelUnsent(chatId, onlyId);
     const { chatIds } = await this.link.store.attachment_upload_chats();
     // Another chat's files may take long.
     if (!running && !chatIds.includes(chatId)) return cancel();
@@ -206,17 +208,14 @@ export class Actions {
     });
   }
 
-  private async cancelFirst(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
-    const isForgotten = await this.enrollment.forgetFirstMessage(chatId, onlyId);
-    if (onlyId && (await this.log.delivery.storedMessage(chatId, onlyId))) return 'accepted';
-    return isForgotten ? 'cancelled' : 'empty';
-  }
-
-  /** Undefined when nothing was on its way. */
-  private async cancelUnsent(chatId: string, onlyId?: string): Promise<CancelOutcome | undefined> {
+  private async cancelUnsent(chatId: string, onlyId?: string): Promise<CancelOutcome> {
     let unsent = (await this.unsent(chatId)).filter(({ messageId }) => !onlyId || messageId === onlyId);
     const messageIds = [...new Set(unsent.map(({ messageId }) => messageId))];
-    if (!messageIds.length) return undefined;
+    if (!messageIds.length) {
+      const isForgotten = await this.enrollment.forgetFirstMessage(chatId, onlyId);
+      if (onlyId && (await this.log.delivery.storedMessage(chatId, onlyId))) return 'accepted';
+      return isForgotten ? 'cancelled' : 'empty';
+    }
     // While its event is being cancelled, a message may be encrypted again and sent as another event.
     while (unsent[0]) {
       await this.takeBack(unsent[0]);
@@ -237,12 +236,12 @@ export class Actions {
     const upload = status?.chatId === chatId ? await this.attachments.pendingUpload() : null;
     const held: (Unsent | null)[] = [
       upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
-      (await this.link.store.deferred_send()).deferred,
-      await this.log.delivery.pendingSend(),
-      // Again, or one that is set aside between the two would slip by.
-      (await this.link.store.deferred_send()).deferred,
+      await this.log.delivery.deferredSend(chatId),
+      await this.log.delivery.pendingSend(chatId),
+      // Again, or one that is taken back between the two would slip by.
+      await this.log.delivery.deferredSend(chatId),
     ];
-    return held.filter((one) => one?.chatId === chatId) as Unsent[];
+    return held.filter((one) => one !== null);
   }
 
   private async takeBack(unsent: Unsent): Promise<void> {
@@ -258,14 +257,16 @@ export class Actions {
       await this.log.delivery.withdraw({ ...unsent, clientEventId });
     } catch (error) {
       // Files whose message was never encrypted: the service forgets them by itself.
-      if (!isUpload || !isCryptoNetworkError(error) || (await this.isEncrypted(messageId))) throw error;
+      const isUnknownThere = isUpload && isCryptoNetworkError(error) && !(await this.isEncrypted(unsent));
+      if (!isUnknownThere && !(await this.log.groups.isChatLost(chatId, error))) throw error;
       await this.link.store.cancel_local_send({ chatId, clientEventId });
     }
   }
 
-  private async isEncrypted(messageId: string): Promise<boolean> {
-    const held = [await this.log.delivery.pendingSend(), (await this.link.store.deferred_send()).deferred];
-    return held.some((one) => one?.messageId === messageId);
+  private async isEncrypted({ chatId, messageId }: Unsent): Promise<boolean> {
+    const { delivery } = this.log;
+    const pending = await delivery.pendingSend(chatId);
+    return pending?.messageId === messageId || delivery.isDeferred(chatId, messageId);
   }
 }
 

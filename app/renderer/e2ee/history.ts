@@ -124,7 +124,7 @@ export class History {
       return await this.localHistory(chatId, known);
     } catch (error) {
       if (isGroupWaiting(error)) return this.history(chatId, always, known);
-      if (await this.isDeliveryInterrupted(error)) return this.localPending(chatId, known);
+      if (await this.isDeliveryInterrupted(chatId, error)) return this.localPending(chatId, known);
       throw error;
     }
   }
@@ -135,7 +135,7 @@ export class History {
       await this.importDeferredHistory(chatId, alive);
       return await this.onlineHistory(chatId, alive, known);
     } catch (error) {
-      if (isGroupMaterialPending(error) || (await this.isDeliveryInterrupted(error))) {
+      if (isGroupMaterialPending(error) || (await this.isDeliveryInterrupted(chatId, error))) {
         return this.localPending(chatId, known, isGroupChangeRefused(error) ? error : undefined);
       }
       throw error;
@@ -143,9 +143,15 @@ export class History {
   }
 
   /** A failure of the network in the middle of a send or commit, which will go on by itself. */
-  private async isDeliveryInterrupted(error: unknown): Promise<boolean> {
+  private async isDeliveryInterrupted(chatId: string, error: unknown): Promise<boolean> {
     if (!isCryptoNetworkError(error) || errorText(error).includes('SECURITY_')) return false;
-    return !!(await this.log.delivery.pendingSend()) || !!(await this.link.store.pending_commit()).pending;
+    const { store } = this.link;
+    const { chats } = await store.set_aside_chats();
+    return (
+      chats.some((one) => one.chatId === chatId) ||
+      !!(await store.pending_send()).pending ||
+      !!(await store.pending_commit()).pending
+    );
   }
 
   /** Takes over what was written for this device before it was let into the group. */

@@ -211,6 +211,7 @@ test('a message that can not go out for weeks costs this device neither its keys
   world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });
   await expect(phone.transport.send(badChat, 'потом')).rejects.toThrow('503');
   // It is to be encrypted again, and nothing can be asked about its chat any more.
+  await phone.run('take_up', { chatId: badChat });
   await phone.run('abort_send', (await phone.run('pending_send')).pending);
   const { fetch } = phone.services;
   phone.services.fetch = async (url, init) =>

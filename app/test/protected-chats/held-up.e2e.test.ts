@@ -46,7 +46,7 @@ function note(chatId: string, text: string): Note {
 
 async function expectNothingHeld(): Promise<void> {
   expect(await anna.run('pending_send')).toEqual({ pending: null });
-  expect(await anna.run('deferred_send')).toEqual({ deferred: null });
+  expect(await anna.run('set_aside_chats')).toEqual({ chats: [] });
 }
 
 test('a message goes out although the only other member leaves meanwhile', async () => {
@@ -251,7 +251,7 @@ test.each(['core.prepare_send', 'core.prepare_commit', 'the post'])(
     anna.restart();
     await anna.transport.send(otherId, `после ${step}`);
     expect((await clara.read(otherId)).at(-1)).toBe(`после ${step}`);
-    await expectNothingHeld();
+    expect(await anna.run('pending_send')).toEqual({ pending: null });
 
     const [state] = await anna.transport.contactStates(chatId);
     await anna.transport.continueUnverified(chatId, dora.userId, state!.payload!);

@@ -55,7 +55,7 @@ async function expectAllElseGoesOn(): Promise<void> {
   expect(await trustOf(anna).flush()).toEqual({ unchanged: true });
   expect(await trustOf(anna).rotateSigningCredential()).toEqual({ completed: true });
   expect(await anna.run('pending_send')).toEqual({ pending: null });
-  expect(await anna.run('deferred_send')).toEqual({ deferred: null });
+  expect(await anna.run('set_aside_chats')).toEqual({ chats: [] });
 }
 
 test('a message that nobody can open is passed over by everybody', async () => {

@@ -81,6 +81,7 @@ export class DeviceStart {
     if (await this.awaitsTransfer()) return { created: false, transferPending: true };
     if (await this.isRotating()) await this.rotation.rotateSigningCredential();
     await this.log.rosters.registerFirstDevice();
+    await this.log.delivery.makeRoom();
     await this.devices.ensureRecoveryKey();
     const { pending: restore } = await this.link.store.restore_pending();
     if (restore?.operationId) return { created: false };

@@ -349,7 +349,7 @@ export class Restore {
         await this.selfGroup.write(chatId, revision, mutationId, value);
       } catch (error) {
         // With nothing left on its way, only this draft's chat has failed.
-        if (await this.log.delivery.pendingSend()) throw error;
+        if (await this.log.delivery.pendingSend(this.selfGroup.chatId)) throw error;
       }
     }
   }

@@ -28,24 +28,28 @@ export class Commits {
     expectedRosterVersions: Record<string, number>,
     basis?: Pick<ChatCryptoState, 'epoch'>,
   ): Promise<void> {
-    const local = await this.groups.localCheckpoint(chatId);
-    const expectedEpoch = (basis ?? local).epoch;
     const allowedMembers = offer.keyPackage ? await this.devicesToLetIn(chatId, offer) : undefined;
-    try {
-      await this.link.store.prepare_commit({
-        chatId,
-        ...offer,
-        allowedMembers,
-        expectedSequence: local.sequence,
-        expectedEpoch,
-        expectedRosterVersions,
-        clientEventId: crypto.randomUUID(),
-      });
-    } catch (error) {
-      if ((await this.groups.localCheckpoint(chatId)).epoch !== expectedEpoch) throw new GroupMovedError();
-      throw error;
-    }
-    await this.retryPendingCommit(chatId);
+    // In one turn: what was prepared before it, another chat would set aside.
+    await this.inTurn(async () => {
+      await this.deliverIfFirst(chatId);
+      const local = await this.groups.localCheckpoint(chatId);
+      const expectedEpoch = (basis ?? local).epoch;
+      try {
+        await this.link.store.prepare_commit({
+          chatId,
+          ...offer,
+          allowedMembers,
+          expectedSequence: local.sequence,
+          expectedEpoch,
+          expectedRosterVersions,
+          clientEventId: crypto.randomUUID(),
+        });
+      } catch (error) {
+        if ((await this.groups.localCheckpoint(chatId)).epoch !== expectedEpoch) throw new GroupMovedError();
+        throw error;
+      }
+      await this.deliver(chatId);
+    });
   }
 
   private async devicesToLetIn(chatId: string, { targetDeviceId }: CommitOffer): Promise<AllowedDevices> {
@@ -54,48 +58,59 @@ export class Commits {
     return allowed;
   }
 
-  /** What another chat finds between two turns, it may set aside. */
   private inTurn<T>(step: () => Promise<T>): Promise<T> {
     return runInOrder(this.link.coordination.commit, this.link.userId, () =>
       this.link.inOneTab('commit', step),
     );
   }
 
-  /**
-   * Delivers the account's pending commit, whatever its chat. Fails when the service refuses that of the given chat; that of
-   * any other one is set aside then.
-   */
+  /** Goes on with the change that the chat has on its way. Fails when the service refuses it. */
   retryPendingCommit(chatId: string): Promise<void> {
-    return this.inTurn(() => this.retryPendingCommitUnlocked(chatId));
+    return this.inTurn(() => this.deliver(chatId));
   }
 
   deliverPendingCommit(chatId: string): Promise<void> {
-    return this.inTurn(() => this.deliverPendingUnlocked(chatId));
+    return this.inTurn(() => this.deliverIfFirst(chatId));
   }
 
   /** If somebody else was first, what the commit was for is decided again after catching up. */
-  private async deliverPendingUnlocked(chatId: string): Promise<void> {
+  private async deliverIfFirst(chatId: string): Promise<void> {
     try {
-      await this.retryPendingCommitUnlocked(chatId);
+      await this.deliver(chatId);
     } catch (error) {
       if (!isConflict(error)) throw error;
     }
   }
 
-  /** Puts what was set aside in the chat back in its place, and delivers it if it is a commit. Returns whether there was anything. */
-  takeUp(chatId: string): Promise<boolean> {
+  /** Puts what was set aside in the chat back in its place, and delivers it if it is a commit. */
+  takeUp(chatId: string): Promise<void> {
     return this.inTurn(async () => {
-      await this.deliverPendingUnlocked(chatId);
+      await this.deliverIfFirst(chatId);
       const { takenUp } = await this.link.store.take_up({ chatId });
-      if (takenUp) await this.deliverPendingUnlocked(chatId);
-      return takenUp;
+      if (takenUp) await this.deliverIfFirst(chatId);
     });
   }
 
-  private async retryPendingCommitUnlocked(askingChatId: string): Promise<void> {
+  /** Whatever a killed application has left in the account's place waits with its chat from now on. */
+  makeRoom(): Promise<unknown> {
+    return this.inTurn(() => this.inPlace());
+  }
+
+  /** That of another chat is set aside with it. */
+  private async inPlace(chatId?: string): Promise<OfferedCommit | null> {
     const { pending } = await this.link.store.pending_commit();
+    if (!pending || pending.chatId === chatId) return pending;
+    await this.setAside(pending);
+    return null;
+  }
+
+  private async setAside({ chatId, clientEventId }: OfferedCommit): Promise<void> {
+    await this.link.store.set_aside({ chatId, clientEventId });
+  }
+
+  private async deliver(chatId: string): Promise<void> {
+    const pending = await this.inPlace(chatId);
     if (!pending) return;
-    const { chatId, clientEventId } = pending;
     try {
       if (chatId !== this.groups.selfChatId) await this.checkParticipants(chatId);
       const accepted = await this.postCommit(pending);
@@ -115,10 +130,9 @@ export class Commits {
       }
       await this.acknowledgeCommit(pending, accepted);
     } catch (error) {
-      // The service may have accepted it, and the account may get the chat back.
-      if (await this.groups.isChatLost(chatId, error)) {
-        await this.link.store.set_aside({ chatId, clientEventId });
-      } else if (!(await this.groups.setAside(pending, askingChatId))) throw error;
+      // Unless it was taken back: the service may have accepted it.
+      await this.setAside(pending);
+      throw error;
     }
   }
 

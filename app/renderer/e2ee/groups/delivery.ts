@@ -1,5 +1,5 @@
 import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
-import { groupRekeyWaiting, isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
+import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from '../coordination';
@@ -7,7 +7,7 @@ import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { chatPath } from './chat-records';
 import type { Commits } from './commits';
-import { cancelledText, isIdentityChanged } from './conflicts';
+import { cancelledText, isStuck } from './conflicts';
 import type { Groups } from './groups';
 import { type Posting, TooLateError } from './posting';
 import type { SelfDelivery } from './self-delivery';
@@ -26,7 +26,7 @@ const REFUSED_STATUSES = new Set([400, 403]);
 
 /**
  * Encrypts events and brings them to the service, each exactly once. The account has one place for what is on its way: what
- * can't go on there is set aside as soon as another chat needs it.
+ * can't go on there waits with its chat.
  */
 export class Delivery {
   constructor(
@@ -48,16 +48,15 @@ export class Delivery {
   ): Promise<void> {
     return this.serializeSend(async () => {
       await this.retryPendingSendUnlocked(chatId);
-      await this.takeUpUnlocked(chatId, false);
       // What was left over may have been this very message.
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
       await this.prepareSend(chatId, payload, messageId);
-      await this.retryPendingSendUnlocked(chatId, payload.clientEventId);
+      await this.deliverPending(payload.clientEventId);
       await this.assertSent(chatId, payload);
     });
   }
 
-  /** Its user may have taken it back meanwhile, or the account has just lost the chat. */
+  /** Its user may have taken it back meanwhile. */
   private async assertSent(chatId: string, { kind, messageId }: ApplicationPayload): Promise<void> {
     if (kind === 'message' && !(await this.storedMessage(chatId, messageId))) throw new Error(cancelledText);
   }
@@ -93,31 +92,51 @@ export class Delivery {
     return runInOrder(this.link.coordination.sends, this.link.userId, () => this.link.inOneTab('send', step));
   }
 
-  async pendingSend(): Promise<OfferedSend | null> {
+  /** The event that the chat has on its way, wherever it waits. */
+  async pendingSend(chatId: string): Promise<OfferedSend | null> {
+    return (await this.link.store.pending_send({ chatId })).pending;
+  }
+
+  /** The chat's message that is to be encrypted again. */
+  async deferredSend(chatId: string): Promise<HeldSend | null> {
+    return (await this.link.store.deferred_send({ chatId })).deferred;
+  }
+
+  async isDeferred(chatId: string, messageId: string): Promise<boolean> {
+    return (await this.deferredSend(chatId))?.messageId === messageId;
+  }
+
+  /** Whatever a killed application has left in the account's place waits with its chat from now on. */
+  async makeRoom(): Promise<void> {
+    await this.commits.makeRoom();
+    if (await this.inPlace()) await this.serializeSend(() => this.makeRoomFor());
+  }
+
+  private async inPlace(): Promise<OfferedSend | null> {
     return (await this.link.store.pending_send()).pending;
   }
 
-  /** Only that of the given chat: what another one has left over is set aside. */
-  async retryPendingSend(chatId: string): Promise<string | null> {
-    if (!(await this.pendingSend()) && !(await this.deferredSend())) return null;
-    return this.serializeSend(() => this.retryPendingSendUnlocked(chatId));
+  private async makeRoomFor(chatId?: string): Promise<void> {
+    const pending = await this.inPlace();
+    if (pending && pending.chatId !== chatId) await this.setAside(pending);
   }
 
-  /** Goes on with what was set aside in the chat. */
-  async takeUp(chatId: string, rebasing: boolean): Promise<void> {
-    if (rebasing) await this.takeUpUnlocked(chatId, true);
-    else if (await this.isSetAside(chatId)) {
-      await this.serializeSend(() => this.takeUpUnlocked(chatId, false));
+  private async setAside({ chatId, clientEventId }: OfferedSend): Promise<void> {
+    await this.link.store.set_aside({ chatId, clientEventId });
+  }
+
+  /** Goes on with what the chat has on its way. */
+  async retryPendingSend(chatId: string): Promise<void> {
+    if ((await this.inPlace()) || (await this.isSetAside(chatId))) {
+      await this.serializeSend(() => this.retryPendingSendUnlocked(chatId));
     }
   }
 
-  /** Delivers it in the same turn: in between, another chat could set it aside again. */
-  private async takeUpUnlocked(chatId: string, rebasing: boolean): Promise<void> {
-    if (!(await this.isSetAside(chatId))) return;
-    await this.retryPendingSendUnlocked(chatId, undefined, rebasing);
-    if (await this.commits.takeUp(chatId)) {
-      await this.retryPendingSendUnlocked(chatId, undefined, rebasing);
-    }
+  /** While a message is encrypted again, `rebasing` makes its failure that of the caller. */
+  async retryPendingSendUnlocked(chatId: string, rebasing = false): Promise<void> {
+    await this.makeRoomFor(chatId);
+    if (await this.isSetAside(chatId)) await this.commits.takeUp(chatId);
+    await this.deliverPending(undefined, rebasing);
   }
 
   private async isSetAside(chatId: string): Promise<boolean> {
@@ -125,111 +144,78 @@ export class Delivery {
     return chats.some((one) => one.chatId === chatId && one.hasEvent);
   }
 
-  /** For a step that takes back what is unsent in the chat: it finds also what was set aside there. */
-  async takingBack<T>(chatId: string, step: () => Promise<T>): Promise<T> {
-    if (!(await this.isSetAside(chatId))) return step();
-    return this.serializeSend(async () => {
-      await this.putBack(chatId);
-      return step();
-    });
-  }
-
-  /** Without delivering a message. */
-  private async putBack(chatId: string): Promise<void> {
-    if (!(await this.isSetAside(chatId)) || (await this.pendingSend())?.chatId === chatId) return;
-    await this.retryPendingSendUnlocked(chatId);
-    await this.commits.takeUp(chatId).catch(async (error) => {
-      // A commit that can't be delivered now is no reason to keep a message.
-      if (await this.isSetAside(chatId)) throw error;
-    });
-  }
-
-  /** A message that is to be encrypted again: to the send that is just doing so, it would seem taken back. */
-  async setAsideDeferred(deferred: HeldSend, askingChatId: string, rebasing = false): Promise<boolean> {
-    if (deferred.chatId === askingChatId) return false;
-    const step = () => this.groups.setAside(deferred, askingChatId);
-    return rebasing ? step() : this.serializeSend(step);
-  }
-
-  /**
-   * `ownEventId` names the caller's own event: giving it up is then the caller's failure. So it is when `rebasing`, while a
-   * message is encrypted again: what is delivered then is that message.
-   */
-  async retryPendingSendUnlocked(
-    askingChatId: string,
-    ownEventId?: string,
-    rebasing = false,
-  ): Promise<string | null> {
-    const pending = await this.pendingSend();
-    if (!pending) {
-      await this.giveUpLostDeferred();
-      return null;
-    }
+  /** Giving up the caller's own event, which `ownEventId` names, is the caller's failure. */
+  private async deliverPending(ownEventId?: string, rebasing = false): Promise<void> {
+    const pending = await this.inPlace();
+    if (!pending) return;
     const { chatId, clientEventId, messageId } = pending;
-    if (chatId === this.groups.selfChatId) return this.selfDelivery.deliverSelfSend(pending);
-    if (await this.groups.setAside(pending, askingChatId)) return null;
     try {
-      await this.deliver(pending, rebasing);
-      return messageId;
+      if (chatId === this.groups.selfChatId) await this.selfDelivery.deliverSelfSend(pending);
+      else await this.deliver(pending, rebasing);
     } catch (failure) {
-      if (await this.storedMessage(chatId, messageId)) return messageId;
+      if (rebasing && failure instanceof TooLateError) throw failure;
+      if (await this.storedMessage(chatId, messageId)) return;
       const error = (await this.isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
-      if ((await this.giveUp(pending, error)) === 'accepted') return messageId;
-      await this.giveUpLostDeferred();
+      if ((await this.giveUp(pending, error)) === 'accepted') return;
       if (ownEventId === clientEventId || rebasing) throw error;
-      return null;
     }
   }
 
   /** A cancellation doesn't wait for its turn: the store then knows nothing of the message whose delivery goes on. */
   private async isTakenBack({ chatId, messageId }: OfferedSend, failure: unknown): Promise<boolean> {
+    if (chatId === this.groups.selfChatId) return false;
     if (apiFailureStatus(failure) || isCryptoNetworkError(failure)) return false;
-    const pending = await this.pendingSend();
+    const pending = await this.pendingSend(chatId);
     return pending?.messageId !== messageId && !(await this.isDeferred(chatId, messageId));
   }
 
-  /** What can't be delivered would hold up every chat of the account. Fails with the reason when that may pass. */
+  /** Fails with the reason when that may pass: the event then waits with its chat. */
   private async giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
-    if (isGroupChangeRefused(reason)) {
-      await this.cancel(await this.presentForm(pending));
-      return 'cancelled';
-    }
+    const deferred = await this.deferredSend(pending.chatId);
+    const send = deferred?.messageId === pending.messageId ? deferred : pending;
     let failure = reason;
-    if (isRefused(reason) || isIdentityChanged(reason)) {
+    if (isRefused(reason) || isStuck(reason)) {
       try {
-        return await this.withdraw(await this.presentForm(pending));
+        return await this.withdraw(send);
       } catch (error) {
         failure = error;
       }
     }
     if (await this.groups.isChatLost(pending.chatId, failure)) {
-      await this.cancel(pending);
+      await this.cancel(send);
       return 'cancelled';
     }
+    await this.setAside(pending);
     throw isCryptoNetworkError(failure) ? failure : reason;
   }
 
-  /** The message may have been set aside since, to be encrypted again. */
-  private async presentForm(pending: OfferedSend): Promise<OfferedSend | HeldSend> {
-    const deferred = await this.deferredSend();
-    return deferred?.messageId === pending.messageId ? deferred : pending;
+  /** Cancelled on the service first, an event can't be taken late; one that the service has already counts as sent. */
+  async withdraw(send: Withdrawal): Promise<'accepted' | 'cancelled'> {
+    if (await this.hasArrived(send)) return 'accepted';
+    await this.cancel(send);
+    return 'cancelled';
   }
 
-  /** Cancelled on the service first, an event can't be taken late; one that the service has already counts as sent. */
-  async withdraw({ chatId, messageId, clientEventId, attachmentObjectIds: objectIds = [] }: Withdrawal) {
+  /** If the service doesn't have the event yet, it will never take it. */
+  private async hasArrived(send: Withdrawal): Promise<boolean> {
+    const { chatId, messageId, clientEventId, attachmentObjectIds: objectIds = [] } = send;
     const body = { clientEventId, objectIds };
     const answer = await this.link.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
-    if (answer.status !== 'accepted') {
-      await this.cancel({ chatId, clientEventId });
-      return 'cancelled';
+    if (answer.status !== 'accepted') return false;
+    const [pending, deferred, inPlace] = await Promise.all([
+      this.pendingSend(chatId),
+      this.deferredSend(chatId),
+      this.inPlace(),
+    ]);
+    const isPending = pending?.clientEventId === clientEventId && pending.bytes === answer.bytes;
+    const isFromBefore = deferred?.clientEventId === clientEventId && deferred.mayHaveArrived;
+    if (isFromBefore || (isPending && inPlace?.clientEventId === clientEventId)) {
+      await this.posting.acknowledge(send, answer);
+    } else if (isPending) {
+      await this.retryPendingSend(chatId);
     }
-    const pending = await this.pendingSend();
-    if (pending?.clientEventId === clientEventId && pending.bytes === answer.bytes) {
-      await this.posting.acknowledge(pending, answer);
-    } else if (!(await this.storedMessage(chatId, messageId))) {
-      throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
-    }
-    return 'accepted';
+    if (!(await this.storedMessage(chatId, messageId))) throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
+    return true;
   }
 
   /** When the chat has moved on, the message is encrypted again after catching up, and sent under a new event id. */
@@ -248,22 +234,16 @@ export class Delivery {
     }
   }
 
-  async isDeferred(chatId: string, messageId: string): Promise<boolean> {
-    const deferred = await this.deferredSend();
-    return deferred?.chatId === chatId && deferred.messageId === messageId;
-  }
-
-  async deferredSend(): Promise<HeldSend | null> {
-    return (await this.link.store.deferred_send()).deferred;
-  }
-
   /**
-   * Encrypts the message again that was set aside. Outside of a send this waits in the queue as a whole: if it had
-   * prepared the message before, a send that is catching up could read nothing meanwhile.
+   * Encrypts the message again. Outside of a send this waits in the queue as a whole: if it had prepared the message
+   * before, a send that is catching up could read nothing meanwhile.
    */
   resendDeferred({ chatId, messageId }: HeldSend, rebasing: boolean): Promise<void> {
     const step = async () => {
-      if (!(await this.isDeferred(chatId, messageId))) return;
+      const deferred = await this.deferredSend(chatId);
+      if (deferred?.messageId !== messageId) return;
+      if (deferred.mayHaveArrived && (await this.hasArrived(deferred))) return;
+      await this.makeRoomFor(chatId);
       const event = { chatId, clientEventId: crypto.randomUUID(), ...(await this.nextPosition(chatId)) };
       try {
         await this.link.store.prepare_deferred_send(event);
@@ -271,23 +251,16 @@ export class Delivery {
         // The user may have cancelled it.
         if (await this.isDeferred(chatId, messageId)) throw error;
       }
-      await this.retryPendingSendUnlocked(chatId, undefined, rebasing);
+      await this.deliverPending(undefined, rebasing);
     };
     return rebasing ? step() : this.serializeSend(step);
   }
 
-  /** Only its own chat takes it up again: when that is lost, it would hold up all others permanently. */
-  private async giveUpLostDeferred(): Promise<void> {
-    const deferred = await this.deferredSend();
-    if (deferred && (await this.groups.hasLostChat(deferred.chatId))) await this.cancel(deferred);
-  }
-
-  /** Takes the message back if it was set aside, and returns whether it was: while it waits, this device can't change the group itself. */
+  /** Takes the message back if it is to be encrypted again, and returns whether it was. */
   takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
     return this.serializeSend(async () => {
-      await this.putBack(chatId);
-      const deferred = await this.deferredSend();
-      if (deferred?.chatId !== chatId || deferred.messageId !== messageId) return false;
+      const deferred = await this.deferredSend(chatId);
+      if (deferred?.messageId !== messageId) return false;
       await this.cancel(deferred);
       return true;
     });

@@ -1,6 +1,5 @@
 import type {
   GroupMemberKey,
-  HeldSend,
   LeafRefresh,
   LocalCheckpoint,
   OfferedCommit,
@@ -93,16 +92,6 @@ export class Groups {
     return own;
   }
 
-  /** What waits belongs to its chat: it holds up no other one that asks. The group of the own devices belongs to all. */
-  async setAside(
-    { chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>,
-    askingChatId: string,
-  ): Promise<boolean> {
-    if (chatId === askingChatId || chatId === this.selfChatId) return false;
-    await this.link.store.set_aside({ chatId, clientEventId });
-    return true;
-  }
-
   /**
    * Whether the account was refused because it has lost the chat permanently. What is pending there must then be given up:
    * it would hold up every other chat of the account.
@@ -118,7 +107,9 @@ export class Groups {
       const rosters = await this.link.requestUncached<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
       return !rosters.some(({ userId, canRead }) => userId === this.link.userId && canRead);
     } catch (refusal) {
-      return LOST_CHAT_STATUSES.has(apiFailureStatus(refusal) ?? 0);
+      // Now and then a service denies for a moment what it has.
+      const status = apiFailureStatus(refusal) ?? 0;
+      return status !== 404 && LOST_CHAT_STATUSES.has(status);
     }
   }
 }

@@ -95,7 +95,7 @@ export class Posting {
   }
 
   async acknowledge(
-    { chatId, clientEventId }: OfferedSend,
+    { chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>,
     { sequence, createdAt }: { sequence: number; createdAt: string },
   ): Promise<void> {
     await this.link.store.ack_send({ chatId, clientEventId, sequence, createdAt });

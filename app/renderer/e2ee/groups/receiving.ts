@@ -166,9 +166,8 @@ export class Receiving {
 
   private async deliverPending(chatId: string, rebasing: boolean): Promise<void> {
     await this.commits.deliverPendingCommit(chatId);
-    if (rebasing) await this.delivery.retryPendingSendUnlocked(chatId, undefined, true);
+    if (rebasing) await this.delivery.retryPendingSendUnlocked(chatId, true);
     else await this.delivery.retryPendingSend(chatId);
-    await this.delivery.takeUp(chatId, rebasing);
   }
 
   private *batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
@@ -231,13 +230,12 @@ export class Receiving {
     return payloads.filter((payload) => payload !== null);
   }
 
-  /** The account's one set-aside message goes out again as soon as its chat allows; false when it has to wait. */
+  /** The message that is to be encrypted again goes out as soon as its chat allows; false when it has to wait. */
   private async resendDeferred(chatId: string, rebasing: boolean): Promise<boolean> {
-    const { deferred } = await this.link.store.deferred_send();
+    const deferred = await this.delivery.deferredSend(chatId);
     if (!deferred) return true;
-    if (await this.delivery.setAsideDeferred(deferred, chatId, rebasing)) return true;
     if (await this.posting.isPaused(deferred)) {
-      await this.link.store.cancel_local_send({ chatId, clientEventId: deferred.clientEventId });
+      await this.delivery.withdraw(deferred);
       return true;
     }
     const { ready } = await this.policy.membershipDifference(chatId);

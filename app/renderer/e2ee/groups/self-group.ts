@@ -380,7 +380,7 @@ export class SelfGroup implements GroupFollower {
         await this.publishDraft(chatId, revision, crypto.randomUUID(), saved.payload.value);
       } catch (error) {
         // With nothing left on its way, only this draft's chat has failed: it is tried again the next time.
-        if (await this.log.delivery.pendingSend()) throw error;
+        if (await this.log.delivery.pendingSend(this.chatId)) throw error;
       }
     }
   }

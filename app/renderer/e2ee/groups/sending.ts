@@ -99,9 +99,8 @@ export class Sending {
     ]);
     for (const check of checks) if (check.status === 'rejected') throw check.reason;
 
-    const { pending } = await this.link.store.pending_send();
-    const { deferred } = await this.link.store.deferred_send();
-    if (!pending && !deferred && (await this.currentSendHead(chatId))) {
+    const earlier = (await this.delivery.pendingSend(chatId)) ?? (await this.delivery.deferredSend(chatId));
+    if (!earlier && (await this.currentSendHead(chatId))) {
       startCryptoTimer('send.sync.head-current', ids)();
     } else {
       await withCryptoTiming('send.sync', ids, () => this.receiving.sync(chatId));
@@ -114,10 +113,9 @@ export class Sending {
     if (isRegrouped) await this.receiving.sync(chatId);
 
     if (givenId && (await this.delivery.storedMessage(chatId, givenId))) return givenId;
-    const earlierId = [pending, deferred].find((held) => held?.chatId === chatId)?.messageId;
-    if (earlierId && (!givenId || givenId === earlierId) && !attachments.length) {
-      const earlier = await this.delivery.storedMessage(chatId, earlierId);
-      if (earlier?.textSource === textSource && earlier.contentFormat === contentFormat) return earlierId;
+    if (earlier && (!givenId || givenId === earlier.messageId) && !attachments.length) {
+      const sent = await this.delivery.storedMessage(chatId, earlier.messageId);
+      if (sent?.textSource === textSource && sent.contentFormat === contentFormat) return sent.messageId;
     }
     await withCryptoTiming('send.rotation', ids, () => this.membership.routineUpdate(chatId));
 
@@ -146,15 +144,13 @@ export class Sending {
   }
 
   /** A message waits when the members have changed while it was sent. Its group may have nobody else to settle that. */
-  async regroupForDeferred(sendingTo: string): Promise<void> {
-    const deferred = await this.delivery.deferredSend();
+  async regroupForDeferred(chatId: string): Promise<void> {
+    const deferred = await this.delivery.deferredSend(chatId);
     if (!deferred) return;
-    const { chatId, messageId } = deferred;
-    if (await this.delivery.setAsideDeferred(deferred, sendingTo)) return;
     try {
       if (await this.membership.reconcileMembership(chatId)) await this.receiving.sync(chatId);
     } catch (error) {
-      if (isStuck(error)) await this.delivery.takeBackDeferred(chatId, messageId);
+      if (isStuck(error)) await this.delivery.takeBackDeferred(chatId, deferred.messageId);
       throw error;
     }
   }
@@ -163,16 +159,18 @@ export class Sending {
   private async currentSendHead(chatId: string): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     if (!this.link.operationMetadata?.has(path)) return false;
-    const [state, local, { pending }, { chats }] = await Promise.all([
+    const [state, local, { pending: send }, { pending: commit }, { chats }] = await Promise.all([
       this.groups.chatState(chatId),
       this.groups.localCheckpoint(chatId),
+      this.link.store.pending_send(),
       this.link.store.pending_commit(),
       this.link.store.set_aside_chats(),
     ]);
     if (
       chats.some((one) => one.chatId === chatId) ||
       !local.groupId ||
-      pending ||
+      send ||
+      commit ||
       local.rotationRequired ||
       state?.rekeyRequired !== false ||
       !Number.isSafeInteger(state.sequence) ||

@@ -27,7 +27,10 @@ export interface PendingSend {
 }
 
 /** A send that was undone and waits to be encrypted again. */
-export type DeferredSend = Pick<PendingSend, 'chatId' | 'messageId' | 'payload' | 'firstEventId'>;
+export interface DeferredSend extends Pick<PendingSend, 'chatId' | 'messageId' | 'payload' | 'firstEventId'> {
+  /** The service may have taken its last event: the group was joined anew before that was known. */
+  mayHaveArrived?: true;
+}
 
 export interface PendingCommit {
   chatId: string;
@@ -210,6 +213,7 @@ export interface DeviceFields {
   deferredHistoryCursors?: ByChat<DeferredHistoryCursor>;
   pendingSend?: PendingSend;
   pendingCommit?: PendingCommit;
+  /** Of earlier versions; see `SetAside`. */
   deferredSend?: DeferredSend;
   attachmentUpload?: PendingAttachmentUpload;
   setAside?: ByChat<SetAside>;

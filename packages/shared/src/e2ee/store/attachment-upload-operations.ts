@@ -8,6 +8,7 @@ import {
 import type { CryptoRecord, PendingAttachmentUpload } from '../crypto-record';
 import type { HistoryMessage } from '../history-types';
 import type { HandoffFamily } from './handoff-operation';
+import { withSetAside } from './set-aside';
 
 const MAX_OBJECTS = 20;
 
@@ -47,19 +48,16 @@ const holds = (history: readonly HistoryMessage[] | undefined, messageId: unknow
 function makeRoom(record: CryptoRecord, chatId: string): void {
   const other = record.attachmentUpload;
   if (!other || other.chatId === chatId) return;
-  record.setAside = { ...record.setAside };
-  record.setAside[other.chatId] = { ...record.setAside[other.chatId], attachmentUpload: other };
+  record.setAside = withSetAside(record, other.chatId, { attachmentUpload: other }).setAside;
   delete record.attachmentUpload;
 }
 
 function takeTurn(record: CryptoRecord, chatId: string): boolean {
-  const held = ownEntry(record.setAside, chatId);
-  if (!held?.attachmentUpload) return false;
-  const { attachmentUpload, ...rest } = held;
+  const upload = ownEntry(record.setAside, chatId)?.attachmentUpload;
+  if (!upload) return false;
   makeRoom(record, chatId);
-  record.attachmentUpload = attachmentUpload;
-  record.setAside = { ...record.setAside, [chatId]: rest };
-  if (!Object.keys(rest).length) delete record.setAside[chatId];
+  record.attachmentUpload = upload;
+  record.setAside = withSetAside(record, chatId, { attachmentUpload: undefined }).setAside;
   return true;
 }
 

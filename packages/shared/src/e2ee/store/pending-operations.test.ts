@@ -77,7 +77,7 @@ test('a refused send is taken back and encrypted again under another event id', 
   const { pending } = await store.run('prepare_deferred_send', { chatId, clientEventId: again });
   expect(pending).toMatchObject({ messageId: send.messageId, clientEventId: again });
   expect(JSON.parse(pending.bytes).clientEventId).toBe(again);
-  expect((await store.run('deferred_send')).deferred).toBeNull();
+  expect((await store.run('deferred_send', { chatId })).deferred).toBeNull();
 });
 
 test('a cancelled message is gone, with its attachments, and cannot be sent any more', async () => {

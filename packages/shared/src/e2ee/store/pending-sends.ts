@@ -4,8 +4,8 @@ import { type ContactTrustApplication, recordContactApplication } from '../conta
 import type { CryptoRecord, DeferredSend, PendingAttachmentUpload, PendingSend } from '../crypto-record';
 import { type ApplicationPayload, assertApplicationFits } from '../message-actions';
 import { withApplication } from './application-record';
-import { isMessageSetAside, withoutDeferred } from './set-aside';
-import { changeCore, type StoreCall, type StoreFamily } from './store-operation';
+import { heldBy, isGroupSetAside, withoutGroup, withSetAside } from './set-aside';
+import { type CallCore, changeCore, type StoreCall, type StoreFamily } from './store-operation';
 
 const REMEMBERED_RECEIPTS = 100;
 const REMEMBERED_CANCELLATIONS = 100;
@@ -19,7 +19,7 @@ export const pendingSendOperations = {
     recordContactApplication({ ...record }, userId, chatId, payload as unknown as ContactTrustApplication);
     if (record.cancelledSendIds?.includes(String(input.clientEventId))) throw new Error('SEND_CANCELLED');
     // Messages of a chat stay in order.
-    const isFirst = record.deferredSend?.chatId !== chatId && !isMessageSetAside(record, chatId);
+    const isFirst = !heldBy(record, chatId, 'deferredSend') && !isGroupSetAside(record, chatId);
     if (record.pendingSend || record.pendingCommit || !isFirst) {
       throw new Error('Pending operation must be resolved');
     }
@@ -28,7 +28,8 @@ export const pendingSendOperations = {
     return encrypt(call, message, input.expectedEpoch);
   },
 
-  pending_send({ record: { pendingSend } }) {
+  pending_send({ record, input: { chatId: onlyChatId } }) {
+    const pendingSend = onlyChatId ? heldBy(record, String(onlyChatId), 'pendingSend') : record.pendingSend;
     if (!pendingSend) return { result: { pending: null } };
     const { chatId, payload } = pendingSend;
     const forChat = chatId.startsWith('self:')
@@ -50,23 +51,22 @@ export const pendingSendOperations = {
       }
       return { result: { sequence } };
     }
-    const pending = requirePending(record, input);
-    const { state } = await changeCore(
-      callCore,
-      checkpointRequest(record, input),
-      'Crypto checkpoint failed',
-    );
+    const deferred = heldBy(record, String(input.chatId), 'deferredSend');
+    // Its group was joined anew since: nothing of that is to be changed for an event from before.
+    const isFromBefore = deferred?.mayHaveArrived && deferred.payload.clientEventId === clientEventId;
+    const { chatId, payload } = isFromBefore ? deferred : requirePending(record, input);
+    const settled = isFromBefore
+      ? withoutDeferred(record, chatId)
+      : { ...record, state: await stateAt(callCore, record, input), pendingSend: undefined };
     const receipts = Object.entries(record.sendReceipts ?? {});
-    receipts.push([clientEventId, { chatId: pending.chatId, sequence }]);
+    receipts.push([clientEventId, { chatId, sequence }]);
     const acknowledged = {
-      ...record,
-      state,
-      pendingSend: undefined,
+      ...settled,
       sendReceipts: Object.fromEntries(receipts.slice(-REMEMBERED_RECEIPTS)),
     };
     const next = withApplication(userId, acknowledged, {
-      chatId: pending.chatId,
-      payload: pending.payload,
+      chatId,
+      payload,
       senderDeviceId: record.id,
       senderUserId: userId,
       sequence,
@@ -78,7 +78,7 @@ export const pendingSendOperations = {
   abort_send({ record, input }) {
     const { chatId, messageId, payload, firstEventId } = requirePending(record, input);
     const deferredSend = { chatId, messageId, payload, firstEventId };
-    const next = { ...withoutDeferred(withoutPending(record)), deferredSend };
+    const next = withSetAside(withoutPending(record), chatId, { deferredSend });
     return { result: { deferred: true }, next };
   },
 
@@ -101,24 +101,24 @@ export const pendingSendOperations = {
     if (!record.cancelledSendIds?.includes(String(input.clientEventId))) {
       throw new Error('SECURITY_SELF_LOCAL_ROLLBACK');
     }
-    const { state } = await changeCore(
-      callCore,
-      checkpointRequest(record, input),
-      'Crypto checkpoint failed',
-    );
+    const state = await stateAt(callCore, record, input);
     return { result: { sequence: input.sequence as number }, next: { ...record, state } };
   },
 
-  deferred_send({ record: { deferredSend } }) {
+  deferred_send({ record, input: { chatId: onlyChatId } }) {
+    const deferredSend = onlyChatId
+      ? heldBy(record, String(onlyChatId), 'deferredSend')
+      : record.deferredSend;
     if (!deferredSend) return { result: { deferred: null } };
-    const { chatId, messageId, payload } = deferredSend;
-    return { result: { deferred: { chatId, messageId, clientEventId: payload.clientEventId } } };
+    const { chatId, messageId, payload, mayHaveArrived } = deferredSend;
+    const deferred = { chatId, messageId, clientEventId: payload.clientEventId, mayHaveArrived };
+    return { result: { deferred } };
   },
 
   async prepare_deferred_send(call) {
     const { record, input } = call;
-    const { deferredSend } = record;
-    if (deferredSend?.chatId !== String(input.chatId)) throw new Error('Deferred send unavailable');
+    const deferredSend = heldBy(record, String(input.chatId), 'deferredSend');
+    if (!deferredSend) throw new Error('Deferred send unavailable');
     if (record.pendingSend || record.pendingCommit) {
       throw new Error('Deferred send unavailable: Pending operation must be resolved');
     }
@@ -130,29 +130,27 @@ export const pendingSendOperations = {
   cancel_local_send({ record, input }) {
     const chatId = String(input.chatId);
     const clientEventId = String(input.clientEventId);
-    const { pendingSend, deferredSend, attachmentUpload } = record;
-    const isPending = pendingSend?.clientEventId === clientEventId;
-    const isDeferred =
-      deferredSend?.chatId === chatId && deferredSend.payload.clientEventId === clientEventId;
+    const pending = heldBy(record, chatId, 'pendingSend');
+    const isPending = pending?.clientEventId === clientEventId;
+    const deferred = heldBy(record, chatId, 'deferredSend');
+    const isDeferred = deferred?.payload.clientEventId === clientEventId;
     // An upload keeps its message's first event id, even if the service refused that event and the message was
     // encrypted again.
-    const removed = [isPending && pendingSend, isDeferred && deferredSend].filter((send) => !!send);
+    const removed = [isPending && pending, isDeferred && deferred].filter((send) => !!send);
+    const upload = heldBy(record, chatId, 'attachmentUpload');
     const isUpload =
-      (attachmentUpload?.chatId === chatId && attachmentUpload.clientEventId === clientEventId) ||
-      removed.some(
-        (send) => send.chatId === attachmentUpload?.chatId && send.messageId === attachmentUpload.messageId,
-      );
+      upload?.clientEventId === clientEventId ||
+      removed.some(({ messageId }) => messageId === upload?.messageId);
     const cancelled = new Set([...(record.cancelledSendIds ?? []), clientEventId]);
     // Its sender may be about to repeat it.
     for (const { firstEventId } of removed) if (firstEventId) cancelled.add(firstEventId);
-    if (isUpload && attachmentUpload?.clientEventId) cancelled.add(attachmentUpload.clientEventId);
-    const next = {
-      ...(isPending ? withoutPending(record) : record),
-      deferredSend: isDeferred ? undefined : deferredSend,
-      attachmentUpload: isUpload ? undefined : attachmentUpload,
-      cancelledSendIds: [...cancelled].slice(-REMEMBERED_CANCELLATIONS),
-    };
-    return { result: { cancelled: true }, next };
+    if (isUpload && upload?.clientEventId) cancelled.add(upload.clientEventId);
+    let next = record;
+    if (isPending) next = pending === record.pendingSend ? withoutPending(next) : withoutGroup(next, chatId);
+    if (isDeferred) next = withoutDeferred(next, chatId);
+    if (isUpload) next = without(next, chatId, 'attachmentUpload');
+    const cancelledSendIds = [...cancelled].slice(-REMEMBERED_CANCELLATIONS);
+    return { result: { cancelled: true }, next: { ...next, cancelledSendIds } };
   },
 } satisfies StoreFamily;
 
@@ -176,12 +174,7 @@ async function encrypt(
   };
   return {
     result: { pending: publicPart(pendingSend) },
-    next: {
-      ...record,
-      state,
-      pendingSend,
-      ...(record.deferredSend?.chatId === chatId && { deferredSend: undefined }),
-    },
+    next: { ...withoutDeferred(record, chatId), state, pendingSend },
   };
 }
 
@@ -204,6 +197,27 @@ function requirePending(record: CryptoRecord, input: Record<string, unknown>): P
 function withoutPending(record: CryptoRecord): CryptoRecord {
   const state = record.pendingSend?.beforeState ?? record.state;
   return { ...record, state, pendingSend: undefined };
+}
+
+const withoutDeferred = (record: CryptoRecord, chatId: string) => without(record, chatId, 'deferredSend');
+
+function without(
+  record: CryptoRecord,
+  chatId: string,
+  field: 'deferredSend' | 'attachmentUpload',
+): CryptoRecord {
+  if (!heldBy(record, chatId, field)) return record;
+  if (record[field]?.chatId === chatId) return { ...record, [field]: undefined };
+  return withSetAside(record, chatId, { [field]: undefined });
+}
+
+async function stateAt(
+  callCore: CallCore,
+  record: CryptoRecord,
+  position: Record<string, unknown>,
+): Promise<string> {
+  const request = checkpointRequest(record, position);
+  return (await changeCore(callCore, request, 'Crypto checkpoint failed')).state;
 }
 
 /** The service has assigned that position in the chat to the own event. */

@@ -54,8 +54,10 @@ test('a message that waited is encrypted again once its group has been joined an
   await store.run('set_aside', send);
   store.replies['members'] = { members: [] };
   await store.run('join', { chatId, welcome: 'welcome', sequence: 3, allowedMembers: {} });
-  await store.run('take_up', { chatId });
-  expect((await store.run('deferred_send')).deferred).toMatchObject({ messageId: send.messageId });
+  expect((await store.run('deferred_send', { chatId })).deferred).toMatchObject({
+    messageId: send.messageId,
+    mayHaveArrived: true,
+  });
 });
 
 test('the files of one chat wait while those of another go out', async () => {

@@ -79,6 +79,8 @@ export interface HeldSend {
   chatId: string;
   messageId: string;
   clientEventId: string;
+  /** The service may have taken the event, so that it must be asked before the message is sent as another one. */
+  mayHaveArrived?: true;
 }
 
 /** An encrypted message that waits to be accepted by the service. */
@@ -342,7 +344,8 @@ export interface StoreOperations {
     expectedSequence: number;
     expectedEpoch: number;
   }): Promise<{ pending: Omit<OfferedSend, 'payload'> }>;
-  pending_send(): Promise<{ pending: OfferedSend | null }>;
+  /** What is on its way now or, of the given chat, also what is set aside. */
+  pending_send(input?: { chatId: string }): Promise<{ pending: OfferedSend | null }>;
   ack_send(input: {
     chatId: string;
     clientEventId: string;
@@ -364,7 +367,8 @@ export interface StoreOperations {
     sequence: number;
     epoch: number;
   }): Promise<{ sequence: number }>;
-  deferred_send(): Promise<{ deferred: HeldSend | null }>;
+  /** Of the given chat, or what an earlier version has left. */
+  deferred_send(input?: { chatId: string }): Promise<{ deferred: HeldSend | null }>;
   prepare_deferred_send(input: {
     chatId: string;
     clientEventId: string;
@@ -372,10 +376,11 @@ export interface StoreOperations {
     expectedEpoch: number;
   }): Promise<{ pending: Omit<OfferedSend, 'payload'> }>;
   cancel_local_send(input: { chatId: string; clientEventId: string }): Promise<{ cancelled: true }>;
-  /** The chat's event or message holds up no other from now on. */
+  /** The event holds up no other chat from now on. */
   set_aside(input: { chatId: string; clientEventId: string }): Promise<{ setAside: boolean }>;
   /** Back to where it was before it was set aside. */
   take_up(input: { chatId: string }): Promise<{ takenUp: boolean }>;
+  /** The chats that wait with something, the messages among it, and whether it is an event that the service may have. */
   set_aside_chats(): Promise<{ chats: { chatId: string; messageIds: string[]; hasEvent: boolean }[] }>;
   get_initial_send(input: { chatId: string }): Promise<{ initial: InitialSend | null }>;
   save_initial_send(
@@ -597,7 +602,7 @@ export type StoreOp = keyof StoreOperations;
 /** The result of the operation; of several overloads, the last one. */
 export type StoreResult<Op extends StoreOp> = Awaited<ReturnType<StoreOperations[Op]>>;
 
-type InputOf<Op extends StoreOp> = Parameters<StoreOperations[Op]> extends [infer Input] ? Input : object;
+type InputOf<Op extends StoreOp> = NonNullable<Parameters<StoreOperations[Op]>[0]>;
 type FieldsOf<Input> = Input extends unknown ? keyof Input : never;
 
 /** The input as the store receives it. The page may be wrong, so the handler has to check every value. */
