@@ -194,4 +194,6 @@ test('a verified contact is not replaced, though somebody else in the chat is sa
   await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
   await expect(anna.transport.sync(chatId)).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
   anna.falsify = falsify;
+  // The user can still see why nothing is sent.
+  expect(await anna.transport.contactStates(chatId)).toMatchObject([{ status: 'changed' }]);
 });

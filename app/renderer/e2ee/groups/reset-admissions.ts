@@ -149,7 +149,8 @@ export class ResetAdmissions {
     const compared = new Set([this.link.userId]);
     for (const [userId, { checkpoint, currentFingerprint, status, revision }] of views) {
       if (!checkpoint?.identityFingerprint) throw new Error('SECURITY_ROSTER_CHECKPOINT');
-      if (currentFingerprint !== checkpoint.identityFingerprint) throw new Error('SECURITY_ROSTER_ROLLBACK');
+      if (resets.length && currentFingerprint !== checkpoint.identityFingerprint)
+        throw new Error('SECURITY_ROSTER_ROLLBACK');
       if (revision) compared.add(userId);
       const isRemembered = pinned.some(
         (member) => member.userId === userId && member.identityFingerprint === checkpoint.identityFingerprint,
