@@ -110,6 +110,31 @@ test('a first message goes to nobody else, whichever chat the service gives for 
   expect(await boris.read(chatId)).not.toContain('Клара, это тайна');
 });
 
+test('a first message goes to nobody in a group whose members the service hides at first', async () => {
+  const [emil, clara, dina] = (await Promise.all(
+    ['Эмиль', 'Клара', 'Дина'].map((name) => world.register(name)),
+  )) as [Installation, Installation, Installation];
+  const groupId = await world.createGroup([emil, clara]);
+  await emil.transport.send(groupId, 'начало');
+  const pair = await Promise.all(
+    [emil, dina].map(async ({ userId, transport }) => {
+      const roster = await transport.request<ChatRoster>('GET', '/crypto/devices');
+      return { ...roster, userId, canRead: true };
+    }),
+  );
+  const { falsify } = emil;
+  let answers = 0;
+  emil.falsify = (path, answer) => {
+    if (path === '/chats/direct/enroll') return { ...(answer as object), chatId: groupId };
+    return path === `/crypto/chats/${groupId}/rosters` && answers++ === 0 ? pair : answer;
+  };
+  const begun = emil.transport.beginDirect(dina.userId, 'Дина, это тайна', 'plain', {}, crypto.randomUUID());
+  await expect(begun).rejects.toThrow('SECURITY_CHAT_ROSTER');
+  emil.falsify = falsify;
+  await emil.transport.resumeEnrollment(groupId);
+  expect(await clara.read(groupId)).toEqual(['начало']);
+});
+
 test.each(['e2ee_required', 'legacy_plain'])(
   'a group that was given for a first message (%s) goes on, and nobody there reads it',
   async (cryptoMode) => {

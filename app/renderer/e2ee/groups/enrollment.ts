@@ -63,12 +63,20 @@ export class Enrollment {
 
   /** Refuses the chat of anybody else, before the message is stored as one for that chat. */
   private async bindPartner(chatId: string, partnerId: string): Promise<void> {
+    const { groups, rosters } = this.log;
+    const participants = await rosters.chatRosters(chatId);
     const known = [this.link.userId, partnerId];
-    const rosters = await this.log.rosters.chatRosters(chatId);
-    if (rosters.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
-    // One that is known without a partner may be a group, which others can join.
-    if ((await this.log.groups.localCheckpoint(chatId)).groupId) return;
-    this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, partnerId);
+    if (participants.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
+    if (this.link.partnerOf(chatId)) return;
+    if (!(await groups.localCheckpoint(chatId)).groupId) {
+      this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, partnerId);
+      return;
+    }
+    // One that is known without a partner may be a group, which others can join, and whose members the service can hide.
+    for (const roster of participants) await rosters.checkRoster(roster);
+    const devices = new Set(participants.flatMap((roster) => roster.devices.map(({ id }) => id)));
+    const members = await groups.committedMembers(chatId);
+    if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
   /** With `onlyWithInitial` it only matters whether a first message still waits; `send` says that a send follows. */
