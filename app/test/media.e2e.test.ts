@@ -27,6 +27,8 @@ const installation = new Installation();
 let application: RunningApplication;
 let page: Page;
 let annaEmail: string;
+let boris: TestClient;
+let chatId: string;
 
 async function signIn(email: string): Promise<void> {
   await logIn(page, email, PASSWORD);
@@ -36,19 +38,18 @@ async function signIn(email: string): Promise<void> {
 
 beforeAll(async () => {
   service = await startTestService();
-  const [anna, boris] = await Promise.all(
-    ['Анна', 'Борис'].map((name) => TestClient.register(service.origin, name)),
-  );
-  const group = { title: 'Озеро', participantIds: [boris!.id], cryptoMode: 'legacy_plain' };
-  const { chatId } = (await anna!.post('/chats/group', group)).body;
+  const anna = await TestClient.register(service.origin, 'Анна');
+  boris = await TestClient.register(service.origin, 'Борис');
+  const group = { title: 'Озеро', participantIds: [boris.id], cryptoMode: 'legacy_plain' };
+  chatId = (await anna.post('/chats/group', group)).body.chatId;
   const upload = async (name: string, type: string, bytes: Uint8Array) => {
     const form = new FormData();
     form.append('displayMode', 'media');
     form.append('file', new Blob([new Uint8Array(bytes)], { type }), name);
-    return (await anna!.post(`/chats/${chatId}/attachments`, form)).body.attachment.id as string;
+    return (await anna.post(`/chats/${chatId}/attachments`, form)).body.attachment.id as string;
   };
   const send = (...attachmentIds: string[]) =>
-    anna!.post(`/chats/${chatId}/messages`, { attachmentIds, clientMessageId: crypto.randomUUID() });
+    anna.post(`/chats/${chatId}/messages`, { attachmentIds, clientMessageId: crypto.randomUUID() });
   // So flat that both are seen without scrolling.
   const picture = (width: number) => paintLandscape(VIEW, { width, height: 30 });
   await send(await upload('видео.webm', 'video/webm', VIDEO));
@@ -59,8 +60,8 @@ beforeAll(async () => {
 
   application = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   page = application.page;
-  annaEmail = anna!.email;
-  await signIn(boris!.email);
+  annaEmail = anna.email;
+  await signIn(boris.email);
 });
 afterAll(async () => {
   await installation.remove();
@@ -173,4 +174,16 @@ it('sends a file at the second try, and none in the name of whoever signs in nex
   await new Promise((resolve) => setTimeout(resolve, 6000));
   expect(await page.getByText('Только от Бориса').count()).toBe(0);
   expect(await page.getByRole('button', { name: 'Отменить отправку' }).count()).toBe(0);
+});
+
+it('sends a text while the previews of many links are never answered', async () => {
+  service.faults?.add({ method: 'GET', path: '/link-preview', delayMs: 3_600_000, times: 100 });
+  for (let number = 1; number <= 10; number += 1) {
+    await boris.post(`/chats/${chatId}/messages`, { text: `https://slow${number}.example/` });
+  }
+  await messages().getByText('https://slow10.example/').waitFor();
+  await page.getByPlaceholder('Введите сообщение').fill('Красиво!');
+  await page.getByRole('button', { name: 'Отправить сообщение' }).click();
+  const sent = async () => JSON.stringify((await boris.get(`/chats/${chatId}/messages`)).body);
+  await expect.poll(sent).toContain('Красиво!');
 });

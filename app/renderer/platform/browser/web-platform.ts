@@ -20,6 +20,8 @@ import { WebAppController } from './web-app-controller';
 const UPDATE_STATE: DesktopUpdateState = { stage: 'disabled', currentVersion: 'web', revision: 0 };
 const UNSUPPORTED = 'Unsupported in browser';
 const EXTERNAL_PROTOCOLS = ['https:', 'http:', 'mailto:'];
+/** Several videos may share a slow line, but a part that is never answered has to end. */
+const PART_LIMIT_MS = 30 * 60_000;
 /** Notifications from before encryption could show what was written. */
 const LEGACY_NOTIFICATIONS: readonly unknown[] = ['chat-message', 'message'];
 
@@ -228,7 +230,8 @@ export class WebPlatformAdapter implements PlatformAdapter {
     const upload = new AbortController();
     this.uploads.set(requestId, upload);
     try {
-      const response = await fetch(url, { method: 'PUT', body, signal: upload.signal });
+      const signal = AbortSignal.any([upload.signal, AbortSignal.timeout(PART_LIMIT_MS)]);
+      const response = await fetch(url, { method: 'PUT', body, signal });
       if (!response.ok) throw new Error(`Upload failed (${response.status})`);
       return response.headers.get('etag') ?? '';
     } finally {
