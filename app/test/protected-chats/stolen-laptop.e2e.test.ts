@@ -11,11 +11,12 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import type { Installation } from './installation';
-import { begin, maintain, trustOf } from './trusted-devices';
+import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
 let anna: Installation;
+let code: string;
 /** Anna has compared codes with him. */
 let boris: Installation;
 /** Of Anna's; stolen, and revoked by her. The service has its keys. */
@@ -32,7 +33,7 @@ beforeAll(async () => {
 afterAll(() => world.close());
 
 beforeEach(async () => {
-  ({ device: anna } = await begin(world, 'Анна'));
+  ({ device: anna, code } = await begin(world, 'Анна'));
   boris = await world.register('Борис');
   const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
   const [{ payload, revision }] = (await anna.transport.contactStates(begun.chatId)) as [ContactState];
@@ -104,9 +105,10 @@ test("a revoked device verifies nobody in the group of the account's own devices
 });
 
 test.each([
-  ['the true list of devices', false],
-  ['an older list of devices', true],
-])('a revoked device verifies nobody with a backup of its own, given with %s', async (_, isOlder) => {
+  ['given with the true list of devices', 'merge'],
+  ['given with an older list of devices', 'merge with an older list'],
+  ['restored by the code on a new computer', 'restore'],
+])('a revoked device verifies nobody with a backup of its own, %s', async (_, way) => {
   const before = await viewOfBoris();
   const real = await anna.transport.request<RecoverySnapshot>('GET', '/crypto/recovery');
   const path = '/crypto/recovery/device-keys';
@@ -121,7 +123,7 @@ test.each([
     ...{ formatVersion: 2, userId: anna.userId, historyByChat: {}, draftPayloads: {}, trustedRosters: {} },
     contactPins: { [boris.userId]: pin },
   };
-  const version = real.version + 1;
+  const version = way === 'restore' ? real.version : real.version + 1;
   const ciphertext = encodeJson(await sealRecovery(real, anna.userId, version, content, recipients));
   const digest = await sha(unb64(ciphertext));
   const text = recoverySnapshotText(anna.userId, version, former.version, laptopId, digest);
@@ -129,13 +131,25 @@ test.each([
     ...{ ...real, formatVersion: 2, version, recipientRosterVersion: former.version, ciphertext, digest },
     ...{ authorizerDeviceId: laptopId, snapshotSignature: await laptop.transport.sign(text) },
   };
+  if (way === 'restore') {
+    const device = await signIn(world, anna);
+    device.falsify = (asked, answer) => {
+      if (asked !== '/crypto/recovery') return answer;
+      device.falsify = (_, honest) => honest;
+      return forged;
+    };
+    await trustOf(device).restore(code);
+    const view = await device.run('contact_view', { targetUserId: boris.userId });
+    expect(view).toMatchObject({ status: 'unverified' });
+    return;
+  }
   let isGiven = false;
   anna.falsify = (asked, answer) => {
     if (asked === '/crypto/recovery') {
       isGiven = true;
       return forged;
     }
-    return isOlder && isGiven && asked === '/crypto/devices' ? former : answer;
+    return way !== 'merge' && isGiven && asked === '/crypto/devices' ? former : answer;
   };
   await trustOf(anna)
     .flush()

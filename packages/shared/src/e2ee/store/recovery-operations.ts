@@ -17,7 +17,13 @@ import {
 } from '../recovery-crypto';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge, mergeCheckpoints, packageOf } from './record-merge';
-import { adoptedRecovery, openSnapshot, readSnapshot, type SealedSnapshot } from './recovery-snapshot';
+import {
+  adoptedRecovery,
+  believed,
+  openSnapshot,
+  readSnapshot,
+  type SealedSnapshot,
+} from './recovery-snapshot';
 import type { ListedDraft, SnapshotInput, StoreResult } from './store-operations';
 
 type PendingUpload = NonNullable<RecoveryState['pending']>;
@@ -132,11 +138,7 @@ async function mergeBackup({
   const [privateKey, recipient] = readingKey(record, sealed);
   const content = await openSnapshot(privateKey, recipient, userId, sealed, storage);
   const before = record.historyByChat;
-  const isAuthorActive = snapshot.roster.devices.some(
-    ({ id, status }) => id === snapshot.authorizerDeviceId && status === 'active',
-  );
-  // A revoked device may be in other hands: whom it has verified doesn't count.
-  merge(userId, record, isAuthorActive ? content : { ...(content as object), contactPins: {} });
+  merge(userId, record, await believed(userId, record, snapshot, content));
   recovery.version = snapshot.version;
   recovery.dirty = true;
   delete recovery.pending;

@@ -1,6 +1,6 @@
 import type { ArchiveStorage } from '../archive-storage';
 import { type ChunkedRecoveryPackage, openChunkedRecovery } from '../chunked-recovery';
-import type { RecoveryState } from '../crypto-record';
+import type { CryptoRecord, RecoveryState } from '../crypto-record';
 import { decodeJson } from '../encoding';
 import {
   openRecovery,
@@ -8,6 +8,8 @@ import {
   type RecoveryPackage,
   type RecoverySnapshot,
 } from '../recovery-crypto';
+import { verifyRoster } from '../roster-trust';
+import type { SnapshotInput } from './store-operations';
 
 export type SealedSnapshot = RecoveryPackage | ChunkedRecoveryPackage;
 
@@ -28,6 +30,21 @@ export async function openSnapshot(
   if (sealed.formatVersion !== 3) return openRecovery(privateKey, recipient, userId, version, sealed);
   if (!storage) throw new Error('SECURITY_ARCHIVE_STORAGE');
   return openChunkedRecovery(privateKey, recipient, userId, version, sealed, storage);
+}
+
+/**
+ * The backup's content as far as it may be believed. A device that was revoked since may be in other hands, with which it
+ * would verify anybody. What the service gives must not be older than the list of devices that is known here.
+ */
+export async function believed(
+  userId: string,
+  record: CryptoRecord,
+  { roster, authorizerDeviceId }: SnapshotInput,
+  content: unknown,
+): Promise<unknown> {
+  await verifyRoster(roster, record.trustedRosters?.[userId]);
+  const author = roster.devices.find(({ id }) => id === authorizerDeviceId);
+  return author?.status === 'active' ? content : { ...(content as object), contactPins: {} };
 }
 
 /** The part of the recovery keys that every trusted device may store. */

@@ -3,7 +3,7 @@ import type { CryptoRecord, RestorePending } from '../crypto-record';
 import { RECOVERY_RECIPIENT, recoveryKeys, recoverySign, verifyRecoverySnapshot } from '../recovery-crypto';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge } from './record-merge';
-import { adoptedRecovery, openSnapshot, readSnapshot } from './recovery-snapshot';
+import { adoptedRecovery, believed, openSnapshot, readSnapshot } from './recovery-snapshot';
 import type { ListedDraft, SnapshotInput, StoreResult } from './store-operations';
 
 /** Opens the backup and sets it aside until the service has accepted the restore. */
@@ -21,7 +21,8 @@ export async function stageRestore({
   await verifyRecoverySnapshot(userId, snapshot, snapshot.roster);
   const { rootCertificate, identityFingerprint, version } = snapshot;
   const sealed = readSnapshot(snapshot);
-  const content = await openSnapshot(keys.encryptionKey, RECOVERY_RECIPIENT, userId, sealed, storage);
+  const opened = await openSnapshot(keys.encryptionKey, RECOVERY_RECIPIENT, userId, sealed, storage);
+  const content = await believed(userId, record, snapshot, opened);
   record.restorePending = { keys: { ...keys, rootCertificate, identityFingerprint }, content, version };
   return { decrypted: true };
 }
