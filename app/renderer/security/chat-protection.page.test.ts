@@ -1,3 +1,4 @@
+import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { verificationBinding } from '../e2ee/contact-code-status';
 import type { ContactState } from '../e2ee/groups/rosters';
@@ -69,4 +70,10 @@ it('a tick holds only for the keys that were compared', async () => {
   expect(state().comparedBinding).toBe('');
   await protection.markVerified(state().contacts[0]!);
   expect(verifyContact).not.toHaveBeenCalled();
+});
+
+it('whoever waits for a participant without a device is not sent to look at the network', async () => {
+  contactStates.mockRejectedValue(new Error(enrollmentParticipantWaiting));
+  contactsChanged();
+  await vi.waitFor(() => expect(state().loadError).toBe(enrollmentParticipantWaiting));
 });

@@ -267,9 +267,9 @@ export class TrustPass {
       return false;
     }
     if (!request || isRequestOver(request)) {
-      const { configured, confirmed } = await services.store.recovery_status();
+      const { configured } = await services.store.recovery_status();
       if (!this.isCurrent || this.state.getState().busy) return false;
-      if (deviceTrusted && configured && confirmed) {
+      if (deviceTrusted && configured) {
         // This device has its history: the request would only keep it from its own chats.
         await services.store.transfer_discard({ id });
         if (this.isOver) return false;

@@ -80,6 +80,14 @@ test('a recovery set that nobody has saved is shown again on a revoked device, a
   expect(gate.state).toMatchObject(isConnected);
 });
 
+test("an account's first device asks nobody for its own history, though its set is not saved yet", async () => {
+  const gate = await open(world.install(await TestClient.register(world.service.origin, 'Анна')));
+  const { recoverySet } = gate.state;
+  await gate.trust.sendRequest();
+  await gate.pass();
+  expect(gate.state).toMatchObject({ ...isConnected, recoverySet, outgoingRequest: null });
+});
+
 test('a device that another one has revoked shows nobody the unsaved set', async () => {
   const gate = await open(world.install(await TestClient.register(world.service.origin, 'Анна')));
   const laptop = await ask(gate.device);

@@ -65,6 +65,7 @@ export class DeviceStart {
     if (!(await this.devices.ownPlace()).isResetElsewhere) return;
     await this.stopOldMessages();
     await this.devices.enrollmentIdentity(true);
+    this.link.services.endOfflineSession?.(this.link.userId);
   }
 
   /** They were written under the identity that the reset has ended. */

@@ -103,8 +103,8 @@ export class QrLogins {
     await this.link.identity();
     const { pending, restored } = await this.devices.transferState();
     if (pending || restored) return false;
-    const { confirmed } = await this.link.store.qr_login_status();
-    return confirmed && (await this.isTrusted());
+    const { configured } = await this.link.store.recovery_status();
+    return configured && (await this.isTrusted());
   }
 
   /** Takes the history as soon as the phone has laid it ready. */
