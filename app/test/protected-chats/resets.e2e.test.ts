@@ -135,6 +135,12 @@ test('who was away reads on, but nothing goes to new keys that nobody known has 
   await expect(gleb.transport.send(chatId, 'тайна')).rejects.toThrow('CHAT_RESET_ADMISSION_REQUIRED');
   expect(await newBoris.read(chatId)).not.toContain('тайна');
 
+  // Nor does he follow them into another group, when he has lost his place in this one.
+  await gleb.transport.request('POST', `/crypto/chats/${chatId}/rejoin`, {}, true);
+  await maintain(newBoris);
+  const { waiting } = await trustOf(gleb).joinAvailableWelcomes();
+  expect(waiting).toMatchObject([{ chatId, kind: 'identity' }]);
+
   await compare(gleb);
   expect(await gleb.read(chatId)).toEqual(['начало', 'с возвращением', 'с возвращением', 'это я, Вера']);
   await gleb.transport.send(chatId, 'здесь');

@@ -9,7 +9,7 @@ import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import { type ChatCryptoState, type CryptoWelcome, chatPath, memberDevices } from './chat-records';
-import { thisDeviceWaiting } from './conflicts';
+import { isIdentityChanged, thisDeviceWaiting } from './conflicts';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { KeyPackages } from './key-packages';
@@ -230,20 +230,20 @@ const REFUSED_GROUP_TEXT =
   'Данные одной из групп не прошли проверку безопасности. Прежняя история сохранена.';
 
 function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
+  const text = errorText(error);
+  if (text === groupAdmissionWaiting || isIdentityChanged(error)) {
+    return {
+      kind: 'identity',
+      message: 'Изменился ключ участника. Проверьте его защитный номер; прежняя история сохранена.',
+    };
+  }
   if (isGroupMaterialPending(error)) {
     return {
       kind: 'material',
       message: 'Ожидаем свежих ключей группы. Откройте Nadri на другом доверенном устройстве.',
     };
   }
-  const text = errorText(error);
   if (UNTRUSTED_CHANGE.test(text)) return { kind: 'material', message: REFUSED_GROUP_TEXT };
-  if (text.includes('SECURITY_CONTACT_IDENTITY_CHANGED')) {
-    return {
-      kind: 'identity',
-      message: 'Изменился ключ участника. Проверьте его защитный номер; прежняя история сохранена.',
-    };
-  }
   if (text.includes('SECURITY_')) {
     return { kind: 'security', message: REFUSED_GROUP_TEXT };
   }
