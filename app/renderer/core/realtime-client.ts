@@ -423,7 +423,7 @@ export class RealtimeClient {
     });
     socket.on('auth:error', (payload: unknown) => this.fire('auth:error', payload));
     socket.on('connect_error', ({ message }) => {
-      // Others don't even refuse it.
+      // A network may keep WebSockets waiting instead of refusing them: the next attempt begins with the other way.
       if (message === 'timeout') socket.io.opts.transports?.reverse();
       this.fire('connect_error', { message });
       if (!socket.active) this.fire('realtime:refused', undefined);

@@ -284,8 +284,8 @@ export class AttachmentUploadQueue {
       job.isSending = false;
       if (!this.isCurrent(job)) return;
       // The service forgets files that no message has used for a day.
-      const isForgotten = job.files.some((file) => !fresh.includes(file));
-      if (isForgotten && error instanceof ApiError && error.status === 400) {
+      const hasOlder = job.files.some((file) => !fresh.includes(file));
+      if (hasOlder && error instanceof ApiError && error.status === 400) {
         for (const file of job.files) {
           file.attachment = null;
           this.change(job, file, { status: 'queued', progress: 0 });
