@@ -100,7 +100,9 @@ test("a revoked device verifies nobody in the group of the account's own devices
     isGiven = true;
     return [{ ...event, senderDeviceId: laptopId, createdAt: new Date().toISOString() }];
   };
-  await anna.selfGroup.syncSelf().catch(() => {});
+  await expect(anna.selfGroup.syncSelf()).rejects.toThrow('Self group membership did not converge');
+  // The group and its event have been taken, and only the contact has not.
+  expect(await anna.run('get_checkpoint', place)).toMatchObject({ groupId, sequence: sequence + 1 });
   expect(await viewOfBoris()).toEqual(before);
 });
 
@@ -151,8 +153,10 @@ test.each([
     }
     return way !== 'merge' && isGiven && asked === '/crypto/devices' ? former : answer;
   };
-  await trustOf(anna)
-    .flush()
-    .catch(() => {});
+  const flush = trustOf(anna).flush();
+  if (way === 'merge') await flush;
+  else await expect(flush).rejects.toThrow('SECURITY_ROSTER_ROLLBACK');
+  const { version: held } = await anna.run('recovery_status');
+  expect(held >= version).toBe(way === 'merge');
   expect(await viewOfBoris()).toEqual(before);
 });
