@@ -75,7 +75,7 @@ const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
 
 const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
 const LABELLED_ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/gi;
-const CACHED_PATH = /^\/crypto\/chats\/[^/?]+\/(?:rosters|state)$/;
+const CACHED_PATH = /^\/crypto\/chats\/[^/?]+\/(?:rosters|state|reset-admissions)$/;
 /** Of the account itself. */
 const ACCOUNT_PATH =
   /^\/crypto\/(?:devices|transfers|welcomes|key-packages\/available|recovery(?:\/chats|\/device-keys)?|self\/(?:state|drafts|welcomes))$/;
@@ -193,7 +193,7 @@ export class DeviceLink {
     return (await this.store.sign({ bytes: encodeSignedText(text) })).signature;
   }
 
-  /** Within the step, the rosters and the state of a chat are asked for once. */
+  /** Within the step, the service is asked once for the rosters, the state and the reset admissions of a chat. */
   async withMetadataSnapshot<T>(step: () => Promise<T>): Promise<T> {
     this.metadataOperations++;
     const created = this.metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;

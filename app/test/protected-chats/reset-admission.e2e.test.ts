@@ -67,7 +67,14 @@ test('a group takes a participant back after an account reset once a member has 
 
   await anna.transport.send(groupId, 'с возвращением');
   expect(await renewed.read(groupId)).toEqual(['с возвращением']);
+  const steps: string[] = [];
+  renewed.watch = (step) => {
+    steps.push(step);
+    return 'go on';
+  };
   await renewed.transport.send(groupId, 'спасибо');
+  // On a slow line each question would delay the message.
+  expect(steps.filter((step) => step.endsWith('/reset-admissions'))).toHaveLength(1);
   expect(await boris.read(groupId)).toEqual(['это я', 'Клара, это ты?', 'с возвращением', 'спасибо']);
 });
 
