@@ -254,7 +254,9 @@ export class Actions {
       unsent.clientEventId ?? (isUpload && (await this.attachments.bindUpload(messageId)).clientEventId);
     if (!clientEventId) throw new Error('Старая отправка требует сверки с сервером.');
     try {
-      await this.log.delivery.withdraw({ ...unsent, clientEventId });
+      const outcome = await this.log.delivery.withdraw({ ...unsent, clientEventId });
+      // It may still be set aside, as if the service didn't have it.
+      if (outcome === 'accepted') await this.log.delivery.retryPendingSend(chatId);
     } catch (error) {
       // Files whose message was never encrypted: the service forgets them by itself.
       const isUnknownThere = isUpload && isCryptoNetworkError(error) && !(await this.isEncrypted(unsent));

@@ -17,7 +17,7 @@ export interface Flight<T> {
 export interface CryptoCoordination {
   /** By account: chat synchronisations. */
   sync: Queue;
-  /** By account: deliveries of the pending commit. */
+  /** By account, and by account and chat: deliveries of commits. */
   commit: Queue;
   /** By account and chat: enrolments that are continued. */
   enrollment: Queue;
@@ -31,13 +31,13 @@ export interface CryptoCoordination {
   keyPackages: Queue;
   /** By account and chat of two that was begun here: the other person. */
   partners: Map<string, string>;
-  /** Devices that could not be let into a group, and until when nobody waits for them: on the monotonic clock. */
+  /** By chat and device that could not be let into it: until when nobody waits for that, on the monotonic clock. */
   unreadyDevices: Map<string, number>;
   /** By origin, account, device and welcome: acknowledgements already asked for. */
   welcomeAcks: Map<string, Promise<unknown>>;
   /** By origin, account and chat. */
   syncFlights: Map<string, Flight<ApplicationPayload[]>>;
-  /** By account: encrypted sends. */
+  /** By account, and by account and chat: encrypted sends. */
   sends: Queue;
   /** By origin and account. */
   selfSyncFlights: Map<string, Flight<void>>;
@@ -70,18 +70,92 @@ export function cryptoCoordination(scope: CoordinationScope): CryptoCoordination
   return maps as CryptoCoordination;
 }
 
-/** Not re-entrant: a step that enters the queue it is running in never ends. */
-export async function runInOrder<T>(queue: Queue, key: string, step: () => Promise<T>): Promise<T> {
-  const result = (queue.get(key) ?? Promise.resolve()).then(step);
-  const tail = result.then(
-    () => {},
-    () => {},
+/**
+ * After that others go on: a service may leave a request for one chat without an answer. Whoever finds the store busy with an
+ * event waits a little longer.
+ */
+const LONGEST_TURN_MS = 1_500;
+
+/**
+ * Not re-entrant: a step that enters the queue it is running in never ends. Steps that only should not be too many at a time
+ * don't wait for one that takes long.
+ */
+export async function runInOrder<T>(
+  queue: Queue,
+  key: string,
+  step: () => Promise<T>,
+  isStrict = true,
+): Promise<T> {
+  const earlier = queue.get(key) ?? Promise.resolve();
+  const result = earlier.then(step);
+  const tail = earlier.then(
+    async () => void (await (isStrict ? result.catch(() => {}) : isOverSoon(result))),
   );
   queue.set(key, tail);
   try {
     return await result;
   } finally {
     if (queue.get(key) === tail) queue.delete(key);
+  }
+}
+
+/** Whether the work ends, be it with a failure, while others can still wait for it. */
+async function isOverSoon(work: Promise<unknown>): Promise<boolean> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<boolean>((resolve) => {
+    timer = setTimeout(() => resolve(false), LONGEST_TURN_MS);
+  });
+  const end = () => true;
+  const isOver = await Promise.race([work.then(end, end), late]);
+  clearTimeout(timer);
+  return isOver;
+}
+
+/** Lets other chats go on while the service is slow to respond in this one. */
+export type GiveWay = <T>(work: Promise<T>) => Promise<T>;
+
+/** A turn in a queue that can be left and taken again. */
+export class Turn {
+  private end = () => {};
+
+  private constructor(private readonly enter: (step: () => Promise<void>) => Promise<void>) {}
+
+  static async take<T>(
+    enter: (step: () => Promise<void>) => Promise<void>,
+    step: (turn: Turn) => Promise<T>,
+  ): Promise<T> {
+    const turn = new Turn(enter);
+    await turn.begin();
+    try {
+      return await step(turn);
+    } finally {
+      turn.end();
+    }
+  }
+
+  private begin(): Promise<void> {
+    return new Promise((begin, fail) => {
+      const hold = (end: () => void) => {
+        this.end = end;
+        begin();
+      };
+      this.enter(() => new Promise(hold)).catch(fail);
+    });
+  }
+
+  /** Lets others go on in between when the work takes long. */
+  async giveWay<T>(
+    work: Promise<T>,
+    leave: () => Promise<unknown>,
+    comeBack: () => Promise<unknown>,
+  ): Promise<T> {
+    if (await isOverSoon(work)) return work;
+    await leave();
+    this.end();
+    await Promise.allSettled([work]);
+    await this.begin();
+    await comeBack();
+    return work;
   }
 }
 

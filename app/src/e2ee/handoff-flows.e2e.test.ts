@@ -369,7 +369,7 @@ test('a device gets the messages from before it joined a group', async () => {
   const { clientEventId, messageId } = payload;
   await trusted.run('prepare_send', { chatId: group, clientEventId, messageId, payload, expectedEpoch: 0 });
   const { bytes } = (await trusted.run('pending_send')).pending;
-  expect(await trusted.run('deferred_send_read', { clientEventId })).toEqual({});
+  expect(await trusted.run('deferred_send_read', { chatId: group, clientEventId })).toEqual({});
   const context = {
     chatId: group,
     groupId,
@@ -394,7 +394,7 @@ test('a device gets the messages from before it joined a group', async () => {
   });
   const late = { chatId: group, clientEventId, bytes, envelopes: await seal() };
   expect(await trusted.run('deferred_send_bind', late)).toEqual(bound);
-  expect(await trusted.run('deferred_send_read', { clientEventId })).toEqual(bound);
+  expect(await trusted.run('deferred_send_read', { chatId: group, clientEventId })).toEqual(bound);
 
   const event = {
     ...context,

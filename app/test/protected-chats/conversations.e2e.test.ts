@@ -101,6 +101,28 @@ test('an interrupted change of a message stays on screen until it has arrived, i
   }
 });
 
+test('a forward that failed without a connection arrives once, though it is repeated', async () => {
+  const chatId = anna.chats.list.state.getState().chats[0]!.id;
+  const target = await world.createGroup([anna.device, boris.device]);
+  const own = anna.open(chatId);
+  await anna.write(chatId, 'адрес: Ленина, 5');
+  const last = () => own.state.getState().messages.at(-1);
+  await expect.poll(() => last()?.status).toBe('read');
+  const forward = () => own.forward([last()!.id], target, () => 'Анна');
+
+  const faults = world.service.faults!;
+  faults.add({ method: 'POST', path: '/events$', status: 503, times: 1_000 });
+  await expect(forward()).rejects.toThrow();
+  faults.clear();
+  // The connection is back, and what was on its way goes out by itself.
+  anna.open(target);
+  boris.open(target);
+  await expect.poll(() => boris.texts(target)).toEqual(['адрес: Ленина, 5']);
+  await forward();
+  await anna.write(target, 'дошло?');
+  await expect.poll(() => boris.texts(target)).toEqual(['адрес: Ленина, 5', 'дошло?']);
+});
+
 test('a plain group works the same way', async () => {
   const request = {
     title: 'Группа',

@@ -57,6 +57,15 @@ test('messages are edited, reacted to, pinned and deleted on both sides', async 
   );
 });
 
+test('an edit of a message that somebody has just deleted fails, so that its text stays with its author', async () => {
+  const messageId = await anna.transport.send(chatId, 'план');
+  await boris.read(chatId);
+  await boris.transport.action(chatId, 'delete', messageId);
+  const changed = { textSource: 'план на две страницы', contentFormat: 'plain' };
+  const edit = anna.transport.action(chatId, 'edit', messageId, changed);
+  await expect(edit).rejects.toThrow('Сообщение недоступно.');
+});
+
 test('a picture arrives as it was sent, and is encrypted again when it is forwarded', async () => {
   const bytes = new Uint8Array(randomBytes(1_500_000));
   const file = new File([bytes], 'Закат.png', { type: 'image/png' });

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
-import { DeviceLink } from '../../renderer/e2ee/device-link';
-import { createGroupLog } from '../../renderer/e2ee/groups/group-log';
+import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { textsOf } from './device';
 import type { Installation } from './installation';
+import { stopAt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -16,103 +16,118 @@ let otherId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  const first = await begin(world, 'Анна');
-  anna = first.device;
-  boris = await world.register('Борис');
-  clara = await world.register('Клара');
-  otherId = await world.createGroup([anna, clara]);
-  await clara.read(otherId);
+  [boris, clara] = await Promise.all([world.register('Борис'), world.register('Клара')]);
+  await beginAnew();
 });
 afterAll(() => world.close());
 
-/** The service fails with whatever is written to the chat. Returns what ends that. */
-function spoil(chatId: string): () => void {
-  const { services } = anna;
-  const { fetch } = services;
-  services.fetch = async (url, init) => {
-    const isHit = init.method !== 'GET' && new URL(url).pathname.includes(chatId);
-    return isHit ? Response.json({ message: 'Internal Server Error' }, { status: 500 }) : fetch(url, init);
-  };
-  return () => {
-    services.fetch = fetch;
-  };
+async function beginAnew(): Promise<void> {
+  anna = (await begin(world, 'Анна')).device;
+  otherId = await world.createGroup([anna, clara]);
+  await clara.read(otherId);
+}
+
+type Trouble = (request: () => Promise<Response>, init: RequestInit) => Promise<Response>;
+
+const refuseWith = (status: number) => async () => Response.json({ message: 'Нет' }, { status });
+
+const troubles: [string, Trouble][] = [
+  ['requests for some chats are refused', refuseWith(403)],
+  ['requests for some chats fail', refuseWith(500)],
+  ['requests for some chats are never answered', (_, { signal }) => runOut(signal!)],
+  [
+    'the answers to requests for some chats are lost',
+    async (request) => {
+      await request();
+      throw new TypeError('fetch failed');
+    },
+  ],
+];
+
+/** The request's time limit is over at once. It was set right before the request. */
+function runOut(signal: AbortSignal): Promise<never> {
+  const limit = vi.mocked(setTimeout).mock.calls.findLast(([, delay]) => delay! >= 15_000)![0];
+  return new Promise((_, fail) => {
+    signal.addEventListener('abort', () => fail(signal.reason));
+    queueMicrotask(limit);
+  });
 }
 
 const files = () => [{ file: new File(['содержимое'], 'заметка.txt'), displayMode: 'file' as const }];
-const draft = (text: string) => ({ ...emptyDraftValue(), text });
 
-async function writeDraft(chatId: string, text: string): Promise<unknown> {
+async function writeDraft(chatId: string, text: string): Promise<void> {
   const { revision } = (await anna.selfGroup.read(chatId)).state;
-  return anna.selfGroup.write(chatId, revision, crypto.randomUUID(), draft(text));
+  await anna.selfGroup.write(chatId, revision, crypto.randomUUID(), { ...emptyDraftValue(), text });
 }
 
-const messageIds = [crypto.randomUUID(), crypto.randomUUID()] as const;
+/** Each with the texts that the chat has once it goes on. */
 const acts: [string, (chatId: string) => Promise<unknown>, string[]][] = [
-  ['a message', (chatId) => anna.transport.send(chatId, 'привет', 'plain', messageIds[0]), ['привет']],
-  [
-    'a file',
-    (chatId) => anna.transport.sendAttachments(chatId, 'файл', 'plain', files(), undefined, messageIds[1]),
-    ['файл'],
-  ],
-  ['a draft', (chatId) => writeDraft(chatId, 'не дописано'), []],
-  ['new keys', (chatId) => anna.transport.updateLeaf(chatId), []],
+  ['a message', (id) => anna.transport.send(id, 'привет', 'plain', crypto.randomUUID()), ['привет']],
+  ['a file', (id) => anna.transport.sendAttachments(id, 'файл', 'plain', files()), ['файл']],
+  ['a draft', (id) => writeDraft(id, 'не дописано'), []],
+  ['new keys', (id) => anna.transport.updateLeaf(id), []],
 ];
 
-test.each(acts)('%s that one chat can not deliver holds up nothing else', async (name, act, expected) => {
-  const chatId = await world.createGroup([anna, boris]);
-  await boris.read(chatId);
-  const mend = spoil(chatId);
-  await expect(act(chatId)).rejects.toThrow();
+async function expectAllElseGoesOn(): Promise<void> {
+  await anna.transport.sendAttachments(otherId, 'файл', 'plain', files());
+  expect((await clara.read(otherId)).at(-1)).toBe('файл');
+  await writeDraft(otherId, 'черновик');
+  expect((await anna.selfGroup.read(otherId)).value?.text).toBe('черновик');
+  expect(await trustOf(anna).flush()).toHaveProperty('version');
 
-  await anna.transport.send(otherId, `после: ${name}`);
-  expect((await clara.read(otherId)).at(-1)).toBe(`после: ${name}`);
-  await anna.transport.sendAttachments(otherId, '', 'plain', files());
-  await writeDraft(otherId, name);
-  expect((await anna.selfGroup.read(otherId)).value?.text).toBe(name);
-  await trustOf(anna).flush();
-
-  mend();
-  await maintain(anna);
-  await anna.transport.send(chatId, 'снова');
-  await expect
-    .poll(async () => textsOf(await boris.transport.history(chatId)))
-    .toEqual([...expected, 'снова']);
-});
-
-test('a message that one chat can not deliver keeps this device out of no other', async () => {
-  const chatId = await world.createGroup([anna, boris]);
-  const mend = spoil(chatId);
-  await expect(anna.transport.send(chatId, 'привет')).rejects.toThrow();
-  // Takes one of Anna's keys, which she has to replace.
-  const nextId = await world.createGroup([boris, anna]);
-  await boris.transport.send(nextId, 'сюда');
-  await trustOf(anna).ensureKeyPackage();
+  const nextId = await world.createGroup([clara, anna]);
+  await clara.transport.send(nextId, 'сюда');
   expect(await anna.read(nextId)).toEqual(['сюда']);
-  mend();
+
+  const laptop = await world.addDevice(anna);
+  await maintain(anna);
+  await clara.transport.send(otherId, 'и ноутбуку');
+  expect(await laptop.read(otherId)).toContain('и ноутбуку');
+}
+
+test.each(troubles)('%s: all other chats and everything else go on', async (_, trouble) => {
+  await beginAnew();
+  const timers = vi.spyOn(globalThis, 'setTimeout');
+  const { fetch } = anna.services;
+  const badChats: string[] = [];
+  anna.services.fetch = (url, init) => {
+    const isHit = init.method !== 'GET' && badChats.some((id) => url.includes(id));
+    return isHit ? trouble(() => fetch(url, init), init) : fetch(url, init);
+  };
+  for (const [name, act] of acts) {
+    const chatId = await world.createGroup([anna, boris]);
+    await boris.read(chatId);
+    badChats.push(chatId);
+    await act(chatId).catch(() => {});
+    await anna.transport.send(otherId, `после: ${name}`);
+    expect((await clara.read(otherId)).at(-1)).toBe(`после: ${name}`);
+  }
+  await expectAllElseGoesOn();
+
+  anna.services.fetch = fetch;
+  timers.mockRestore();
+  await maintain(anna);
+  for (const [index, [name, , texts]] of acts.entries()) {
+    await anna.transport.send(badChats[index]!, 'снова');
+    const history = await boris.transport.history(badChats[index]!);
+    expect(textsOf(history), name).toEqual([...texts, 'снова']);
+  }
 });
 
-/** A killed application has left a message behind. Whenever its chat goes on with it, a message for the other chat is next. */
-async function leaveBehind(chatId: string, text: string, fate: 'die before' | 'die after') {
+/** A killed application has left a message behind. Whenever its chat goes on with it, one for the other chat is next. */
+async function leaveBehind(chatId: string, text: string, fate: 'die before' | 'die after'): Promise<void> {
   anna.watch = (step) => (/POST .*\/events/.test(step) ? fate : 'go on');
   void anna.transport.send(chatId, text);
   await anna.death;
   anna.restart();
-  const link = new DeviceLink(anna.runtime, anna.userId, anna.client.origin, anna.services);
-  const { delivery } = createGroupLog(link);
-  const write = () => {
-    const ids = { messageId: crypto.randomUUID(), clientEventId: crypto.randomUUID() };
-    const place = { chatId: otherId, senderUserId: anna.userId, contentVersion: 1, ...ids } as const;
-    const payload = { ...place, kind: 'message', textSource: 'и сюда', contentFormat: 'plain' } as const;
-    return delivery.prepareAndDeliver(otherId, payload);
-  };
-  await write();
+  await anna.transport.send(otherId, 'и сюда');
   anna.watch = (step) => {
-    if (step === 'core.take_up') write().catch(() => {});
+    if (step === 'core.take_up') void anna.open(CryptoTransport).send(otherId, 'и снова сюда');
     return 'go on';
   };
 }
 
-test('a message that has arrived counts as sent, also when it is set aside once more', async () => {
+test('a message that has arrived counts as sent, though its application died before it knew', async () => {
   const chatId = await world.createGroup([anna, boris]);
   await leaveBehind(chatId, 'дошло', 'die after');
   expect(await anna.read(chatId)).toEqual(['дошло']);
@@ -120,7 +135,7 @@ test('a message that has arrived counts as sent, also when it is set aside once 
   expect(await boris.read(chatId)).toEqual(['дошло', 'дальше']);
 });
 
-test('a message that was set aside can be taken back', async () => {
+test('a message that waits with its chat can be taken back', async () => {
   const chatId = await world.createGroup([anna, boris]);
   await leaveBehind(chatId, 'передумала', 'die before');
   expect(await anna.transport.cancelPending(chatId)).toBe('cancelled');
@@ -159,4 +174,36 @@ test('a message that is encrypted again does not seem cancelled while another ch
   await history;
   expect(await boris.read(chatId)).toEqual(['раньше', 'позже']);
   anna.services.fetch = fetch;
+});
+
+test('nobody waits for a chat in which the service does not answer', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  const { fetch } = anna.services;
+  const answers: (() => void)[] = [];
+  anna.services.fetch = async (url, init) => {
+    if (url.includes(chatId)) await new Promise<void>((resolve) => answers.push(resolve));
+    return fetch(url, init);
+  };
+  const reading = anna.transport.sync(chatId);
+  await anna.transport.send(otherId, 'мимо');
+  expect((await clara.read(otherId)).at(-1)).toBe('мимо');
+  anna.services.fetch = fetch;
+  for (const answer of answers) answer();
+  await reading;
+
+  for (const act of [
+    () => anna.transport.send(chatId, 'дождалось'),
+    () => writeDraft(chatId, 'не дописано'),
+    () => anna.transport.updateLeaf(chatId),
+  ]) {
+    const post = stopAt(anna, new RegExp(`^before P(?:OST|UT) .*${chatId}/(?:events|draft)$`));
+    const acting = act();
+    await post.reached;
+    await anna.transport.send(otherId, 'и снова мимо');
+    expect((await anna.read(otherId)).at(-1)).toBe('и снова мимо');
+    post.goOn();
+    await acting;
+  }
+  expect(await boris.read(chatId)).toEqual(['дождалось']);
 });

@@ -38,10 +38,10 @@ test('a reaction that comes while a message is prepared waits for its turn', asy
   const { sends } = cryptoCoordination(anna.services.scope);
   let reaction: Promise<void> | undefined;
   interrupt(anna, /^before core\.prepare_send$/, async () => {
-    const turn = sends.get(anna.userId);
+    const turn = sends.get(`${anna.userId}:${chatId}`);
     const fields = { emoji: '👍', operation: 'toggle' };
     reaction = anna.open(CryptoTransport).action(chatId, 'reaction', before[0]!.messageId, fields);
-    await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn));
+    await vi.waitFor(() => expect(sends.get(`${anna.userId}:${chatId}`)).not.toBe(turn));
   });
   await anna.transport.send(chatId, 'три');
   await reaction;
@@ -75,9 +75,9 @@ test('a message that came too late goes out again although the chat is read at t
   });
   interrupt(anna, /^before POST .*events$/, () => boris.transport.send(chatId, 'раньше'));
   interrupt(anna, /^after core\.abort_send$/, async () => {
-    const turn = sends.get(anna.userId);
+    const turn = sends.get(`${anna.userId}:${chatId}`);
     readOn();
-    await vi.waitFor(() => expect(sends.get(anna.userId)).not.toBe(turn));
+    await vi.waitFor(() => expect(sends.get(`${anna.userId}:${chatId}`)).not.toBe(turn));
     await boris.transport.send(chatId, 'и ещё раньше');
   });
   await anna.transport.send(chatId, 'опоздала');

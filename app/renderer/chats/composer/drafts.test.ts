@@ -196,6 +196,19 @@ both('%s: a draft that reaches the service after its message does not stay there
   expect([service.draft(chat).value, again.text(chat)]).toEqual([null, '']);
 });
 
+test('a text that is too long for the other devices stays in the composer alone', async () => {
+  const log = 'строка журнала\n'.repeat(7_000);
+  const phone = await open();
+  phone.composer(SAFE).show();
+  phone.write(SAFE, log);
+  await pause(20_000);
+  expect(service.draft(SAFE)).toMatchObject({ revision: 0, value: null });
+  expect(phone.text(SAFE)).toBe(log);
+  phone.write(SAFE, 'главное из журнала');
+  await pause();
+  expect(service.draft(SAFE)).toMatchObject({ revision: 1, value: { text: 'главное из журнала' } });
+});
+
 test('a draft that is encrypted again for other keys is no change by another device', async () => {
   const encryptAgain = () => {
     const { revision: baseRevision, value } = service.draft(SAFE);

@@ -104,6 +104,8 @@ export class SecureDraftStore extends DraftStore {
     mutationId: string,
     value: DraftValue | null,
   ): Promise<DraftAnswer | null> {
+    // No device would accept it.
+    if (value && !isValidDraftValue(value)) throw new Error('SECURITY_INVALID_DRAFT_PAYLOAD');
     try {
       const transport = this.services.selfGroup();
       const answer = await transport.write(chatId, baseRevision, mutationId, value, this.backgroundPhase);

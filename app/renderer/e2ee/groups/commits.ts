@@ -1,7 +1,7 @@
 import type { AllowedDevices, OfferedCommit } from '@nadri/shared/e2ee/store/store-operations';
-import { runInOrder } from '../coordination';
+import { runInOrder, Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
-import { errorText } from '../transport-errors';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import type { ChatCryptoState } from './chat-records';
 import { assertEventNotRefused, GroupMovedError, isConflict, isStuck, untrustedLeaf } from './conflicts';
 import type { AcceptedEvent, Groups } from './groups';
@@ -9,6 +9,17 @@ import type { Rosters } from './rosters';
 
 export type CommitOffer = Pick<OfferedCommit, 'membershipAction' | 'targetDeviceId'> &
   Partial<Pick<OfferedCommit, 'refreshWelcomeId' | 'keyPackageId'>> & { keyPackage?: string };
+
+interface Outcome {
+  accepted?: AcceptedEvent | undefined;
+  /** Why the service will never take it. */
+  refusal?: unknown;
+}
+
+const REFUSED_STATUSES = new Set([400, 403]);
+
+const isRefused = (error: unknown): boolean =>
+  isConflict(error) || REFUSED_STATUSES.has(apiFailureStatus(error) ?? 0);
 
 /** Changes a group and informs the service, one change of the account at a time. */
 export class Commits {
@@ -30,8 +41,8 @@ export class Commits {
   ): Promise<void> {
     const allowedMembers = offer.keyPackage ? await this.devicesToLetIn(chatId, offer) : undefined;
     // In one turn: what was prepared before it, another chat would set aside.
-    await this.inTurn(async () => {
-      await this.deliverIfFirst(chatId);
+    await this.inTurn(chatId, async (turn) => {
+      await this.deliverIfFirst(chatId, turn);
       const local = await this.groups.localCheckpoint(chatId);
       const expectedEpoch = (basis ?? local).epoch;
       try {
@@ -48,7 +59,7 @@ export class Commits {
         if ((await this.groups.localCheckpoint(chatId)).epoch !== expectedEpoch) throw new GroupMovedError();
         throw error;
       }
-      await this.deliver(chatId);
+      await this.deliver(chatId, turn);
     });
   }
 
@@ -58,46 +69,43 @@ export class Commits {
     return allowed;
   }
 
-  private inTurn<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(this.link.coordination.commit, this.link.userId, () =>
-      this.link.inOneTab('commit', step),
-    );
+  /** One after another in each chat, and one at a time in the account's place. */
+  private inTurn<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
+    const { link } = this;
+    const { commit } = link.coordination;
+    const enter = (work: () => Promise<void>) =>
+      runInOrder(commit, link.userId, () => link.inOneTab('commit', work));
+    return runInOrder(commit, `${link.userId}:${chatId}`, () => Turn.take(enter, step));
   }
 
   /** Goes on with the change that the chat has on its way. Fails when the service refuses it. */
   retryPendingCommit(chatId: string): Promise<void> {
-    return this.inTurn(() => this.deliver(chatId));
+    return this.inTurn(chatId, (turn) => this.deliver(chatId, turn));
   }
 
   deliverPendingCommit(chatId: string): Promise<void> {
-    return this.inTurn(() => this.deliverIfFirst(chatId));
+    return this.inTurn(chatId, (turn) => this.deliverIfFirst(chatId, turn));
   }
 
   /** If somebody else was first, what the commit was for is decided again after catching up. */
-  private async deliverIfFirst(chatId: string): Promise<void> {
+  private async deliverIfFirst(chatId: string, turn: Turn): Promise<void> {
     try {
-      await this.deliver(chatId);
+      await this.deliver(chatId, turn);
     } catch (error) {
       if (!isConflict(error)) throw error;
     }
   }
 
-  /** Puts what was set aside in the chat back in its place, and delivers it if it is a commit. */
+  /** Puts the message that the chat has set aside back in the account's place. */
   takeUp(chatId: string): Promise<void> {
-    return this.inTurn(async () => {
-      await this.deliverIfFirst(chatId);
-      const { takenUp } = await this.link.store.take_up({ chatId });
-      if (takenUp) await this.deliverIfFirst(chatId);
+    return this.inTurn(chatId, async () => {
+      await this.inPlace(chatId);
+      await this.link.store.take_up({ chatId });
     });
   }
 
-  /** Whatever a killed application has left in the account's place waits with its chat from now on. */
-  makeRoom(): Promise<unknown> {
-    return this.inTurn(() => this.inPlace());
-  }
-
-  /** That of another chat is set aside with it. */
-  private async inPlace(chatId?: string): Promise<OfferedCommit | null> {
+  /** The chat's change, if it is in the account's place. That of another one waits with its chat from now on. */
+  private async inPlace(chatId: string): Promise<OfferedCommit | null> {
     const { pending } = await this.link.store.pending_commit();
     if (!pending || pending.chatId === chatId) return pending;
     await this.setAside(pending);
@@ -108,32 +116,43 @@ export class Commits {
     await this.link.store.set_aside({ chatId, clientEventId });
   }
 
-  private async deliver(chatId: string): Promise<void> {
-    const pending = await this.inPlace(chatId);
-    if (!pending) return;
+  private async deliver(chatId: string, turn: Turn): Promise<void> {
+    const takeUp = () => this.link.store.take_up({ chatId });
+    let pending = await this.inPlace(chatId);
+    if (!pending) {
+      ({ pending } = await this.link.store.pending_commit({ chatId }));
+      if (!pending) return;
+      await takeUp();
+    }
+    const commit = pending;
+    const setAside = () => this.setAside(commit);
+    let outcome: Outcome;
     try {
-      if (chatId !== this.groups.selfChatId) await this.checkParticipants(chatId);
-      const accepted = await this.postCommit(pending);
-      if (pending.welcome) {
-        const { sequence, epoch } = accepted;
-        const welcome = {
-          recipientDeviceId: pending.targetDeviceId,
-          epoch,
-          sequence,
-          bytes: pending.welcome,
-        };
-        const path = `${this.groups.groupPath(chatId)}/welcomes`;
-        await this.link.request('POST', path, welcome, true).catch((error) => {
-          // The change itself has been accepted. Whoever lacks a welcome asks to be let in again.
-          if (!isConflict(error)) throw error;
-        });
-      }
-      await this.acknowledgeCommit(pending, accepted);
+      outcome = await turn.giveWay(this.post(commit), setAside, takeUp);
     } catch (error) {
-      // Unless it was taken back: the service may have accepted it.
-      await this.setAside(pending);
+      // The service may have accepted it.
+      await setAside();
       throw error;
     }
+    if (outcome.accepted) return this.acknowledgeCommit(commit, outcome.accepted);
+    await this.link.store.abort_commit({ chatId, clientEventId: commit.clientEventId });
+    throw outcome.refusal;
+  }
+
+  private async post(pending: OfferedCommit): Promise<Outcome> {
+    const { chatId, welcome: bytes, targetDeviceId: recipientDeviceId } = pending;
+    if (chatId !== this.groups.selfChatId) await this.checkParticipants(chatId);
+    const outcome = await this.postCommit(pending);
+    if (bytes && outcome.accepted) {
+      const { sequence, epoch } = outcome.accepted;
+      const welcome = { recipientDeviceId, epoch, sequence, bytes };
+      const path = `${this.groups.groupPath(chatId)}/welcomes`;
+      await this.link.request('POST', path, welcome, true).catch((error) => {
+        // The change itself has been accepted. Whoever lacks a welcome asks to be let in again.
+        if (!isRefused(error)) throw error;
+      });
+    }
+    return outcome;
   }
 
   /**
@@ -148,7 +167,7 @@ export class Commits {
     }
   }
 
-  private async postCommit(pending: OfferedCommit): Promise<AcceptedEvent> {
+  private async postCommit(pending: OfferedCommit): Promise<Outcome> {
     const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch, expectedRosterVersions } = pending;
     const versions =
       chatId === this.groups.selfChatId
@@ -167,15 +186,13 @@ export class Commits {
       ...versions,
     };
     try {
-      return await this.link.request('POST', `${this.groups.groupPath(chatId)}/events`, event, true);
+      const path = `${this.groups.groupPath(chatId)}/events`;
+      return { accepted: await this.link.request<AcceptedEvent>('POST', path, event, true) };
     } catch (error) {
-      if (!isConflict(error)) throw error;
+      if (!isRefused(error)) throw error;
       assertEventNotRefused(error);
       // An earlier post may have been accepted although its response was lost.
-      const own = await this.groups.findOwnEvent(pending, 'commit');
-      if (own) return own;
-      await this.link.store.abort_commit({ chatId, clientEventId });
-      throw error;
+      return { accepted: await this.groups.findOwnEvent(pending, 'commit'), refusal: error };
     }
   }
 

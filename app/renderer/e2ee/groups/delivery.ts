@@ -2,7 +2,7 @@ import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
-import { runInOrder } from '../coordination';
+import { type GiveWay, runInOrder, Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { chatPath } from './chat-records';
@@ -46,12 +46,12 @@ export class Delivery {
     payload: ApplicationPayload,
     messageId = payload.messageId,
   ): Promise<void> {
-    return this.serializeSend(async () => {
-      await this.retryPendingSendUnlocked(chatId);
+    return this.inTurn(chatId, async (turn) => {
+      await this.retryPendingSendUnlocked(chatId, turn);
       // What was left over may have been this very message.
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
       await this.prepareSend(chatId, payload, messageId);
-      await this.deliverPending(payload.clientEventId);
+      await this.deliverPending(turn, payload.clientEventId);
       await this.assertSent(chatId, payload);
     });
   }
@@ -87,9 +87,13 @@ export class Delivery {
     return messages.find((message) => message.messageId === messageId);
   }
 
-  /** One send of the account at a time, in a browser also across its tabs. */
-  private serializeSend<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(this.link.coordination.sends, this.link.userId, () => this.link.inOneTab('send', step));
+  /** One after another in each chat, and one at a time in the account's place, in a browser also across its tabs. */
+  private inTurn<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
+    const { link } = this;
+    const { sends } = link.coordination;
+    const enter = (work: () => Promise<void>) =>
+      runInOrder(sends, link.userId, () => link.inOneTab('send', work));
+    return runInOrder(sends, `${link.userId}:${chatId}`, () => Turn.take(enter, step));
   }
 
   /** The event that the chat has on its way, wherever it waits. */
@@ -108,15 +112,16 @@ export class Delivery {
 
   /** Whatever a killed application has left in the account's place waits with its chat from now on. */
   async makeRoom(): Promise<void> {
-    await this.commits.makeRoom();
-    if (await this.inPlace()) await this.serializeSend(() => this.makeRoomFor());
+    const { selfChatId } = this.groups;
+    await this.commits.deliverPendingCommit(selfChatId).catch(() => {});
+    await this.retryPendingSend(selfChatId).catch(() => {});
   }
 
   private async inPlace(): Promise<OfferedSend | null> {
     return (await this.link.store.pending_send()).pending;
   }
 
-  private async makeRoomFor(chatId?: string): Promise<void> {
+  private async makeRoomFor(chatId: string): Promise<void> {
     const pending = await this.inPlace();
     if (pending && pending.chatId !== chatId) await this.setAside(pending);
   }
@@ -127,43 +132,50 @@ export class Delivery {
 
   /** Goes on with what the chat has on its way. */
   async retryPendingSend(chatId: string): Promise<void> {
-    if ((await this.inPlace()) || (await this.isSetAside(chatId))) {
-      await this.serializeSend(() => this.retryPendingSendUnlocked(chatId));
+    if ((await this.inPlace()) || (await this.pendingSend(chatId))) {
+      await this.inTurn(chatId, (turn) => this.retryPendingSendUnlocked(chatId, turn));
     }
   }
 
-  /** While a message is encrypted again, `rebasing` makes its failure that of the caller. */
-  async retryPendingSendUnlocked(chatId: string, rebasing = false): Promise<void> {
+  /** Without a turn of its own this is part of a send, whose message is being encrypted again. */
+  async retryPendingSendUnlocked(chatId: string, turn?: Turn): Promise<void> {
     await this.makeRoomFor(chatId);
-    if (await this.isSetAside(chatId)) await this.commits.takeUp(chatId);
-    await this.deliverPending(undefined, rebasing);
+    if (!(await this.pendingSend(chatId))) return;
+    if (!(await this.inPlace())) await this.commits.takeUp(chatId);
+    await this.deliverPending(turn);
   }
 
-  private async isSetAside(chatId: string): Promise<boolean> {
-    const { chats } = await this.link.store.set_aside_chats();
-    return chats.some((one) => one.chatId === chatId && one.hasEvent);
-  }
-
-  /** Giving up the caller's own event, which `ownEventId` names, is the caller's failure. */
-  private async deliverPending(ownEventId?: string, rebasing = false): Promise<void> {
+  /** Giving up the caller's own event, which `ownEventId` names, is the caller's failure. So is all of one without a turn. */
+  private async deliverPending(turn?: Turn, ownEventId?: string): Promise<void> {
     const pending = await this.inPlace();
     if (!pending) return;
     const { chatId, clientEventId, messageId } = pending;
+    const leave = () => this.setAside(pending);
+    const giveWay: GiveWay = (work) => (turn ? turn.giveWay(work, leave, () => this.comeBack(chatId)) : work);
+    if (chatId === this.groups.selfChatId) {
+      return this.selfDelivery.deliverSelfSend(pending, giveWay).catch(async (error) => {
+        await this.setAside(pending);
+        throw error;
+      });
+    }
     try {
-      if (chatId === this.groups.selfChatId) await this.selfDelivery.deliverSelfSend(pending);
-      else await this.deliver(pending, rebasing);
+      await this.deliver(pending, giveWay, !turn);
     } catch (failure) {
-      if (rebasing && failure instanceof TooLateError) throw failure;
+      if (!turn && failure instanceof TooLateError) throw failure;
       if (await this.storedMessage(chatId, messageId)) return;
       const error = (await this.isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
       if ((await this.giveUp(pending, error)) === 'accepted') return;
-      if (ownEventId === clientEventId || rebasing) throw error;
+      if (ownEventId === clientEventId || !turn) throw error;
     }
+  }
+
+  private async comeBack(chatId: string): Promise<void> {
+    await this.makeRoomFor(chatId);
+    await this.commits.takeUp(chatId);
   }
 
   /** A cancellation doesn't wait for its turn: the store then knows nothing of the message whose delivery goes on. */
   private async isTakenBack({ chatId, messageId }: OfferedSend, failure: unknown): Promise<boolean> {
-    if (chatId === this.groups.selfChatId) return false;
     if (apiFailureStatus(failure) || isCryptoNetworkError(failure)) return false;
     const pending = await this.pendingSend(chatId);
     return pending?.messageId !== messageId && !(await this.isDeferred(chatId, messageId));
@@ -202,27 +214,23 @@ export class Delivery {
     const body = { clientEventId, objectIds };
     const answer = await this.link.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
     if (answer.status !== 'accepted') return false;
-    const [pending, deferred, inPlace] = await Promise.all([
-      this.pendingSend(chatId),
-      this.deferredSend(chatId),
-      this.inPlace(),
-    ]);
-    const isPending = pending?.clientEventId === clientEventId && pending.bytes === answer.bytes;
+    const isThis = (one: OfferedSend | null) =>
+      one?.clientEventId === clientEventId && one.bytes === answer.bytes;
+    const deferred = await this.deferredSend(chatId);
     const isFromBefore = deferred?.clientEventId === clientEventId && deferred.mayHaveArrived;
-    if (isFromBefore || (isPending && inPlace?.clientEventId === clientEventId)) {
+    if (isFromBefore || isThis(await this.inPlace())) {
       await this.posting.acknowledge(send, answer);
-    } else if (isPending) {
-      await this.retryPendingSend(chatId);
+    } else if (!isThis(await this.pendingSend(chatId)) && !(await this.storedMessage(chatId, messageId))) {
+      throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
     }
-    if (!(await this.storedMessage(chatId, messageId))) throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
     return true;
   }
 
   /** When the chat has moved on, the message is encrypted again after catching up, and sent under a new event id. */
-  private async deliver(pending: OfferedSend, rebasing: boolean): Promise<void> {
+  private async deliver(pending: OfferedSend, giveWay: GiveWay, rebasing: boolean): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
     try {
-      await this.posting.post(pending, rebasing);
+      await this.posting.acknowledge(pending, await giveWay(this.posting.post(pending, rebasing)));
     } catch (error) {
       if (!(error instanceof TooLateError)) throw error;
       await this.link.store.abort_send({ chatId, clientEventId });
@@ -239,7 +247,7 @@ export class Delivery {
    * before, a send that is catching up could read nothing meanwhile.
    */
   resendDeferred({ chatId, messageId }: HeldSend, rebasing: boolean): Promise<void> {
-    const step = async () => {
+    const step = async (turn?: Turn) => {
       const deferred = await this.deferredSend(chatId);
       if (deferred?.messageId !== messageId) return;
       if (deferred.mayHaveArrived && (await this.hasArrived(deferred))) return;
@@ -251,14 +259,14 @@ export class Delivery {
         // The user may have cancelled it.
         if (await this.isDeferred(chatId, messageId)) throw error;
       }
-      await this.deliverPending(undefined, rebasing);
+      await this.deliverPending(turn);
     };
-    return rebasing ? step() : this.serializeSend(step);
+    return rebasing ? step() : this.inTurn(chatId, step);
   }
 
   /** Takes the message back if it is to be encrypted again, and returns whether it was. */
   takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
-    return this.serializeSend(async () => {
+    return this.inTurn(chatId, async () => {
       const deferred = await this.deferredSend(chatId);
       if (deferred?.messageId !== messageId) return false;
       await this.cancel(deferred);

@@ -31,6 +31,12 @@ interface Reader {
   catchUp(chatId: string): Promise<unknown>;
 }
 
+/** Where the service has put an event. */
+interface AcceptedPlace {
+  sequence: number;
+  createdAt: string;
+}
+
 /** What was in the way of a refused event. */
 interface Overtaking {
   events: readonly CryptoEvent[];
@@ -59,19 +65,18 @@ export class Posting {
   ) {}
 
   /** `isRepeated` says that others were faster before. */
-  async post(pending: OfferedSend, isRepeated: boolean): Promise<void> {
-    const { chatId, clientEventId } = pending;
+  async post(pending: OfferedSend, isRepeated: boolean): Promise<AcceptedPlace> {
+    const { chatId } = pending;
     await this.assertNotPaused(pending);
     await this.rosters.assertContactSend(chatId);
     const event = eventOf(pending, await this.deferredEnvelopes(pending));
     await this.assertNotPaused(pending);
 
-    let accepted: { sequence: number; createdAt: string };
     const answers = this.link.chatAnswers;
     // They may be so again: what they write then is here together with the refusal.
     const reading = isRepeated ? this.readAfter(pending).catch(() => []) : [];
     try {
-      accepted = await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
+      return await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
     } catch (error) {
       if (!isConflict(error)) throw error;
       assertEventNotRefused(error);
@@ -80,13 +85,7 @@ export class Posting {
       // The service may have the event already, although its response was lost.
       const own = await this.groups.findOwnEvent(pending, 'application', undefined, events);
       if (!own) throw new TooLateError(error instanceof GroupMovedError ? undefined : { events, answers });
-      await this.acknowledge(pending, own);
-      return;
-    }
-    if ((await this.link.store.pending_send()).pending?.clientEventId === clientEventId) {
-      await this.acknowledge(pending, accepted);
-    } else if ((await this.groups.localCheckpoint(chatId)).sequence < accepted.sequence) {
-      throw new Error('SECURITY_SEND_ACK_STATE');
+      return own;
     }
   }
 
@@ -96,7 +95,7 @@ export class Posting {
 
   async acknowledge(
     { chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>,
-    { sequence, createdAt }: { sequence: number; createdAt: string },
+    { sequence, createdAt }: AcceptedPlace,
   ): Promise<void> {
     await this.link.store.ack_send({ chatId, clientEventId, sequence, createdAt });
   }
@@ -152,7 +151,7 @@ export class Posting {
   private async deferredEnvelopes(pending: OfferedSend): Promise<DeferredEnvelope[]> {
     const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
     const state = await this.groups.requireGroupState(chatId);
-    const { envelopes: bound } = await this.link.store.deferred_send_read({ clientEventId });
+    const { envelopes: bound } = await this.link.store.deferred_send_read({ chatId, clientEventId });
     if (bound) return bound;
     // Messages that have come since the state was read don't change it.
     const isCurrent = state.sequence <= expectedSequence && state.epoch === expectedEpoch;

@@ -55,10 +55,11 @@ export class Receiving {
 
   private async syncSerial(chatId: string, onEventsPage: () => void): Promise<ApplicationPayload[]> {
     const finishQueueing = startCryptoTimer('sync.queue', { chatId });
-    return runInOrder(this.link.coordination.sync, this.link.userId, () => {
+    const catchUp = () => {
       finishQueueing();
       return this.syncUnlocked(chatId, false, onEventsPage);
-    });
+    };
+    return runInOrder(this.link.coordination.sync, this.link.userId, catchUp, false);
   }
 
   /** Outside the queue of synchronisations. */
@@ -166,7 +167,7 @@ export class Receiving {
 
   private async deliverPending(chatId: string, rebasing: boolean): Promise<void> {
     await this.commits.deliverPendingCommit(chatId);
-    if (rebasing) await this.delivery.retryPendingSendUnlocked(chatId, true);
+    if (rebasing) await this.delivery.retryPendingSendUnlocked(chatId);
     else await this.delivery.retryPendingSend(chatId);
   }
 

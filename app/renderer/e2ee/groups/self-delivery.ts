@@ -1,4 +1,5 @@
 import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
+import type { GiveWay } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { isConflict } from './conflicts';
@@ -29,11 +30,29 @@ export class SelfDelivery {
     private readonly policy: GroupPolicy,
   ) {}
 
-  /** Returns the id of what was delivered; null when a draft has lost against another one. */
-  async deliverSelfSend(pending: OfferedSend): Promise<string | null> {
-    if (pending.payload.kind === 'contact-trust') return this.deliverContacts(pending);
+  async deliverSelfSend(pending: OfferedSend, giveWay: GiveWay): Promise<void> {
+    const { chatId, clientEventId, expectedSequence, payload } = pending;
+    const isContacts = payload.kind === 'contact-trust';
+    let failure: unknown;
+    const write = isContacts ? this.writeContacts(pending) : this.writeDraft(pending);
+    const isWritten = await giveWay(write).catch((error) => {
+      failure = error;
+      return false;
+    });
+    if (isWritten || (await this.groups.findOwnEvent(pending, 'application', REUSED_EVENT))) {
+      await this.link.store.ack_send({ chatId, clientEventId, sequence: expectedSequence + 1 });
+      return;
+    }
+    // The service can be reached: what is wrong with this event is no matter of all others.
+    await this.dropUnaccepted(pending, !!failure);
+    if (failure) throw failure;
+    if (isContacts) throw new Error(contactSyncConflict);
+  }
 
-    const { chatId: draftChatId, mutationId, baseRevision } = pending.payload;
+  /** False when the draft has lost against another one. */
+  private async writeDraft(pending: OfferedSend): Promise<boolean> {
+    const { clientEventId, bytes, expectedSequence, expectedEpoch, payload } = pending;
+    const { chatId: draftChatId, baseRevision, mutationId } = payload;
     if (
       typeof draftChatId !== 'string' ||
       typeof mutationId !== 'string' ||
@@ -41,25 +60,6 @@ export class SelfDelivery {
     ) {
       throw new Error('SECURITY_SELF_DRAFT_PENDING');
     }
-    let failure: unknown;
-    const isWritten = await this.writeDraft(pending, draftChatId).catch((error) => {
-      failure = error;
-      return false;
-    });
-    const isAccepted = isWritten || !!(await this.groups.findOwnEvent(pending, 'application', REUSED_EVENT));
-    if (!isAccepted) {
-      // The service can be reached: what is wrong with this draft is no matter of all others.
-      await this.dropUnacceptedSelfDraft(pending, !!failure);
-      if (failure) throw failure;
-      return null;
-    }
-    const { chatId, clientEventId, expectedSequence } = pending;
-    await this.link.store.ack_send({ chatId, clientEventId, sequence: expectedSequence + 1 });
-    return mutationId;
-  }
-
-  private async writeDraft(pending: OfferedSend, draftChatId: string): Promise<boolean> {
-    const { clientEventId, bytes, expectedSequence, expectedEpoch, payload } = pending;
     const value = {
       format: ENCRYPTED_DRAFT_FORMAT,
       selfGroupId: String(payload['selfGroupId']),
@@ -68,7 +68,6 @@ export class SelfDelivery {
       clientEventId,
       mlsBytes: bytes,
     };
-    const { baseRevision, mutationId } = payload;
     try {
       const body = { baseRevision, mutationId, value, expectedSequence, expectedEpoch };
       const path = `/chats/${draftChatId}/draft`;
@@ -76,37 +75,26 @@ export class SelfDelivery {
       // A mutation that is repeated is accepted too, though this event of it has no place in the group.
       return accepted && state.value?.clientEventId === clientEventId;
     } catch (error) {
-      // The draft of a chat that the account has left would hold up every other send.
+      // The account has left the draft's chat.
       if (isConflict(error) || (await this.groups.isChatLost(draftChatId, error))) return false;
       throw error;
     }
   }
 
-  private async deliverContacts(pending: OfferedSend): Promise<string> {
-    const { chatId, clientEventId, messageId, bytes, expectedSequence, expectedEpoch } = pending;
+  /** False when another device was first. */
+  private async writeContacts(pending: OfferedSend): Promise<boolean> {
+    const { chatId, clientEventId, bytes, expectedSequence, expectedEpoch } = pending;
     const event = { kind: 'application', bytes, clientEventId, expectedSequence, expectedEpoch };
     try {
-      const { sequence } = await this.policy.post<AcceptedEvent>(
-        chatId,
-        'POST',
-        '/crypto/self/events',
-        event,
-      );
-      await this.link.store.ack_send({ chatId, clientEventId, sequence });
-      return messageId;
+      await this.policy.post<AcceptedEvent>(chatId, 'POST', '/crypto/self/events', event);
+      return true;
     } catch (error) {
-      if (!isConflict(error)) throw error;
+      if (isConflict(error)) return false;
+      throw error;
     }
-    const events = await this.groups.groupEvents(chatId, expectedSequence);
-    if (events.some((other) => other.clientEventId === clientEventId)) throw new Error(REUSED_EVENT);
-    await this.link.store.drop_send({ chatId, clientEventId });
-    throw new Error(contactSyncConflict);
   }
 
-  private async dropUnacceptedSelfDraft(
-    { chatId, clientEventId }: OfferedSend,
-    mayArrive: boolean,
-  ): Promise<void> {
+  private async dropUnaccepted({ chatId, clientEventId }: OfferedSend, mayArrive: boolean): Promise<void> {
     const isStillPending = async () =>
       (await this.link.store.pending_send()).pending?.clientEventId === clientEventId;
     if (!(await isStillPending())) return;

@@ -19,6 +19,7 @@ import { verifyRoster } from '../roster-trust';
 import { withApplication } from './application-record';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { PinnedGroupPolicy } from './record-merge';
+import { heldBy } from './set-aside';
 import type { DeferredImport, StoreResult } from './store-operations';
 import { withhold } from './withheld-messages';
 
@@ -203,17 +204,14 @@ export const deferredHistoryOperations: HandoffFamily = {
   deferred_import: importCopy,
 
   deferred_send_read({ record, input }) {
-    const send = record.pendingSend;
+    const send = heldBy(record, String(input.chatId), 'pendingSend');
     return send && send.clientEventId === input.clientEventId ? { envelopes: send.deferredEnvelopes } : {};
   },
 
   /** A repeated post must contain the same copies. */
   deferred_send_bind({ record, input }) {
-    const send = record.pendingSend;
-    const isSame =
-      send?.chatId === input.chatId &&
-      send?.clientEventId === input.clientEventId &&
-      send?.bytes === input.bytes;
+    const send = heldBy(record, String(input.chatId), 'pendingSend');
+    const isSame = send?.clientEventId === input.clientEventId && send?.bytes === input.bytes;
     if (!send || !isSame || !Array.isArray(input.envelopes)) throw new Error('SECURITY_DEFERRED_PENDING');
     send.deferredEnvelopes ??= input.envelopes as DeferredEnvelope[];
     return { envelopes: send.deferredEnvelopes };

@@ -2,7 +2,7 @@ import { ownEntry } from '../../values';
 import type { CryptoRecord, PendingCommit } from '../crypto-record';
 import { checkMembers } from './core-operations';
 import { checkpointRequest } from './pending-sends';
-import { isGroupSetAside } from './set-aside';
+import { heldBy, isGroupSetAside } from './set-aside';
 import { changeCore, requireAccepted, type StoreFamily, withoutState } from './store-operation';
 
 const CORE_OPERATIONS: Record<string, string> = {
@@ -49,7 +49,8 @@ export const pendingCommitOperations = {
     };
   },
 
-  pending_commit({ record: { pendingCommit } }) {
+  pending_commit({ record, input: { chatId } }) {
+    const pendingCommit = chatId ? heldBy(record, String(chatId), 'pendingCommit') : record.pendingCommit;
     return { result: { pending: pendingCommit ? publicPart(pendingCommit) : null } };
   },
 

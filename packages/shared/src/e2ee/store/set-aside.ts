@@ -59,7 +59,7 @@ export const isGroupSetAside = (record: CryptoRecord, chatId: unknown): boolean 
   !!ownEntry(record.setAside, String(chatId))?.group;
 
 /** What the chat has on its way, be it in the account's place or set aside. */
-export function heldBy<Field extends 'pendingSend' | 'deferredSend' | 'attachmentUpload'>(
+export function heldBy<Field extends Exclude<keyof SetAside, 'group'>>(
   record: CryptoRecord,
   chatId: string,
   field: Field,

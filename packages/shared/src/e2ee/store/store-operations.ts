@@ -284,7 +284,8 @@ export interface StoreOperations {
     expectedEpoch: number;
     expectedRosterVersions: Record<string, number>;
   }): Promise<{ pending: OfferedCommit }>;
-  pending_commit(): Promise<{ pending: OfferedCommit | null }>;
+  /** What is on its way now or, of the given chat, also what is set aside. */
+  pending_commit(input?: { chatId: string }): Promise<{ pending: OfferedCommit | null }>;
   ack_commit(input: {
     chatId: string;
     clientEventId: string;
@@ -430,7 +431,10 @@ export interface StoreOperations {
     generation?: number;
   }): Promise<{ sequence: number }>;
   deferred_import(input: DeferredImport): Promise<{ sequence: number }>;
-  deferred_send_read(input: { clientEventId: string }): Promise<{ envelopes?: DeferredEnvelope[] }>;
+  deferred_send_read(input: {
+    chatId: string;
+    clientEventId: string;
+  }): Promise<{ envelopes?: DeferredEnvelope[] }>;
   deferred_send_bind(input: {
     chatId: string;
     clientEventId: string;
