@@ -127,6 +127,30 @@ test.each(plays)(
   },
 );
 
+test.each([true, false])(
+  'who could not be let in finds what somebody wrote before the reset (known before: %s)',
+  async (isKnown) => {
+    const dima = await world.register('Дима');
+    if (isKnown) await dima.transport.contactStates(await world.createGroup([vera, dima]));
+    // Others can't add a device without keys: authors write copies for it.
+    const { id } = await dima.transport.identity();
+    world.service.service.database.run('DELETE FROM keyPackages WHERE deviceId = ?', id);
+    const common = await world.createGroup([anna, vera, dima]);
+    await vera.read(common);
+    await vera.transport.send(common, 'от Веры');
+    await anna.transport.send(common, 'от Анны');
+    const renewed = await signIn(world, vera);
+    await trustOf(renewed).prepareAccountReset(PASSWORD);
+    await trustOf(renewed).completeAccountReset();
+    await trustOf(renewed).initialize();
+
+    await dima.transport.ensureKeyPackage();
+    await anna.transport.resumeEnrollment(common);
+    await anna.transport.send(common, 'привет, Дима');
+    expect(await dima.read(common)).toEqual(['от Веры', 'от Анны', 'привет, Дима']);
+  },
+);
+
 test('who was away reads on, but nothing goes to new keys that nobody known has accepted', async () => {
   const newVera = await reset(vera, boris);
   const newBoris = await reset(boris, newVera);

@@ -104,10 +104,16 @@ export function deferredEnvelopeText(
   return JSON.stringify(['nadri-group-deferred-signature-v1', header, envelope.ciphertext]);
 }
 
-/** Keys of the device since the account's last reset. Keys of earlier identities are not valid. */
-export function deferredAuthorCredentials(roster: DeviceRoster, deviceId: string): string[] {
+const lastResetVersion = ({ events }: DeviceRoster) =>
+  events.findLast(({ action }) => action === 'account_reset')?.version ?? 1;
+
+/** Keys of the device since the account's last reset, or since an earlier version. */
+export function deferredAuthorCredentials(
+  roster: DeviceRoster,
+  deviceId: string,
+  floor = lastResetVersion(roster),
+): string[] {
   const listed = listedDevices(roster);
-  const floor = roster.events.findLast((event) => event.action === 'account_reset')?.version ?? 1;
   const keys = roster.events
     .filter(
       ({ version, targetDeviceId, action }) =>

@@ -15,7 +15,7 @@ import {
 } from '../group-membership-policy';
 import { isVersion } from '../identifiers';
 import { type ApplicationPayload, assertApplicationBinding } from '../message-actions';
-import { verifyRoster } from '../roster-trust';
+import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import { withApplication } from './application-record';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { PinnedGroupPolicy } from './record-merge';
@@ -90,12 +90,30 @@ async function requirePolicy(
   return proof;
 }
 
+/**
+ * The version from which on the account's devices are really its own. Those from before a reset count if this device knew
+ * the account by then. A contact whom it has never known otherwise is believed as a whole.
+ */
+function knownSince(
+  userId: string,
+  record: CryptoRecord,
+  { userId: authorId, events }: DeviceRoster,
+): number {
+  const identities = Object.values(ownEntry(record.contactIdentityCheckpoints, authorId) ?? {});
+  const isFirstContact = identities.length <= 1 && !ownEntry(record.contactPins, authorId);
+  if (authorId !== userId && isFirstContact) return 1;
+  const first = events.find(({ eventHash }) => identities.some((known) => known.eventHash === eventHash));
+  const resets = events.filter(({ action }) => action === 'account_reset');
+  return (first ? resets.findLast(({ version }) => version <= first.version) : resets.at(-1))?.version ?? 1;
+}
+
 /** The keys of the author and of this device, after checking that both are members' devices. */
 async function requireDevices(
   userId: string,
-  { recoveryDevice }: CryptoRecord,
+  record: CryptoRecord,
   { context, envelope, rosters }: DeferredImport,
 ): Promise<{ authorKeys: string[]; recipient: RecoveryDeviceKey }> {
+  const { recoveryDevice } = record;
   const author = rosters.find((roster) => roster.userId === context.senderUserId);
   const own = rosters.find((roster) => roster.userId === userId);
   const deviceId = envelope.recipientDeviceId;
@@ -107,7 +125,7 @@ async function requireDevices(
   const { publicKey } = await verifyDeferredRecipientCertificate({ userId, deviceId }, rosters);
   if (publicKey !== envelope.recipientPublicKey) throw new Error('SECURITY_DEFERRED_CERTIFICATE');
   return {
-    authorKeys: deferredAuthorCredentials(author, context.senderDeviceId),
+    authorKeys: deferredAuthorCredentials(author, context.senderDeviceId, knownSince(userId, record, author)),
     recipient: recoveryDevice,
   };
 }
