@@ -200,9 +200,8 @@ export class Actions {
     running?.abort();
     const cancel = () => this.cancelUnsent(chatId, onlyId);
     const { chatIds } = await this.link.store.attachment_upload_chats();
-    // Another chat's files may take long.
     if (!running && !chatIds.includes(chatId)) return cancel();
-    return this.attachments.serializeAttachments(async () => {
+    return this.attachments.serializeAttachments(chatId, async () => {
       await this.link.store.attachment_upload_take({ chatId });
       return cancel();
     });

@@ -5,7 +5,7 @@ import { isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
-import { runInOrder } from './coordination';
+import { runInOrder, Turn } from './coordination';
 import type { DeviceLink } from './device-link';
 import { chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
@@ -39,10 +39,11 @@ export class Attachments {
     takenBack?: AbortSignal,
   ): Promise<string> {
     for (const upload of this.link.coordination.uploads.values()) if (unattended.has(upload)) upload.abort();
-    return this.serializeAttachments(async () => {
+    return this.serializeAttachments(chatId, async (turn) => {
       if (takenBack?.aborted) throw new Error(interruptedText);
       return this.abortable(chatId, (signal) =>
         this.sendAttachmentsUnlocked(
+          turn,
           signal,
           chatId,
           textSource,
@@ -59,10 +60,14 @@ export class Attachments {
   /** Continues the chat's interrupted upload; returns its message's id. */
   async resumeAttachmentUpload(chatId: string): Promise<string | null> {
     const { chatIds } = await this.link.store.attachment_upload_chats();
-    return chatIds.includes(chatId) ? this.serializeAttachments(() => this.resumePending(chatId)) : null;
+    return chatIds.includes(chatId) ? this.resumeInTurn(chatId) : null;
   }
 
-  private async resumePending(chatId: string, isUnattended = false): Promise<string | null> {
+  private resumeInTurn(chatId: string, isUnattended = false): Promise<string | null> {
+    return this.serializeAttachments(chatId, (turn) => this.resumePending(turn, chatId, isUnattended));
+  }
+
+  private async resumePending(turn: Turn, chatId: string, isUnattended: boolean): Promise<string | null> {
     await this.link.store.attachment_upload_take({ chatId });
     const { pending } = await this.link.store.attachment_upload_status();
     if (pending?.chatId !== chatId) return null;
@@ -71,7 +76,7 @@ export class Attachments {
       const upload = await this.pendingUpload();
       if (!upload || upload.messageId !== pending.messageId) return null;
       try {
-        return await this.resumeAttachmentUploadUnlocked(signal, upload);
+        return await this.resumeAttachmentUploadUnlocked(turn, signal, upload);
       } catch (error) {
         if (!(await this.giveUpStuckUpload(upload, error))) throw error;
         return null;
@@ -95,21 +100,25 @@ export class Attachments {
    * takes minutes.
    */
   finishInterruptedUpload(): void {
-    if (this.link.coordination.attachments.has(this.link.userId)) return;
-    // In the queue at once: files that are sent a moment later would find the upload in their way.
-    this.serializeAttachments(() => this.resumeAll()).catch(() => {});
+    const { attachments } = this.link.coordination;
+    const key = `${this.link.userId}:interrupted`;
+    if (!attachments.has(key)) runInOrder(attachments, key, () => this.resumeAll()).catch(() => {});
   }
 
   private async resumeAll(): Promise<void> {
     const { chatIds } = await this.link.store.attachment_upload_chats();
     for (const chatId of chatIds) {
       // The chat that it belongs to shows what is wrong with it.
-      await this.resumePending(chatId, true).catch(() => {});
+      await this.resumeInTurn(chatId, true).catch(() => {});
     }
   }
 
-  serializeAttachments<T>(step: () => Promise<T>): Promise<T> {
-    return runInOrder(this.link.coordination.attachments, this.link.userId, step);
+  /** One after another in each chat. Those of other chats wait for each other only for a moment. */
+  serializeAttachments<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
+    const { userId } = this.link;
+    const { attachments } = this.link.coordination;
+    const enter = (work: () => Promise<void>) => runInOrder(attachments, userId, work);
+    return runInOrder(attachments, `${userId}:${chatId}`, () => Turn.take(enter, step));
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
@@ -142,6 +151,7 @@ export class Attachments {
   }
 
   private async sendAttachmentsUnlocked(
+    turn: Turn,
     signal: AbortSignal,
     chatId: string,
     textSource: string,
@@ -160,8 +170,12 @@ export class Attachments {
     if (givenId && (await this.log.delivery.storedMessage(chatId, givenId))) return givenId;
     // The upload of another chat waits there.
     if (earlier?.chatId === chatId && !isOver) {
-      if (givenId && earlier.messageId !== givenId) throw new Error(otherAttachmentsUnderWayText);
-      return this.resumeAttachmentUploadUnlocked(signal, earlier);
+      const resuming = this.resumeAttachmentUploadUnlocked(turn, signal, earlier);
+      if (!givenId || earlier.messageId === givenId) return resuming;
+      // An interruption has left it: its files go first.
+      await resuming.catch(() => {
+        throw new Error(otherAttachmentsUnderWayText);
+      });
     }
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
     if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
@@ -194,7 +208,7 @@ export class Attachments {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
     try {
-      return await this.resumeAttachmentUploadUnlocked(signal, upload);
+      return await this.resumeAttachmentUploadUnlocked(turn, signal, upload);
     } catch (error) {
       await this.giveUpStuckUpload(upload, error);
       throw error;
@@ -202,30 +216,37 @@ export class Attachments {
   }
 
   private async resumeAttachmentUploadUnlocked(
+    turn: Turn,
     signal: AbortSignal,
     upload: PendingAttachmentUpload,
   ): Promise<string> {
-    const { chatId, messageId, clientEventId } = upload;
+    const { chatId, messageId } = upload;
     if (!(await this.log.delivery.storedMessage(chatId, messageId))) {
-      await this.log.rosters.assertContactSend(chatId);
-      for (const { envelope, ciphertext } of upload.objects) {
-        if (signal.aborted) throw new Error(interruptedText);
-        await this.uploadObject(signal, envelope, ciphertext, clientEventId);
-      }
-      if (signal.aborted) throw new Error(interruptedText);
-      await this.log.sending.send(
-        chatId,
-        upload.textSource,
-        upload.contentFormat,
-        messageId,
-        upload.draftVersion,
-        upload.attachments,
-        upload.messageData as MessageData | undefined,
-        clientEventId,
-      );
+      const takeUp = () => this.link.store.attachment_upload_take({ chatId });
+      await turn.giveWay(this.uploadAndSend(signal, upload), async () => {}, takeUp);
     }
     await this.link.store.attachment_upload_clear({ messageId });
     return messageId;
+  }
+
+  private async uploadAndSend(signal: AbortSignal, upload: PendingAttachmentUpload): Promise<void> {
+    const { chatId, messageId, clientEventId } = upload;
+    await this.log.rosters.assertContactSend(chatId);
+    for (const { envelope, ciphertext } of upload.objects) {
+      if (signal.aborted) throw new Error(interruptedText);
+      await this.uploadObject(signal, envelope, ciphertext, clientEventId);
+    }
+    if (signal.aborted) throw new Error(interruptedText);
+    await this.log.sending.send(
+      chatId,
+      upload.textSource,
+      upload.contentFormat,
+      messageId,
+      upload.draftVersion,
+      upload.attachments,
+      upload.messageData as MessageData | undefined,
+      clientEventId,
+    );
   }
 
   private async uploadObject(

@@ -23,7 +23,7 @@ export interface CryptoCoordination {
   enrollment: Queue;
   /** By account and chat: ends the running attachment upload. */
   uploads: Map<string, AbortController>;
-  /** By account: attachment sends and resumptions. */
+  /** By account, and by account and chat: attachment sends and resumptions. */
   attachments: Queue;
   /** By account and chat: membership changes, leaf updates and welcome refreshes. */
   membership: Queue;

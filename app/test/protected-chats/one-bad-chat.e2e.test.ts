@@ -143,6 +143,27 @@ test('a message that waits with its chat can be taken back', async () => {
   expect(await boris.read(chatId)).toEqual([]);
 });
 
+test.each([
+  ['has arrived', { dropAnswer: true }],
+  ['has not arrived', { status: 503 }],
+])(
+  'a message that %s counts once, though its group is joined anew before that is known',
+  async (_, fault) => {
+    const chatId = await world.createGroup([anna, boris]);
+    await boris.read(chatId);
+    world.service.faults!.add({ method: 'POST', path: `${chatId}/events$`, ...fault });
+    await expect(anna.transport.send(chatId, 'один раз')).rejects.toThrow();
+    await anna.transport.request('POST', `/crypto/chats/${chatId}/rejoin`, {}, true);
+    await maintain(boris);
+    expect((await trustOf(anna).joinAvailableWelcomes()).joined).toEqual([chatId]);
+
+    if ('dropAnswer' in fault)
+      expect(await anna.open(CryptoTransport).cancelPending(chatId)).toBe('accepted');
+    await anna.transport.send(chatId, 'дальше');
+    for (const one of [anna, boris]) expect(await one.read(chatId)).toEqual(['один раз', 'дальше']);
+  },
+);
+
 test('a message that is encrypted again does not seem cancelled while another chat reads on', async () => {
   const chatId = await world.createGroup([anna, boris]);
   await boris.read(chatId);
@@ -206,4 +227,25 @@ test('nobody waits for a chat in which the service does not answer', async () =>
     await acting;
   }
   expect(await boris.read(chatId)).toEqual(['дождалось']);
+});
+
+test('files go up although the service takes none in another chat for now', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  const send = (id: string, text: string) =>
+    anna.transport.sendAttachments(id, text, 'plain', files(), undefined, crypto.randomUUID());
+  const upload = stopAt(anna, new RegExp(`^before PUT .*${chatId}`));
+  const waiting = [send(chatId, 'первый'), send(chatId, 'второй')];
+  await upload.reached;
+  await send(otherId, 'мимо');
+  expect((await clara.read(otherId)).at(-1)).toBe('мимо');
+  upload.goOn();
+  await Promise.all(waiting);
+
+  anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
+  void send(chatId, 'прерван');
+  await anna.death;
+  anna.restart();
+  await send(chatId, 'следующий');
+  expect(await boris.read(chatId)).toEqual(['первый', 'второй', 'прерван', 'следующий']);
 });
