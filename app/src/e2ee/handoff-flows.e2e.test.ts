@@ -178,6 +178,23 @@ test('a new device gets the history by a QR code', async () => {
   await trusted.repeat('qr_invitation_cancel');
 });
 
+test('a first backup whose files are gone is made again', async () => {
+  const device = await newDevice(randomUUID());
+  await device.run('recovery_init');
+  const { publicKey } = await device.run('recovery_device_key', { deviceId: device.id });
+  await device.run('recovery_certify', { identityFingerprint: 'a'.repeat(64) });
+  const prepare = async () => {
+    const terms = { deviceKeys: { [device.id]: publicKey }, recipientRosterVersion: 2 };
+    return (await device.run('recovery_prepare', terms)).pending;
+  };
+  const first = await prepare();
+  expect(await prepare()).toEqual(first);
+  await device.run('archive_chunk_clear', { archiveId: first.mutationId });
+  const second = await prepare();
+  expect(second.mutationId).not.toBe(first.mutationId);
+  expect(await prepare()).toEqual(second);
+});
+
 test('trusted devices keep one backup', async () => {
   const device = await newDevice();
   await account.add(device, trusted);

@@ -18,8 +18,7 @@ export class BrowserArchives implements ArchiveStorage {
 
   async get(archiveId: string, { index }: ArchiveChunkDescriptor): Promise<Uint8Array> {
     const bytes = await readEntry(archiveChunkName(this.userId, archiveId, index));
-    if (!(bytes instanceof Uint8Array)) throw new Error('SECURITY_ARCHIVE_CHUNK_MISSING');
-    return bytes;
+    return bytes instanceof Uint8Array ? bytes : new Uint8Array();
   }
 
   remove(archiveId: string): Promise<void> {

@@ -1,9 +1,10 @@
 import { ownEntry } from '../../values';
 import { applicationFingerprint } from '../application-fingerprint';
-import { archiveContentDigest } from '../chunked-archive';
+import type { ArchiveStorage } from '../archive-storage';
+import { type ArchiveManifest, archiveContentDigest } from '../chunked-archive';
 import { sealChunkedRecovery } from '../chunked-recovery';
 import type { CryptoRecord, RecoverySnapshotUpload, RecoveryState } from '../crypto-record';
-import { encodeJson, sha, unb64 } from '../encoding';
+import { decodeJson, encodeJson, sha, unb64 } from '../encoding';
 import type { HistoryMessage } from '../history-types';
 import {
   generateRecovery,
@@ -63,9 +64,12 @@ async function prepareBackup({
   const recovery = requireRecovery(record);
   const recipientRosterVersion = Number(input.recipientRosterVersion);
   const { pending } = recovery;
-  // The first backup is bound to one version of the roster. After the roster has changed, no service accepts it.
-  const isOutdated = pending?.baseVersion === 0 && pending.recipientRosterVersion !== recipientRosterVersion;
-  if (pending && !isOutdated) return { pending: withoutHash(pending) };
+  // The first backup is bound to one version of the roster. After the roster has changed, no service accepts it. A later one
+  // that is refused gives way to the service's.
+  const isUseless =
+    pending?.baseVersion === 0 &&
+    (pending.recipientRosterVersion !== recipientRosterVersion || (await lacksChunks(pending, storage)));
+  if (pending && !isUseless) return { pending: withoutHash(pending) };
   delete recovery.pending;
 
   if (input.checkpoints) mergeCheckpoints(record, input.checkpoints as Record<string, unknown>);
@@ -104,6 +108,18 @@ async function prepareBackup({
   recovery.pending = { ...upload, contentHash };
   recovery.dirty = false;
   return { pending: upload };
+}
+
+/** Somebody has cleaned the folder up. */
+async function lacksChunks(
+  { mutationId, ciphertext }: PendingUpload,
+  storage: ArchiveStorage | undefined,
+): Promise<boolean> {
+  const { manifest } = decodeJson(ciphertext) as { manifest?: ArchiveManifest };
+  for (const chunk of (storage && manifest?.chunks) ?? []) {
+    if (!(await storage!.get(mutationId, chunk)).byteLength) return true;
+  }
+  return false;
 }
 
 /** Drafts that were cleared on other devices must not be restored from a backup. */
