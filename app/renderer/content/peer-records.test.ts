@@ -39,3 +39,18 @@ test('no message has so many mentions that drawing it would hold up the window',
   const mentions = Array.from({ length: 50_000 }, (_, start) => ({ type: 'all', start, length: 1 }));
   expect(readMentions(mentions)).toEqual(mentions.slice(0, 500));
 });
+
+test('nobody has a name that takes minutes to draw', () => {
+  const name = 'А'.repeat(100_000);
+  const quote = readReplyQuote({
+    id: 'm',
+    senderDisplayName: name,
+    attachment: { id: 'f', originalName: name },
+  });
+  const names = [
+    readForward({ senderId: 'a', senderDisplayName: name })?.senderDisplayName,
+    quote?.senderDisplayName,
+    quote?.attachment?.originalName,
+  ];
+  expect(names.every((one) => one && one.length < 1_000)).toBe(true);
+});

@@ -9,6 +9,12 @@ import { isPlainRecord } from '@nadri/shared/values';
 const textOr = <Fallback>(value: unknown, fallback: Fallback): string | Fallback =>
   typeof value === 'string' ? value : fallback;
 
+/** More than a person's or a file's name has. Laying out a hundred thousand letters can take minutes. */
+const MAX_NAME_LENGTH = 300;
+
+const nameOr = <Fallback>(value: unknown, fallback: Fallback): string | Fallback =>
+  typeof value === 'string' ? value.slice(0, MAX_NAME_LENGTH) : fallback;
+
 /** Null for an invalid quote. */
 export function readReplyQuote(value: unknown): ReplyQuote | null {
   if (!isPlainRecord(value) || typeof value['id'] !== 'string') return null;
@@ -16,7 +22,7 @@ export function readReplyQuote(value: unknown): ReplyQuote | null {
   return {
     id: value['id'],
     senderId: textOr(value['senderId'], ''),
-    senderDisplayName: textOr(value['senderDisplayName'], undefined),
+    senderDisplayName: nameOr(value['senderDisplayName'], undefined),
     text: textOr(value['text'], null),
     isDeleted: value['isDeleted'] === true,
     ...(attachment && { attachment }),
@@ -30,7 +36,7 @@ function readQuotedAttachment(value: unknown): ReplyQuote['attachment'] {
   const { id, type } = value;
   return {
     id,
-    originalName: textOr(value['originalName'], ''),
+    originalName: nameOr(value['originalName'], ''),
     mimeType: textOr(value['mimeType'], ''),
     type: ATTACHMENT_TYPES.find((known) => known === type) ?? 'file',
     url: textOr(value['url'], ''),
@@ -38,14 +44,13 @@ function readQuotedAttachment(value: unknown): ReplyQuote['attachment'] {
   };
 }
 
-/** More than any name has. Laying out a hundred thousand letters can take minutes. */
-const MAX_NAME_LENGTH = 200;
-
 /** From whom a message was forwarded; null if it doesn't say. */
 export function readForward(value: unknown): { senderId: string; senderDisplayName: string } | null {
   if (!isPlainRecord(value) || typeof value['senderDisplayName'] !== 'string') return null;
-  const senderDisplayName = value['senderDisplayName'].slice(0, MAX_NAME_LENGTH);
-  return { senderId: textOr(value['senderId'], ''), senderDisplayName };
+  return {
+    senderId: textOr(value['senderId'], ''),
+    senderDisplayName: nameOr(value['senderDisplayName'], ''),
+  };
 }
 
 const MENTION_TYPES: readonly unknown[] = ['user', 'role', 'channel', 'everyone', 'here', 'all'];

@@ -5,11 +5,11 @@ import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useStat
 import { useStore } from 'zustand';
 import { formatLastSeen } from '../../content/moment-texts';
 import { participantCountLabel } from '../../content/participant-count';
-import { useDay } from '../../content/use-day';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
 import { type PersonReference, usePageActions } from '../../core/page-actions';
 import { absoluteApiUrl } from '../../core/service-url';
+import { useDay } from '../../core/use-day';
 import { ContactPrompt } from '../../people/contact-prompt';
 import { usePeople } from '../../people/people-context';
 import { Button } from '../../ui/button';

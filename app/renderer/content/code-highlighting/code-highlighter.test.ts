@@ -9,7 +9,8 @@ test('only code of a known language is marked, and its own markup is escaped', (
     '<span class="hljs-keyword">const</span> a = <span class="hljs-string">&quot;&lt;b&gt;&quot;</span>',
   );
   expect(highlightCode('a', 'no-such-language')).toBeNull();
-  expect(highlightCode('1;'.repeat(50_000), 'js')).toBeNull();
+  expect(highlightCode('1;\n'.repeat(30_000), 'js')).toBeNull();
+  expect(highlightCode('a'.repeat(50_000), 'js')).toBeNull();
 });
 
 test('code that takes too long stays plain, its worker ends, and the next block gets a new one', async () => {

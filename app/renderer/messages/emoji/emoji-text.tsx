@@ -1,8 +1,8 @@
 import { Fragment, memo } from 'react';
 import { countEmoji, segmentEmojiRuns } from '../../content/emoji/emoji-text';
+import { longText } from '../long-text';
 import { EmojiGlyph } from './emoji-glyph';
 import styles from './emoji-text.module.css';
-import { longText } from './long-text';
 
 /** Pictures are slow in large numbers: a text with more emoji is left to the font. */
 export const MAX_EMOJI_PICTURES = 500;

@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from 'react';
 import { codeHighlighter } from '../../content/code-highlighting/code-highlighter';
 import { withoutDirectionMarks } from '../../content/direction-marks';
+import { longCode } from '../long-text';
 import styles from './message-code-block.module.css';
 
 interface MessageCodeBlockProps {
@@ -61,7 +62,7 @@ export const MessageCodeBlock = memo(function MessageCodeBlock({
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard */}
       <pre className={styles.code} data-horizontal-gesture="true" tabIndex={0}>
         {markup === null ? (
-          <code>{code}</code>
+          <code>{longCode(code)}</code>
         ) : (
           // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter has escaped the code
           <code dangerouslySetInnerHTML={{ __html: markup }} />

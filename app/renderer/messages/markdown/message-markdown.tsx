@@ -8,7 +8,7 @@ import { MarkedText } from '../../content/markdown/mention-markers';
 import { parseMessageMarkdownSource } from '../../content/markdown/reader';
 import { collectProfileLinkUsernames } from '../../content/profile-links';
 import { EmojiText, MAX_EMOJI_PICTURES } from '../emoji/emoji-text';
-import { longText } from '../emoji/long-text';
+import { longText } from '../long-text';
 import { MAX_PROFILE_CARDS, ProfileLinkCard } from '../profile-link-card';
 import { MessageCodeBlock } from './message-code-block';
 import { MessageLink, type OpenLink } from './message-link';

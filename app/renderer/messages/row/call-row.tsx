@@ -2,7 +2,7 @@ import type { CallRecord } from '@nadri/api-client';
 import { callDurationLabel, callHistoryLabel } from '@nadri/shared/calls/call-record';
 import { Phone } from 'lucide-react';
 import { formatMessageTimeLabel } from '../../content/moment-texts';
-import { useDay } from '../../content/use-day';
+import { useDay } from '../../core/use-day';
 import { useMessageView } from '../message-view';
 import styles from './call-row.module.css';
 

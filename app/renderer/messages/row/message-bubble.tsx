@@ -7,11 +7,12 @@ import { isEmojiOnlyText } from '../../content/emoji/emoji-text';
 import type { Message } from '../../content/message';
 import { formatMessageTimeLabel } from '../../content/moment-texts';
 import { containsProfileLink } from '../../content/profile-links';
-import { useDay } from '../../content/use-day';
 import { absoluteApiUrl } from '../../core/service-url';
+import { useDay } from '../../core/use-day';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { UserAvatar } from '../../ui/user-avatar';
 import { MessageLinkPreview } from '../link-preview/message-link-preview';
+import { isTangled, TangledText } from '../long-text';
 import { MessageMarkdown } from '../markdown/message-markdown';
 import { MentionText } from '../mention-text';
 import { MessageFrame, MessageFrameAvatar, MessageFrameContent } from '../message-frame';
@@ -148,6 +149,7 @@ const isPlainLine = ({ text, contentFormat }: Message) =>
 function MessageText({ message, text }: { message: Message; text: string }): ReactNode {
   const { displayNames, profiles, actions } = useMessageView();
   const { contentFormat, mentions } = message;
+  if (isTangled(text)) return <TangledText text={text} />;
   if (contentFormat === 'markdown') {
     return (
       <MessageMarkdown

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
 import { aMessage, aMessageView } from '../testing/message-view';
@@ -71,6 +71,50 @@ test('a message that cannot be drawn shows its text and spares the others; once 
   rerender(rows({}));
   expect(screen.getAllByText('Анна Орлова')).toHaveLength(2);
 });
+
+test('a message of today is one of yesterday after midnight, in a window that stays open', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 4, 5, 18, 45) });
+  show({ createdAt: new Date(2026, 4, 5, 18, 40).toISOString() });
+  expect(screen.getByText('Сегодня 18:40')).toBeDefined();
+  vi.setSystemTime(new Date(2026, 4, 6, 9, 10));
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(screen.getByText('Вчера 18:40')).toBeDefined();
+  vi.useRealTimers();
+});
+
+test.each([
+  ['the same letter', 'А'.repeat(99_000)],
+  ['accents on one letter', `a${'\u0301'.repeat(99_000)}`],
+  ['words', 'раз два три '.repeat(8_000).trim()],
+])('a text of nothing but %s is drawn in pieces: as one it would freeze the window', (_, text) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const kinds: [string, Partial<Message>][] = [
+    ['plain', { text }],
+    ['markdown', { text, contentFormat: 'markdown' }],
+    ['code', { text: `\`\`\`\n${text}\n\`\`\``, contentFormat: 'markdown' }],
+    ['a message that cannot be drawn', { text, replyQuote: { id: 'q', text: {} } as never }],
+  ];
+  for (const [kind, changes] of kinds) {
+    const { container } = show(changes);
+    const pieces: string[] = [];
+    const nodes = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) pieces.push(nodes.currentNode.nodeValue ?? '');
+    expect(pieces.join(''), kind).toContain(text);
+    expect(Math.max(...pieces.map(({ length }) => length)), kind).toBeLessThanOrEqual(2_000);
+    cleanup();
+  }
+});
+
+test.each(['plain', 'markdown'] as const)(
+  'a %s text that changes its direction at each letter is ordered line by line',
+  (contentFormat) => {
+    const text = 'aש'.repeat(49_000);
+    const { container } = show({ text, contentFormat });
+    const lines = [...container.querySelectorAll('p')].map(({ textContent }) => textContent);
+    expect(lines.join('')).toBe(text);
+    expect(Math.max(...lines.map(({ length }) => length))).toBeLessThanOrEqual(2_000);
+  },
+);
 
 test('showing a message sends no request to the addresses in it', () => {
   const fetch = vi.spyOn(globalThis, 'fetch');

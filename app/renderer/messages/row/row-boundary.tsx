@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import type { Message } from '../../content/message';
+import { longText } from '../long-text';
 import styles from './message-row.module.css';
 
 interface RowBoundaryProps {
@@ -30,6 +31,6 @@ export class RowBoundary extends Component<RowBoundaryProps, RowBoundaryState> {
   override render(): ReactNode {
     const { text } = this.props.message;
     if (!this.state.failed) return this.props.children;
-    return <p className={styles.plain}>{typeof text === 'string' ? text : 'Сообщение'}</p>;
+    return <p className={styles.plain}>{typeof text === 'string' ? longText(text) : 'Сообщение'}</p>;
   }
 }

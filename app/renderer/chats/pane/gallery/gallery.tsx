@@ -193,6 +193,7 @@ const media = {
   videos: {},
   save: refuse,
   openViewerWindow: null,
+  linkPreviews: { openLink: refuse, getLinkPreview: refuse, fetchLocalPreview: async () => null },
   uploads: { state: createStore(() => ({ jobs: [] })) },
 } as unknown as Parameters<typeof AccountMedia>[0]['services'];
 
