@@ -28,6 +28,17 @@ test.each([
   ['unequal strikes', '~~a~ ~~~b~~~', 'paragraph(~~a~ ~~~b~~~)'],
   ['a heading and a rule', '## a\n***', 'heading:2(a) horizontalRule'],
   ['lists', '3) a\n   - b', 'orderedList:3(listItem(paragraph(a) bulletList(listItem(paragraph(b)))))'],
+  [
+    'answers with the numbers of their questions',
+    '2. a\n3. b\n5. c\n5. d',
+    'orderedList:2(listItem(paragraph(a)) listItem(paragraph(b))) orderedList:5(listItem(paragraph(c))) orderedList:5(listItem(paragraph(d)))',
+  ],
+  ['items to be counted', '1. a\n1. b', 'orderedList:1(listItem(paragraph(a)) listItem(paragraph(b)))'],
+  [
+    'signs as answers',
+    '7. a\n8. +\n9. #\n\n>>\n\n+\n+',
+    'orderedList:7(listItem(paragraph(a)) listItem(paragraph(+)) listItem(paragraph(#))) sourceBlankLines:1 paragraph(>>) sourceBlankLines:1 paragraph(+) paragraph(+)',
+  ],
   ['a fence in a fence', '~~~\n```\n~~~', 'codeBlock:(```)'],
   ['an indented fence', '   ``` a\\*b c\n  x\n   ```\ny', 'codeBlock:a*b c(  x) paragraph(y)'],
   ['an open fence', '```js\nx\n\n', 'codeBlock:js(x\n\n)'],
@@ -48,6 +59,14 @@ test.each([
 ])('markdown: %s', (_name, text, tree) => {
   expect(read(text)).toBe(tree);
 });
+
+test.each(['+', '-', '1.', '#', '>', '>>>', '***', '---', '- ---', '[]()', '1. +\n2. -'])(
+  'nothing but "%s" is shown as it was typed',
+  (text) => {
+    const { content = [] } = parseMessageMarkdownSource(text);
+    expect(content.map(textOf).join('\n')).toBe(text);
+  },
+);
 
 const filled = (part: string, length = 100_000) =>
   part.repeat(Math.ceil(length / part.length)).slice(0, length);

@@ -8,6 +8,7 @@ test.each([
   ['```ts\nconst a = **b;\n```\nвот', 'const a = **b; вот'],
   ['> # Заголовок\n\n- раз\n- два', 'Заголовок раз два'],
   ['3. три\n4. четыре', '3. три 4. четыре'],
+  ['2. да\n5. нет', '2. да 5. нет'],
   ['2 ** 3 = 8, a*b, snake_case', '2 ** 3 = 8, a*b, snake_case'],
   ['---', '---'],
 ])('%s', (text, plain) => expect(plainPreview(text)).toBe(plain));

@@ -1,6 +1,6 @@
 import MarkdownIt, { type Env, type Token } from 'markdown-it';
 import { RecentTexts } from '../recent-texts';
-import { type MarkdownMark, type MarkdownNode, plainParagraphsDocument } from './document';
+import { type MarkdownMark, type MarkdownNode, plainParagraphsDocument, textOf } from './document';
 import { closesFence, fenceOf } from './fences';
 
 /** Deeper blocks are shown as typed, since each level costs time. */
@@ -140,43 +140,54 @@ const CONTAINERS: Record<string, MarkdownNode['type']> = {
   blockquote_open: 'blockquote',
 };
 
-function attrsOf(token: Token): MarkdownNode['attrs'] {
-  if (token.type === 'heading_open') return { level: Number(token.tag.slice(1)) };
-  if (token.type === 'ordered_list_open') return { start: Number(token.attrGet('start') ?? 1) };
-  return undefined;
-}
-
 function codeBlock(language: string, code: string): MarkdownNode {
   const node: MarkdownNode = { type: 'codeBlock', attrs: { language } };
   return code ? { ...node, content: [{ type: 'text', text: code }] } : node;
 }
 
+/** "2. +" answers a question: the sign is no empty list, heading or quote. */
+const isSign = ({ type, markup }: Token, content: readonly MarkdownNode[]): boolean =>
+  !!markup && type !== 'list_item_close' && content.every((node) => node.content?.length === 0);
+
+/**
+ * Answers keep the numbers of their questions: where one is left out, a further list begins. The same number for all
+ * items leaves the counting to the reader.
+ */
+function orderedLists(
+  items: readonly MarkdownNode[],
+  numbers: ReadonlyMap<MarkdownNode, number>,
+): MarkdownNode[] {
+  const lists: MarkdownNode[] = [];
+  const isCounted = new Set(items.map((item) => numbers.get(item))).size === 1;
+  let last: number | undefined;
+  for (const item of items) {
+    const start = numbers.get(item) ?? 1;
+    if (last !== undefined && (isCounted || start === last + 1)) lists.at(-1)!.content!.push(item);
+    else lists.push({ type: 'orderedList', attrs: { start }, content: [item] });
+    last = start;
+  }
+  return lists;
+}
+
 function nodesOf(tokens: readonly Token[]): MarkdownNode[] {
   const root: MarkdownNode[] = [];
   const open: MarkdownNode[][] = [root];
-  const numbers: number[] = [];
+  const numbers = new Map<MarkdownNode, number>();
   for (const token of tokens) {
-    if (token.type === 'list_item_open' && token.info) {
-      const number = Number(token.info);
-      const step = number - numbers[open.length]!;
-      // Answers to questions 2 and 5 keep their numbers, each in a list of its own.
-      if (open.at(-1)!.length > 0 && step !== 0 && step !== 1) {
-        open.pop();
-        const content: MarkdownNode[] = [];
-        open.at(-1)!.push({ type: 'orderedList', attrs: { start: number }, content });
-        open.push(content);
-      }
-      numbers[open.length] = number;
-    }
     const siblings = open.at(-1)!;
-    const container = CONTAINERS[token.type];
-    if (container) {
+    const type = CONTAINERS[token.type];
+    if (type) {
       const content: MarkdownNode[] = [];
-      const attrs = attrsOf(token);
-      siblings.push({ type: container, ...(attrs && { attrs }), content });
+      const attrs = type === 'heading' && { level: Number(token.tag.slice(1)) };
+      const node: MarkdownNode = { type, ...(attrs && { attrs }), content };
+      if (type === 'listItem') numbers.set(node, Number(token.info));
+      siblings.push(node);
       open.push(content);
     } else if (token.nesting < 0) {
       open.pop();
+      const parent = open.at(-1)!;
+      if (token.type === 'ordered_list_close') parent.splice(-1, 1, ...orderedLists(siblings, numbers));
+      else if (isSign(token, siblings)) parent.splice(-1, 1, asTyped(token.markup));
     } else if (token.type === 'inline') {
       for (const node of inlineNodesOf(token.children ?? [])) siblings.push(node);
     } else if (token.type === 'hr') {
@@ -239,14 +250,16 @@ function read(text: string): Reading {
 }
 
 function nodesOfBlock(block: Block, { lines, tooDeep }: Reading): MarkdownNode[] {
-  if (tooDeep.has(block.first) || block.tokens.some(isForeign)) {
-    return plainParagraphsDocument(lines.slice(block.first, block.last + 1).join('\n')).content ?? [];
+  const { tokens, first, last } = block;
+  const isSigns = tokens.length > 1 && !tokens.some(({ content }) => content.trim());
+  if (tooDeep.has(first) || isSigns || tokens.some(isForeign)) {
+    return plainParagraphsDocument(lines.slice(first, last + 1).join('\n')).content ?? [];
   }
-  return nodesOf(block.tokens);
+  return nodesOf(tokens);
 }
 
 function parseSource(text: string): MarkdownNode {
-  if (text.split('\n', MAX_LINES + 1).length > MAX_LINES) return asTyped(text);
+  if (text.split('\n', MAX_LINES + 1).length > MAX_LINES) return asTypedDocument(text);
   const reading = read(text);
   const { blocks, lines } = reading;
   const content: MarkdownNode[] = [];
@@ -262,16 +275,19 @@ function parseSource(text: string): MarkdownNode {
   }
   // A final line break adds no further line.
   if (blocks.length > 0) addBlankLines(lines.length - 1);
-  return countPieces(content) > MAX_PIECES ? asTyped(text) : { type: 'doc', content };
+  // Nobody sends an empty bubble: "***" alone is no rule.
+  if (text.trim() && content.every(isBlank)) return plainParagraphsDocument(text);
+  return countPieces(content) > MAX_PIECES ? asTypedDocument(text) : { type: 'doc', content };
 }
+
+const isBlank = (node: MarkdownNode): boolean => node.type !== 'codeBlock' && !textOf(node).trim();
 
 function countPieces(nodes: readonly MarkdownNode[]): number {
   return nodes.reduce((sum, { content }) => sum + 1 + (content ? countPieces(content) : 0), 0);
 }
 
-function asTyped(text: string): MarkdownNode {
-  return { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] };
-}
+const asTyped = (text: string): MarkdownNode => ({ type: 'paragraph', content: [{ type: 'text', text }] });
+const asTypedDocument = (text: string): MarkdownNode => ({ type: 'doc', content: [asTyped(text)] });
 
 /** Total length of the texts whose trees are cached for rows that come back into view. */
 const CACHED_LENGTH = 1_000_000;

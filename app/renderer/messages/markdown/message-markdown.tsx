@@ -3,7 +3,7 @@ import { createContext, Fragment, memo, type ReactNode, useContext, useMemo, use
 import { withoutDirectionMarks } from '../../content/direction-marks';
 import { countEmoji, isEmojiOnlyText } from '../../content/emoji/emoji-text';
 import type { ProfileLinkClient } from '../../content/linked-profiles';
-import { type MarkdownNode, plainParagraphsDocument, textOf } from '../../content/markdown/document';
+import type { MarkdownNode } from '../../content/markdown/document';
 import { MarkedText } from '../../content/markdown/mention-markers';
 import { parseMessageMarkdownSource } from '../../content/markdown/reader';
 import { collectProfileLinkUsernames } from '../../content/profile-links';
@@ -50,10 +50,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   const [isRefused, setRefused] = useState(false);
   const { marked, document, usernames, emoji } = useMemo(() => {
     const marked = new MarkedText(text, mentions);
-    const read = parseMessageMarkdownSource(marked.text);
-    // "+" is an answer, not an empty list.
-    const isBlank = text !== '' && !textOf(read).trim();
-    const document = isBlank ? plainParagraphsDocument(marked.text) : read;
+    const document = parseMessageMarkdownSource(marked.text);
     return {
       marked,
       document,
