@@ -15,6 +15,14 @@ test.each([
   ['javascript', 'function f(a) {\n  const b = a;\n\n  return b + 1;\n}'],
   ['python', 'import os\nimport sys'],
   ['python', 'def f(a):\n    return a + 1'],
+  [
+    'python',
+    'def total(prices):\n    result = 0\n\n    for each in prices:\n        result += each\n    return result',
+  ],
+  [
+    'javascript',
+    'function names(people) {\n  const known = people\n    .map((one) => one.name);\n  return known;\n}',
+  ],
   ['sql', 'SELECT name FROM users;'],
   ['sql', 'select *\nfrom users'],
   ['json', '{"a": [1, 2]}'],
@@ -28,6 +36,7 @@ test.each([
 test.each([
   ['one import', 'import os'],
   ['a line that only opens a block', 'if ready:'],
+  ['a sentence that introduces a list', 'if you come:\n  - milk\n  - bread'],
   ['a question to a table', 'SELECT name FROM users'],
   ['an empty object', '{}'],
   ['an open bracket', 'const a = [1,'],

@@ -84,7 +84,7 @@ export function detectCodeBlocks(text: string): CodeBlock[] {
     const code = text.slice(block.start, block.end);
     if (!balanced || (family === 'json' && !isFilledJson(code))) {
       index = last + 1;
-    } else if (isTooLittle(code, family, last === index)) {
+    } else if (isTooLittle(code, family)) {
       if (family === 'sql' && !namesTable(code)) tablelessUntil = last + 1;
       else if (family === 'sql') endlessUntil = last + 1;
       index += 1;
@@ -114,16 +114,19 @@ function growBlock(
   family: CodeFamily,
 ): { last: number; balanced: boolean } {
   const state: LineScanState = { depth: 0, quote: '', comment: false };
-  let last = first;
   const indent = indentOf(lines[first]!.text);
+  let last = first;
+  let hasBody = false;
   for (let index = first; index < lines.length; index += 1) {
     const { text } = lines[index]!;
     const trimmed = text.trim();
     // A blank line belongs to the block only if another line of it follows.
     if (!trimmed) continue;
     const inside = state.quote !== '' || state.comment;
-    // The body of a function or condition.
-    const isBody = (family === 'python' || family === 'javascript') && indentOf(text) > indent;
+    // The lines of a function or condition are indented, whatever they say.
+    if (family === 'python') hasBody ||= lines[last]!.text.trimEnd().endsWith(':');
+    else hasBody = family === 'javascript' && state.depth > 0;
+    const isBody = hasBody && indentOf(text) > indent;
     if (index > first && !inside && !isBody && !continuesCodeBlock(trimmed, family, state.depth > 0)) break;
     scanCodeLine(text, state, family);
     last = index;
@@ -154,10 +157,15 @@ function isWholeQuery(statement: string): boolean {
 }
 
 /** Whether the code could also be a sentence. */
-function isTooLittle(code: string, family: CodeFamily, singleLine: boolean): boolean {
+function isTooLittle(code: string, family: CodeFamily): boolean {
   if (family === 'sql') return !namesTable(code) || !(code.trimEnd().endsWith(';') || isWholeQuery(code));
   if (family !== 'python') return false;
-  return /^\s*import\s+\w+\s*$/.test(code) || (singleLine && code.trimEnd().endsWith(':'));
+  const [first = '', ...others] = code.split('\n').map((line) => line.trim());
+  if (!first.endsWith(':')) return /^import\s+\w+$/.test(code.trim());
+  // "if you come:" may introduce a list.
+  return !others.some(
+    (line) => line && (/^(?:async\s+)?def\b/.test(first) || continuesCodeBlock(line, family, false)),
+  );
 }
 
 /** Follows brackets, quotes and comments over one line. */
