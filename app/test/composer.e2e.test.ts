@@ -80,6 +80,46 @@ it('takes back what the page itself has put into a text', async () => {
   await field.fill('');
 });
 
+it('takes back at once what was typed in one go, and returns a mention with its text', async () => {
+  await openChat(anna, 'Поход');
+  const field = anna.getByRole('combobox', { name: 'Новое сообщение' });
+  await field.pressSequentially('hello world');
+  await field.press('Control+z');
+  expect(await field.inputValue()).toBe('');
+
+  await field.pressSequentially('hi @bo');
+  await field.press('Tab');
+  await field.press('Control+a');
+  await field.press('Backspace');
+  await field.press('Control+z');
+  expect(await field.inputValue()).toBe('hi @boris ');
+  await field.press('Enter');
+  await anna.locator('p', { hasText: 'hi @Борис Громов' }).waitFor();
+});
+
+it('makes a block of code of a long log', async () => {
+  await openChat(anna, 'Поход');
+  const field = anna.getByRole('combobox', { name: 'Новое сообщение' });
+  const log = Array.from({ length: 4_000 }, (_, line) => `11:30:${line} INFO ok`).join('\n');
+  await anna.evaluate(`
+    const other = document.body.appendChild(document.createElement('textarea'));
+    other.value = ${JSON.stringify(log)};
+    other.select();
+    document.execCommand('cut');
+    other.remove();
+  `);
+  await field.press('Control+v');
+  await field.press('Control+a');
+  await field.click({ button: 'right' });
+  await anna.getByRole('menuitem', { name: 'Форматирование' }).hover();
+  await anna.getByRole('menuitem', { name: 'Блок кода' }).click();
+  expect(await field.inputValue()).toBe(`\`\`\`\n${log}\n\`\`\``);
+  await field.press('Control+z');
+  expect(await field.inputValue()).toBe(log);
+  await field.press('Control+a');
+  await field.press('Backspace');
+});
+
 it.each([
   ['plain', 'Поход', 'Поход'],
   ['protected', 'Борис Громов', 'Анна Соколова'],

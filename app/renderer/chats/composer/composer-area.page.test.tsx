@@ -157,6 +157,23 @@ test('the list of mentions takes the keys while it is open, and Escape closes on
   expect(composer.state.getState().editingMessageId).toBeNull();
 });
 
+test('a mention returns with its text when the user undoes the deletion, and only then', async () => {
+  const { field, keyboard, composer } = await openGroup();
+  await keyboard.type(field, 'эй @бе{Enter}');
+  const { text, mentions } = composer.state.getState();
+  expect(mentions).toHaveLength(1);
+  const change = (value: string, inputType: string) =>
+    fireEvent(field, createEvent.input(field, { target: { value }, inputType }));
+  for (const inputType of ['insertText', 'historyUndo']) {
+    for (let left = text.length - 1; left > 3; left -= 1) {
+      change(text.slice(0, left), 'deleteContentBackward');
+    }
+    expect(composer.state.getState().mentions).toEqual([]);
+    change(text, inputType);
+    expect(composer.state.getState().mentions).toEqual(inputType === 'historyUndo' ? mentions : []);
+  }
+});
+
 test('a mention begun before the members are known offers them as soon as they are', async () => {
   let know = () => {};
   const { field, keyboard } = await openGroup({ members: new Promise((resolve) => (know = resolve)) });

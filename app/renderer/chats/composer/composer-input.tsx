@@ -1,4 +1,4 @@
-import type { ChatParticipant } from '@nadri/api-client';
+import type { ChatParticipant, Mention } from '@nadri/api-client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { Check, Paperclip, SendHorizontal, Smile } from 'lucide-react';
 import { type KeyboardEvent, Suspense, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
@@ -15,6 +15,7 @@ import {
   mentionPopupAction,
   rebaseMentions,
 } from '../../content/mention-typing';
+import { RecentTexts } from '../../content/recent-texts';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
 import { EmojiPicker } from '../../messages/emoji/load-emoji-picker';
@@ -26,7 +27,7 @@ import { Notice } from '../../ui/notice';
 import { Spinner } from '../../ui/spinner';
 import { ATTACHMENT_PICKER_ACCEPT } from './attachments/mixed-attachment-dialog';
 import { filesFromClipboard } from './attachments/sortable-files';
-import type { Composer, ComposerState } from './composer';
+import type { Composer } from './composer';
 import styles from './composer-area.module.css';
 import { ComposerTextarea, type ComposerTextareaHandle } from './editor/composer-textarea';
 import { useMassMentionQuestion } from './mass-mention-question';
@@ -42,6 +43,9 @@ interface ComposerInputProps {
   /** Null where voice notes can't be sent. */
   recorder: VoiceNoteRecorder | null;
 }
+
+/** Total length of the earlier texts whose mentions an undo brings back. */
+const EARLIER_LENGTH = 1_000_000;
 
 const NOBODY: readonly ChatParticipant[] = [];
 
@@ -80,15 +84,14 @@ export function ComposerInput({
     editor.current?.setSelectionRange(length, length);
   }, [composer, editingMessageId, replyId]);
 
-  // When a deletion is undone, its mentions return as well.
-  const beforeDeletion = useRef<ComposerState | null>(null);
-  const change = (value: string, caret: number) => {
+  const [earlierMentions] = useState(() => new RecentTexts<Mention[]>(EARLIER_LENGTH));
+  const change = (value: string, caret: number, isUndone = false) => {
     const current = composer.state.getState();
     if (value !== current.text) {
-      let moved = rebaseMentions(current.text, value, current.mentions, caret);
-      if (value === beforeDeletion.current?.text) moved = [...beforeDeletion.current.mentions];
-      else if (moved.length < current.mentions.length) beforeDeletion.current = current;
-      composer.change({ text: value, mentions: moved, ...(!isEditing && { contentFormat: 'markdown' }) });
+      if (current.mentions.length > 0) earlierMentions.get(current.text, () => [...current.mentions]);
+      const moved = rebaseMentions(current.text, value, current.mentions, caret);
+      const changed = isUndone ? earlierMentions.get(value, () => moved) : moved;
+      composer.change({ text: value, mentions: changed, ...(!isEditing && { contentFormat: 'markdown' }) });
     }
     mentioning.follow(value, caret);
   };

@@ -27,11 +27,13 @@ const PLACEHOLDERS: Readonly<Record<string, string>> = {
 /** An input method may report the Enter that ended it a second time. */
 const COMPOSITION_ECHO_MS = 100;
 
-/** From here on `insertText` takes seconds, and with thousands of lines the page dies of it. */
-const LONG_TEXT = 1_000;
-
-const asHtml = (text: string) =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+/** Replaces the selection in a way that leaves the undo history as it is. */
+function insert(text: string): void {
+  // `insertText` takes some milliseconds for each line, and the page dies of thousands.
+  const html = text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+  if (text.includes('\n') && document.execCommand('insertHTML', false, html)) return;
+  document.execCommand(text ? 'insertText' : 'delete', false, text);
+}
 
 export interface ComposerTextareaHandle {
   readonly selectionStart: number;
@@ -49,7 +51,8 @@ interface ComposerTextareaProps extends AriaAttributes {
   value: string;
   role?: 'combobox';
   disabled?: boolean;
-  onChange: (value: string, caret: number) => void;
+  /** `isUndone`: the user has taken a change back, or has made it again. */
+  onChange: (value: string, caret: number, isUndone?: boolean) => void;
   onSelect?: (value: string, caret: number) => void;
   /** Not called for an Enter that adds a line to the text. */
   onKeyDown: (event: KeyboardEvent) => void;
@@ -77,7 +80,7 @@ export function ComposerTextarea({
   const composition = useRef({ isActive: false, endedAt: Number.NEGATIVE_INFINITY });
   const { kind, mobileTextInput = false } = useSignedIn().platform.capabilities;
 
-  // Not by React: it would also change `defaultValue`, so that each undo takes back only one letter.
+  // React would also change `defaultValue`, and then an undo takes back only one letter.
   useLayoutEffect(() => {
     const { current } = textarea;
     if (current && current.value !== value) current.value = value;
@@ -91,10 +94,7 @@ export function ComposerTextarea({
     current.setSelectionRange(from, to);
     if (from !== to || text) {
       const expected = before.slice(0, from) + text + before.slice(to);
-      // Other ways of changing the text would clear the undo history.
-      if (text.length < LONG_TEXT || !document.execCommand('insertHTML', false, asHtml(text))) {
-        document.execCommand(text ? 'insertText' : 'delete', false, text);
-      }
+      insert(text);
       if (current.value !== expected) current.value = expected;
       onChange(expected, end);
     }
@@ -175,7 +175,10 @@ export function ComposerTextarea({
       className={styles.textarea}
       placeholder={PLACEHOLDERS[rest['aria-label'] ?? ''] ?? 'Введите сообщение'}
       enterKeyHint={mobileTextInput ? 'enter' : undefined}
-      onChange={({ target }) => onChange(target.value, target.selectionStart)}
+      onChange={({ target, nativeEvent }) => {
+        const isUndone = (nativeEvent as InputEvent).inputType?.startsWith('history');
+        onChange(target.value, target.selectionStart, isUndone);
+      }}
       onSelect={({ currentTarget }) => {
         if (!composition.current.isActive) onSelect?.(currentTarget.value, currentTarget.selectionStart);
       }}
