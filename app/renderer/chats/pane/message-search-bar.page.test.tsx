@@ -83,3 +83,20 @@ test('a failed search says so and keeps the results', async () => {
   await waitFor(() => expect(screen.getByRole('status').dataset['failed']).toBe('true'));
   expect(screen.getByText('Нашлось a')).toBeDefined();
 });
+
+test('of thousands of results only the first are drawn at once, and further ones while the user scrolls', async () => {
+  const messages = Array.from({ length: 3_000 }, (_, index) => ({
+    ...aMessage({ id: `${index}`, createdAt: new Date(index).toISOString() }),
+    text: 'да',
+  }));
+  const done = async () => true;
+  render(<MessageSearchBar search={vi.fn()} localMessages={messages} onSelect={done} onClose={done} />);
+  submit('да');
+  await screen.findByText('Найдено: 3000');
+  const list = screen.getByRole('list');
+  const before = list.children.length;
+  expect(before).toBeLessThan(500);
+  Object.defineProperties(list, { scrollHeight: { value: 1_000 }, clientHeight: { value: 600 } });
+  fireEvent.scroll(list);
+  expect(list.children.length).toBeGreaterThan(before);
+});
