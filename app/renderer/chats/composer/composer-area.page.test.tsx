@@ -10,6 +10,7 @@ import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
 import { OfflineContext, type OfflineMode } from '../../core/offline-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
 import { RelationshipsContext } from '../../people/relationships-context';
 import { fakePeople, fakeRelationships } from '../../people/testing/fake-people';
@@ -107,7 +108,7 @@ async function openGroup({
   if (!community && !members) await screen.findByText('3 участника');
   const field = screen.getByLabelText<HTMLTextAreaElement>(/^(?:Новое|Редактирование) сообщени[ея]/);
   field.focus();
-  return { composer, field, keyboard: userEvent.setup() };
+  return { composer, conversation, field, keyboard: userEvent.setup() };
 }
 
 const shown = () => screen.queryAllByRole('option').map((option) => option.getAttribute('aria-selected'));
@@ -172,6 +173,19 @@ test('a mention returns with its text when the user undoes the deletion, and onl
     change(text, inputType);
     expect(composer.state.getState().mentions).toEqual(inputType === 'historyUndo' ? mentions : []);
   }
+});
+
+test('a reply loses the message that is deleted in a protected chat, and its text with it', async () => {
+  const message = aMessage({ id: 'm', text: 'пароль 1234' });
+  const quote = { id: 'm', senderId: 'boris', text: message.text, isDeleted: false };
+  const { composer, conversation } = await openGroup({
+    isPlain: false,
+    state: { text: 'спасибо', reply: { messageId: 'm', quote } },
+  });
+  act(() => conversation.state.setState({ messages: [message] }));
+  expect(screen.getByRole('button', { name: 'Отменить ответ' })).toBeDefined();
+  act(() => conversation.state.setState({ messages: [{ ...message, text: null, isDeleted: true }] }));
+  expect(composer.state.getState()).toMatchObject({ text: 'спасибо', reply: null });
 });
 
 test('a mention begun before the members are known offers them as soon as they are', async () => {

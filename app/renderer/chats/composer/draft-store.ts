@@ -89,7 +89,7 @@ export abstract class DraftStore {
     return this.stored.get(chatId) === mutationId || (!local && !mutationId);
   }
 
-  /** `isNew`: also when it equals the last one, which is being sent. */
+  /** `isNew`: the last one is being sent, so the same words are a draft of their own. */
   edit(chatId: string, value: DraftValue, isNew = false): void {
     if (this.isClosed(chatId)) return;
     const entry = this.entry(chatId);

@@ -725,6 +725,23 @@ test('the same words written again are a new message, also after one that was st
   expect(service.messages.map(({ text }) => text)).toEqual(['да', 'да']);
 });
 
+test.each([PLAIN, SAFE])(
+  'equal short messages that follow each other quickly all go out: %s',
+  async (chat) => {
+    const window = await open();
+    // A slow disk, or a store that is busy with another chat.
+    window.disk.store.before = (operation) =>
+      operation === 'outbox_put' ? new Promise((resolve) => setTimeout(resolve, 300)) : undefined;
+    for (let number = 0; number < 3; number += 1) {
+      void window.say(chat, '+');
+      await pause(100);
+    }
+    await pause(20_000);
+    expect(service.messages.map(({ text }) => text)).toEqual(['+', '+', '+']);
+    expect([window.text(chat), service.draft(chat).value]).toEqual(['', null]);
+  },
+);
+
 test('half a sentence does not go out because its beginning was sent too early', async () => {
   const window = await open({ modes: {} });
   const { calls, call } = held<'legacy_plain'>();

@@ -226,6 +226,22 @@ test('what is written while a first message goes out waits for it, though the ch
   expect(window.sent).toEqual(['привет', 'как дела']);
 });
 
+test('what is written after a first message that failed for a moment comes after it', async () => {
+  let isReachable = false;
+  window.send = async ({ chatId }, onChatCreated) => {
+    if (!chatId) await onChatCreated(CHAT);
+    if (!isReachable) throw new TypeError('Failed to fetch');
+  };
+  void window.queue.enqueue(toPartner('привет'));
+  await settle();
+  isReachable = true;
+  void window.queue.enqueue(toPartner('как дела'));
+  await settle();
+  await window.queue.online();
+  await settle();
+  expect(window.sent).toEqual(['привет', 'как дела']);
+});
+
 test('a message that arrived though its sending failed is not shown as failed', async () => {
   window.send = () => {
     throw new ApiError('Unavailable', 500);
