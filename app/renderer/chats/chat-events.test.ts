@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
+import type { ChatHistory } from '../e2ee/history';
 import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import { AccountConversation } from './conversation/account-conversation';
@@ -114,6 +115,29 @@ test('a list that the service wrote before the receipt brings no badge back', as
   arrive();
   await reading;
   expect(list.find('a')?.unreadCount).toBe(0);
+});
+
+test.each<[string, ChatHistory, (string | undefined)[]]>([
+  ['none of the messages', [], [undefined]],
+  ['older messages only', [row(1), row(2)], ['m2', undefined]],
+  ['the unread messages', [row(1), row(2), row(3)], ['m3']],
+  ['no keys for them yet', Object.assign([row(1)], { pendingMaterial: true }), ['m1']],
+])('a badge stays for what this device will be able to read: it has %s', async (_, history, marks) => {
+  const chat = { ...listed('a', 'e2ee_required'), unreadCount: 3 };
+  const { service, list, visible, conversations } = await play(chat);
+  service.history = history;
+  // The mark goes to the given message, or without one to the newest.
+  service.chatsApi.markChatAsRead.mockImplementation((async (_chatId: string, messageId?: string) => {
+    if (!messageId || messageId === 'm3') service.chats = [{ ...chat, unreadCount: 0 }];
+  }) as never);
+  vi.useFakeTimers();
+  conversations.get('a').show();
+  visible.set('a');
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  await list.refresh();
+  expect(service.chatsApi.markChatAsRead.mock.calls).toEqual(marks.map((id) => ['a', id]));
+  expect(list.find('a')?.unreadCount).toBe(history.pendingMaterial ? 3 : 0);
 });
 
 test('events that come after a list which counts them already change nothing', async () => {

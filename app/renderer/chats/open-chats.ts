@@ -113,7 +113,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       retry: (id) => writing.outbox.retry(id),
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
     },
-    markRead: (chatId, id, isCall) => receipts.mark(chatId, id, isCall),
+    markRead: (chatId, id, isAll) => receipts.mark(chatId, id, isAll),
     isConnected: () => realtime.connected,
     joinChat: (chatId) => realtime.joinChat(chatId),
     isOnline: signals.isOnline,

@@ -3,7 +3,7 @@ import type { AccountPart } from '../core/account-part';
 import { beforeClosing } from '../core/closing';
 import { LatestValueQueue } from './latest-value-queue';
 
-const CALL = 'call:';
+const ALL = 'all:';
 /** Somebody may write many messages a second to somebody who reads them all. */
 const PAUSE_MS = 1_000;
 
@@ -32,15 +32,14 @@ export class ReadReceipts implements AccountPart {
     });
   }
 
-  /** Never fails: the next look at the chat sends it again. */
-  async mark(chatId: string, id: string, isCall: boolean): Promise<void> {
+  /** With `isAll`, everything in the chat is read. Never fails: the next look at the chat sends it again. */
+  async mark(chatId: string, id: string, isAll: boolean): Promise<void> {
     const { chatsApi, list } = this.services;
     const unread = list.find(chatId)?.unreadCount ?? 0;
-    const sending = this.queue.enqueue(chatId, isCall ? CALL + id : id, async (value) => {
+    const sending = this.queue.enqueue(chatId, isAll ? ALL + id : id, async (value) => {
       await this.pause((this.sentAt.get(chatId) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now());
       this.sentAt.set(chatId, performance.now());
-      // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
-      await chatsApi.markChatAsRead(chatId, value.startsWith(CALL) ? undefined : value);
+      await chatsApi.markChatAsRead(chatId, value.startsWith(ALL) ? undefined : value);
     });
     this.sending.add(sending);
     try {

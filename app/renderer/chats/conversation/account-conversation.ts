@@ -22,8 +22,6 @@ export class AccountConversation extends ShownConversation implements Conversati
   private readonly unfinishedForwards = new Map<string, string>();
   private isCheckingPending = false;
   private cancellations = 0;
-  /** The newest message that the service knows to be read. */
-  private newestRead: string | undefined;
 
   private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
@@ -97,12 +95,17 @@ export class AccountConversation extends ShownConversation implements Conversati
       .messages.findLast(({ senderId, call }) =>
         call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id,
       );
-    const newest = incoming && (incoming.serverId ?? incoming.id);
-    // Whatever else counts as unread was never meant for this device.
-    const isRest = newest === this.newestRead && this.hasAll && !!list.find(this.chatId)?.unreadCount;
-    if (isRest) await markRead(this.chatId, `all at ${Date.now()}`, true);
-    else if (newest) await markRead(this.chatId, newest, !!incoming.call);
-    this.newestRead = newest;
+    const { chatId, completeSince } = this;
+    const hasBadge = () => !!list.find(chatId)?.unreadCount;
+    const isRestUnknown = completeSince > 0 && hasBadge();
+    // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
+    if (incoming) await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call);
+    if (!isRestUnknown) return;
+    await list.refresh();
+    // What still counts as unread was never meant for this device.
+    if (completeSince === this.completeSince && hasBadge()) {
+      await markRead(chatId, `complete since ${completeSince}`, true);
+    }
   }
 
   // Selecting

@@ -35,8 +35,8 @@ export abstract class ShownConversation {
   private historyState: History['state'] | null = null;
   private readonly reading = new SingleRun(() => this.read());
   private views = 0;
-  /** Every message of a protected chat that this device will ever have. */
-  protected hasAll = false;
+  /** When this device had all messages of a protected chat that it will ever have; 0 while that isn't known. */
+  protected completeSince = 0;
   private jumps = 0;
   /** The user waits for the current reading. */
   private isRequested = false;
@@ -55,12 +55,14 @@ export abstract class ShownConversation {
   show(): () => void {
     this.views += 1;
     void this.join();
-    if (this.state.getState().loaded) void this.readPins();
-    void (this.state.getState().loaded ? this.refresh() : this.load());
+    const { loaded } = this.state.getState();
+    // Without a connection, the next one brings them.
+    if (loaded && this.services.isConnected()) void this.readPins();
+    void (loaded ? this.refresh() : this.load());
     return () => {
       this.views -= 1;
       if (this.isShown) return;
-      this.hasAll = false;
+      this.completeSince = 0;
       this.clearActionError();
     };
   }
@@ -110,7 +112,7 @@ export abstract class ShownConversation {
   }
 
   private readonly read = async (): Promise<void> => {
-    this.hasAll = false;
+    this.completeSince = 0;
     const finishTiming = startCryptoTimer('app.history.load', { chatId: this.chatId });
     const endActivity = this.isShown ? beginCryptoActivity(this.services.user.id) : undefined;
     try {
@@ -151,7 +153,7 @@ export abstract class ShownConversation {
     if (history instanceof ProtectedHistory) void this.readCalls(history);
     else if (isFirst) void this.readPins();
     if (failure) throw failure;
-    this.hasAll = history instanceof ProtectedHistory && history.isComplete;
+    if (history instanceof ProtectedHistory && history.isComplete) this.completeSince = Date.now();
     this.state.setState({ messagesError: null, backgroundHistoryError: null });
   }
 
