@@ -1,5 +1,7 @@
+import { RequestTimeoutError } from '@nadri/api-client';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { readPlainMessage } from '../../content/plain-messages';
+import { cryptoNetworkError } from '../../e2ee/transport-errors';
 import { listed, minutes, PlayedService, record, row, timeOf, userId } from '../testing/played-chats';
 import { AccountConversation } from './account-conversation';
 
@@ -90,6 +92,39 @@ test('what was missed without a connection is a gap until it is filled', async (
   await conversation.fillGap(conversation.state.getState().historyGaps[0]!, false);
   expect(conversation.state.getState().historyGaps).toEqual([]);
   expect(ids(conversation)).toEqual(minutes(1, 140));
+});
+
+/** Loads all that the window offers to load. */
+async function readAll(conversation: AccountConversation): Promise<number[]> {
+  const { state } = conversation;
+  for (let gap = state.getState().historyGaps[0]; gap; gap = state.getState().historyGaps[0]) {
+    await conversation.fillGap(gap, false);
+  }
+  while (state.getState().hasMoreHistory) await conversation.loadOlder();
+  return ids(conversation);
+}
+
+test('a chat that was empty when the connection was lost offers all that was written meanwhile', async () => {
+  const { service, conversation } = await openPlain(0);
+  await conversation.load();
+  conversation.history.connectionLost();
+  service.records = minutes(1, 120).map((minute) => record(minute));
+  // The first message after the connection is back comes before the page does.
+  arrive(conversation, 120);
+  await conversation.refresh();
+  expect(await readAll(conversation)).toEqual(minutes(1, 120));
+});
+
+test('a long list that is cut keeps the sign of what is missing in it', async () => {
+  const { service, conversation } = await openPlain(50);
+  await conversation.load();
+  conversation.history.connectionLost();
+  service.records = minutes(1, 200).map((minute) => record(minute));
+  // From a search, while only the events are away.
+  await conversation.jumpTo('m51');
+  await conversation.refresh();
+  conversation.trim(60);
+  expect(await readAll(conversation)).toEqual(minutes(1, 200));
 });
 
 test('messages that all came as events leave no gap', async () => {
@@ -328,6 +363,31 @@ test('messages that could not be deleted come back', async () => {
   expect(actionError?.title).toBe('Не удалось удалить сообщения (2)');
 });
 
+test.each(['legacy_plain', 'e2ee_required'] as const)(
+  'deleting twenty messages over a dead connection ends after one time limit: %s',
+  async (mode) => {
+    vi.useFakeTimers();
+    const service = new PlayedService(listed('chat', mode));
+    service.records = minutes(1, 20).map((minute) => record(minute));
+    service.history = minutes(1, 20).map((minute) => row(minute));
+    const failAfter = (ms: number, error: Error) => () =>
+      new Promise<never>((_, reject) => setTimeout(() => reject(error), ms));
+    service.chatsApi.deleteMessage.mockImplementation(failAfter(30_000, new RequestTimeoutError()));
+    service.protectedChats.action.mockImplementation(failAfter(30_000, cryptoNetworkError()));
+    const conversation = await service.open('chat');
+    await conversation.load();
+    const done = vi.fn();
+    // The dialog covers the window until then.
+    void conversation.deleteMessages(ids(conversation).map((id) => `m${id}`)).then(done);
+    await vi.advanceTimersByTimeAsync(31_000);
+    vi.useRealTimers();
+    expect(done.mock.calls[0]?.[0]).toHaveLength(20);
+    const { messages, actionError } = conversation.state.getState();
+    expect(messages.some(({ isDeleted }) => isDeleted)).toBe(false);
+    expect(actionError?.title).toBe('Не удалось удалить сообщения (20)');
+  },
+);
+
 test('a repeated forward sends only what has not gone out, under the same id', async () => {
   const { service, conversation } = await openPlain(3);
   service.chats.push(listed('target', 'legacy_plain'));
@@ -368,6 +428,16 @@ test('of two jumps the last one counts, however late the page of the first comes
   release();
   expect(await first).toBe(false);
   expect(conversation.state.getState().jumpTargetMessageId).toBe('m390');
+});
+
+test('pins that changed without a connection are there when the chat is opened again', async () => {
+  const { service, conversation } = await openPlain(3);
+  await conversation.load();
+  service.chatsApi.getPinnedMessages.mockImplementation(
+    async () => ({ pinnedMessages: [{ messageId: 'm3' }] }) as never,
+  );
+  conversation.show();
+  await vi.waitFor(() => expect(conversation.state.getState().pinnedMessages).toEqual([{ messageId: 'm3' }]));
 });
 
 test('a message that is unpinned while the pins are read stays unpinned', async () => {

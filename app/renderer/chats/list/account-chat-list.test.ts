@@ -283,3 +283,14 @@ test('an old call does not stand for newer messages that this device cannot read
   list.noteCall('a', { lastMessagePreview: 'call', lastMessageAt: '2026-01-01T00:00:00.000Z' });
   expect(shown()[0]).toMatchObject({ lastMessagePreview: 'call' });
 });
+
+test('a protected chat moves up with what was just written there, and not with what is older', async () => {
+  const secret = { cryptoMode: 'e2ee_required' } as const;
+  const { list, shown } = openList([chat('a'), chat('b', secret), chat('c', secret)]);
+  await list.refresh();
+  const write = (id: string, lastMessageAt: string) =>
+    list.setLocalHistory(id, 'ready', { lastMessagePreview: 'new', lastMessageAt });
+  write('c', '2026-01-01T00:00:05.000Z');
+  write('b', '2025-12-31T00:00:00.000Z');
+  expect(shown().map(({ id }) => id)).toEqual(['c', 'a', 'b']);
+});
