@@ -33,6 +33,7 @@ export async function receiveBatch(
     const rest = events.slice(payloads.length);
     const { opened, state } = await openSome(call.callCore, record.state, rest);
     for (const [index, reply] of opened.entries()) {
+      // It is opened already, and only has to be checked.
       const callCore: CallCore = async () => ({ ...reply, state });
       const { result, next } = await receive({ record, input: rest[index]!, callCore });
       payloads.push((result as { payload: unknown }).payload);
