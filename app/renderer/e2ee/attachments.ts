@@ -1,7 +1,6 @@
 import { type AttachmentEnvelope, E2EE_ATTACHMENT_LIMIT } from '@nadri/shared/e2ee/attachment-envelope';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
-import { isGroupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
@@ -78,18 +77,18 @@ export class Attachments {
       try {
         return await this.resumeAttachmentUploadUnlocked(turn, signal, upload);
       } catch (error) {
-        if (!(await this.giveUpStuckUpload(upload, error))) throw error;
+        if (!(await this.giveUpLostUpload(upload, error))) throw error;
         return null;
       }
     });
   }
 
-  /** In a chat that this device has lost or can't follow it would keep the files of all others waiting. */
-  private async giveUpStuckUpload(
+  /** It would wait for ever in a chat that the account has lost. */
+  private async giveUpLostUpload(
     { chatId, messageId }: PendingAttachmentUpload,
     error: unknown,
   ): Promise<boolean> {
-    if (!isGroupChangeRefused(error) && !(await this.log.groups.isChatLost(chatId, error))) return false;
+    if (!(await this.log.groups.isChatLost(chatId, error))) return false;
     const { clientEventId } = await this.bindUpload(messageId);
     await this.link.store.cancel_local_send({ chatId, clientEventId });
     return true;
@@ -210,7 +209,7 @@ export class Attachments {
     try {
       return await this.resumeAttachmentUploadUnlocked(turn, signal, upload);
     } catch (error) {
-      await this.giveUpStuckUpload(upload, error);
+      await this.giveUpLostUpload(upload, error);
       throw error;
     }
   }

@@ -9,6 +9,7 @@ import {
   runInOrder,
   setContactMarker,
   subscribeContactMarkers,
+  Turn,
 } from './coordination';
 
 afterEach(() => void vi.useRealTimers());
@@ -28,6 +29,29 @@ test('steps of one key run in order, a failure reaches only its own caller, and 
   expect(events).toEqual(['a begins', 'a ends', 'b begins', 'b ends', 'c begins', 'c ends']);
   expect(results.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
   expect(queue.size).toBe(0);
+});
+
+test('a step that waits long leaves its turn to others, and takes it again for the rest', async () => {
+  vi.useFakeTimers();
+  const queue: Queue = new Map();
+  const events: string[] = [];
+  const note = (event: string) => async () => void events.push(event);
+  const enter = (step: () => Promise<void>) => runInOrder(queue, 'key', step);
+  let answer = (_: string) => {};
+  const waiting = Turn.take(enter, async (turn) => {
+    const request = new Promise<string>((resolve) => {
+      answer = resolve;
+    });
+    events.push(await turn.giveWay(request, note('leaves'), note('comes back')));
+  });
+  const next = Turn.take(enter, note('next'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(events).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1_000);
+  await next;
+  answer('answer');
+  await waiting;
+  expect(events).toEqual(['leaves', 'next', 'comes back', 'answer']);
 });
 
 test('a run is shared until it has read what later callers wait for; they share the next one', async () => {

@@ -54,6 +54,19 @@ test('who was only overtaken by messages reads them and tries again, and asks fo
   expect(await anna.read(chatId)).toEqual([...Array(12).fill('шум'), 'и я']);
 });
 
+test('who was away takes in many messages with few steps', async () => {
+  const chatId = await world.createGroup([boris, anna]);
+  await anna.read(chatId);
+  for (let count = 0; count < 20; count++) await say(chatId)();
+  const steps: string[] = [];
+  anna.watch = (step) => {
+    steps.push(step);
+    return 'go on';
+  };
+  expect(await anna.read(chatId)).toEqual(Array(20).fill('шум'));
+  expect(steps.filter((step) => step.startsWith('core.receive')).length).toBeLessThan(4);
+});
+
 test('a device that is revoked meanwhile can not read what goes out then', async () => {
   const laptop = await world.addDevice(vera);
   const chatId = await world.createGroup([boris, anna, vera]);

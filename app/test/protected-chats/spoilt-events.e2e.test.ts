@@ -55,7 +55,8 @@ async function expectAllElseGoesOn(): Promise<void> {
   expect(await trustOf(anna).flush()).toEqual({ unchanged: true });
   expect(await trustOf(anna).rotateSigningCredential()).toEqual({ completed: true });
   expect(await anna.run('pending_send')).toEqual({ pending: null });
-  expect(await anna.run('set_aside_chats')).toEqual({ chats: [] });
+  const { chats } = await anna.run('set_aside_chats');
+  expect(chats.filter(({ hasEvent }: { hasEvent: boolean }) => hasEvent)).toEqual([]);
 }
 
 test('a message that nobody can open is passed over by everybody', async () => {

@@ -92,16 +92,9 @@ export class Groups {
     return own;
   }
 
-  /**
-   * Whether the account was refused because it has lost the chat permanently. What is pending there must then be given up:
-   * it would hold up every other chat of the account.
-   */
+  /** Whether the account was refused because it has lost the chat permanently. */
   async isChatLost(chatId: string, error: unknown): Promise<boolean> {
     if (chatId === this.selfChatId || !LOST_CHAT_STATUSES.has(apiFailureStatus(error) ?? 0)) return false;
-    return this.hasLostChat(chatId);
-  }
-
-  async hasLostChat(chatId: string): Promise<boolean> {
     try {
       // Without a proof: a device that is refused must not be taken for a lost chat.
       const rosters = await this.link.requestUncached<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
