@@ -1,14 +1,9 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, it, vi } from 'vitest';
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { CallAudioSettings } from './call-audio-settings';
 import { type DirectCallState, idleCallState } from './call-state';
 import type { DirectCallController } from './direct-call-controller';
-
-afterEach(() => {
-  cleanup();
-  vi.unstubAllGlobals();
-});
 
 it('offers the microphones also in the first call in a browser, which names none before', async () => {
   let headset = { kind: 'audioinput', deviceId: '', label: '' };
