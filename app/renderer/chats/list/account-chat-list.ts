@@ -223,7 +223,8 @@ export class AccountChatList implements ChatList {
 
   /** Takes no chat for plain before the protected store was asked. */
   private async learnMode(chatId: string, told: ChatCryptoMode): Promise<ChatCryptoMode> {
-    const isProtected = told === 'legacy_plain' && (await this.isProtectedHere(chatId));
+    const isCalledPlain = told === 'legacy_plain' && this.leastProtection(chatId) === told;
+    const isProtected = isCalledPlain && (await this.isProtectedHere(chatId));
     this.addCryptoModes({ [chatId]: isProtected ? 'e2ee_required' : told });
     return this.knownMode(chatId)!;
   }
