@@ -167,8 +167,16 @@ function Node({ node }: { node: MarkdownNode }) {
     }
     case 'bulletList':
       return <ul>{children}</ul>;
-    case 'orderedList':
-      return <ol start={attrs?.start ?? 1}>{children}</ol>;
+    case 'orderedList': {
+      const start = attrs?.start ?? 1;
+      // The style sheet leaves room for two digits.
+      const more = `${start + content.length - 1}`.length - 2;
+      return (
+        <ol start={start} style={more > 0 ? { paddingLeft: `calc(1.7em + ${more}ch)` } : undefined}>
+          {children}
+        </ol>
+      );
+    }
     case 'listItem':
       return <li>{children}</li>;
     case 'blockquote':
