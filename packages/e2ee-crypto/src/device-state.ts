@@ -88,7 +88,11 @@ export function partWithGroup(groups: DeviceState['groups'], chatId: string): st
   return partOf({ groups: new Map(group && [[chatId, group]]) });
 }
 
-export const packageRefsOf = ({ packages }: DeviceState) => ({ refs: packages.map(({ ref }) => ref) });
+export const packageRefsOf = ({ packages }: DeviceState) => ({
+  refs: packages.map(({ ref }) => ref),
+  /** When the newest one runs out, in seconds since the epoch. */
+  lastExpiry: Math.max(0, ...packages.map(({ exp }) => exp)),
+});
 
 interface ReadingRequest {
   op: string;

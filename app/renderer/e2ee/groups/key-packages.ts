@@ -3,9 +3,12 @@ import type { DeviceLink } from '../device-link';
 
 /** The longest that the service allows: a group waits for an absent participant whose packages have all run out. */
 export const keyPackageLifetimeSeconds = 30 * 24 * 60 * 60;
+/** Whoever goes away leaves at least one that lasts nearly a month. */
+const NEWEST_AGE_SECONDS = 24 * 60 * 60;
 
 const FRESH_KEY_PACKAGES = 8;
-const MAX_KEY_PACKAGES = 16;
+/** One for each day, and those for many invitations at once. */
+const MAX_KEY_PACKAGES = 40;
 const REFS_PER_REQUEST = 1024;
 
 /** Publishes keys by which others can add this device to groups. */
@@ -33,7 +36,10 @@ export class KeyPackages {
         undefined,
         true,
       );
-      const missing = Math.min(FRESH_KEY_PACKAGES - freshCount, MAX_KEY_PACKAGES - count);
+      const { lastExpiry } = await this.link.store.key_package_refs();
+      const newestAge = keyPackageLifetimeSeconds - (lastExpiry - Date.now() / 1000);
+      const wanted = Math.max(FRESH_KEY_PACKAGES - freshCount, newestAge > NEWEST_AGE_SECONDS ? 1 : 0);
+      const missing = Math.min(wanted, MAX_KEY_PACKAGES - count);
       for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
     });
   }

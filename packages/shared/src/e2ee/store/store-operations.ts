@@ -205,7 +205,8 @@ export interface StoreOperations {
 
   // Keys by which others can add this device, and its signing key
 
-  key_package_refs(): Promise<{ refs: string[] }>;
+  /** `lastExpiry` is when the newest one runs out, in seconds since the epoch. */
+  key_package_refs(): Promise<{ refs: string[]; lastExpiry: number }>;
   key_package(input: {
     identity: string;
     ttlSeconds: number;
