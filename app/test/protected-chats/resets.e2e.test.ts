@@ -86,7 +86,7 @@ const plays: [name: string, play: () => Promise<Installation[]>][] = [
     },
   ],
   [
-    'left, and whoever let her in again has reset, too',
+    'and left, and whoever let her in again has reset, too',
     async () => {
       const newVera = await reset(vera, boris);
       await compare(anna, newVera);
@@ -150,6 +150,24 @@ test.each([true, false])(
     expect(await dima.read(common)).toEqual(['от Веры', 'от Анны', 'привет, Дима']);
   },
 );
+
+test('whom only a computer has vouched for that is revoked later, nobody writes to any more', async () => {
+  const stolen = await world.addDevice(boris);
+  for (const device of [boris, stolen, boris, stolen]) await maintain(device);
+  await boris.transport.send(chatId, 'второй компьютер');
+  await stolen.read(chatId);
+  const newVera = await reset(vera, stolen);
+  await anna.transport.send(chatId, 'привет, Вера');
+  expect((await newVera.read(chatId)).at(-1)).toBe('привет, Вера');
+
+  await maintain(boris);
+  await trustOf(boris).revokeDevice((await stolen.transport.identity()).id);
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('CHAT_RESET_ADMISSION_REQUIRED');
+  // His other computer knows that he has compared the codes, and says so.
+  await boris.read(chatId);
+  await anna.transport.send(chatId, 'ещё раз');
+  expect((await newVera.read(chatId)).slice(-2)).toEqual(['привет, Вера', 'ещё раз']);
+});
 
 test('who was away reads on, but nothing goes to new keys that nobody known has accepted', async () => {
   const newVera = await reset(vera, boris);

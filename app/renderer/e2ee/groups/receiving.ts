@@ -127,7 +127,7 @@ export class Receiving {
     }
     // Who has vouched for them may have come into the group on the way.
     if (devices.undecided.size) devices = await this.chatDevices(chatId);
-    if (await this.resendDeferred(chatId, rebasing)) await this.rosters.recordGroupMembers(chatId, devices);
+    await this.resendDeferred(chatId, rebasing);
     return catchUp.payloads;
   }
 
@@ -231,21 +231,19 @@ export class Receiving {
     return payloads.filter((payload) => payload !== null);
   }
 
-  /** The message that is to be encrypted again goes out as soon as its chat allows; false when it has to wait. */
-  private async resendDeferred(chatId: string, rebasing: boolean): Promise<boolean> {
+  /** The message that is to be encrypted again goes out as soon as its chat allows. */
+  private async resendDeferred(chatId: string, rebasing: boolean): Promise<void> {
     const deferred = await this.delivery.deferredSend(chatId);
-    if (!deferred) return true;
+    if (!deferred) return;
     if (await this.posting.isPaused(deferred)) {
       await this.delivery.withdraw(deferred);
-      return true;
+      return;
     }
     const { ready } = await this.policy.membershipDifference(chatId);
-    if (!ready || (await this.policy.strangers(chatId))) return false;
-    if ((await this.groups.localCheckpoint(chatId)).rotationRequired && !(await this.renewOwnKeys(chatId)))
-      return false;
-
+    if (!ready || (await this.policy.strangers(chatId))) return;
+    const { rotationRequired } = await this.groups.localCheckpoint(chatId);
+    if (rotationRequired && !(await this.renewOwnKeys(chatId))) return;
     await this.delivery.resendDeferred(deferred, rebasing);
-    return true;
   }
 
   private async renewOwnKeys(chatId: string): Promise<boolean> {

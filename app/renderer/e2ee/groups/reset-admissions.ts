@@ -2,7 +2,6 @@ import type { ContactView } from '@nadri/shared/e2ee/contact-trust';
 import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
 import { chatResetAdmissionText, type ResetAdmission } from '@nadri/shared/e2ee/device-trust-texts';
 import { unb64, utf8 } from '@nadri/shared/e2ee/encoding';
-import { type GroupMember, mergeMemberCheckpoint } from '@nadri/shared/e2ee/group-member-checkpoint';
 import {
   type RosterCheckpoint,
   type RosterEvent,
@@ -145,18 +144,13 @@ export class ResetAdmissions {
       const event = lastReset(roster);
       return event ? [{ roster, event }] : [];
     });
-    const pinned = resets.length ? await this.rememberedMembers(chatId) : [];
     const compared = new Set([this.link.userId]);
     for (const [userId, { checkpoint, currentFingerprint, status, revision }] of views) {
       if (!checkpoint?.identityFingerprint) throw new Error('SECURITY_ROSTER_CHECKPOINT');
       if (resets.length && currentFingerprint !== checkpoint.identityFingerprint)
         throw new Error('SECURITY_ROSTER_ROLLBACK');
       if (revision) compared.add(userId);
-      const isRemembered = pinned.some(
-        (member) => member.userId === userId && member.identityFingerprint === checkpoint.identityFingerprint,
-      );
-      if (status !== 'changed' || userId === this.link.userId || (isRemembered && !revision))
-        context.believed.add(userId);
+      if (status !== 'changed' || userId === this.link.userId) context.believed.add(userId);
     }
     // In a chat of two nobody but the user can decide, whatever the service says.
     if (!resets.length || this.link.partnerOf(chatId)) return context;
@@ -190,21 +184,19 @@ export class ResetAdmissions {
     return { ...context, groupState: state?.groupId ? state : undefined, canSponsor };
   }
 
-  /** Those with whom this account has written in the group before. */
-  private async rememberedMembers(chatId: string): Promise<GroupMember[]> {
-    const { checkpoint } = await this.link.store.get_trust({ peerUserId: `group-policy:${chatId}` });
-    return Object.values(mergeMemberCheckpoint(undefined, checkpoint?.membership)?.members ?? {});
-  }
-
   /**
    * Believes those for whom a member has vouched whom this device believes, maybe after somebody else has vouched for that
-   * one. Decided once: the sponsor may change computers, leave or reset the account later.
+   * one. The sponsor may leave later. A revoked device's word counts no more: it may have been stolen.
    */
   private async believeVouchedFor(computation: Computation, resets: readonly Reset[]): Promise<void> {
     const { chatId, groupId, rosters, committed, admissions, believed, compared } = computation;
     // The service can bring anybody into a group, who would then vouch for anybody.
-    const mayVouch = ({ sponsorUserId, targetUserId }: ResetAdmission) =>
-      compared.has(sponsorUserId) || !compared.has(targetUserId);
+    const mayVouch = ({ sponsorUserId, sponsorDeviceId, targetUserId }: ResetAdmission) =>
+      (compared.has(sponsorUserId) || !compared.has(targetUserId)) &&
+      rosters.some(
+        (roster) =>
+          roster.userId === sponsorUserId && activeDevices(roster).some(({ id }) => id === sponsorDeviceId),
+      );
     const open = new Map<Reset, ResetAdmission>();
     for (const reset of resets) {
       const { checkpoint } = await this.link.store.get_trust({ peerUserId: pinKey(chatId, reset) });

@@ -3,7 +3,6 @@ import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
 import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
 import { unb64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
-import { type GroupMember, mergeMemberCheckpoint } from '@nadri/shared/e2ee/group-member-checkpoint';
 import {
   type DeviceRoster,
   type RosterDevice,
@@ -11,7 +10,6 @@ import {
   rosterEventHash,
   rosterEventText,
   rosterLeafCredentials,
-  verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { shareRun } from '../coordination';
@@ -330,35 +328,5 @@ export class Rosters {
   async continueUnverified(chatId: string, targetUserId: string, payload: string): Promise<void> {
     const roster = await this.participantRoster(chatId, targetUserId);
     await this.link.store.contact_accept_unverified({ roster, targetUserId, payload });
-  }
-
-  /** Remembers who is in the group, to believe them also later. */
-  async recordGroupMembers(
-    chatId: string,
-    { rosters, undecided }: Pick<GroupDevices, 'rosters' | 'undecided'>,
-  ): Promise<void> {
-    const peerUserId = `group-policy:${chatId}` as const;
-    const { checkpoint } = await this.link.store.get_trust({ peerUserId });
-    if (!checkpoint) return;
-    const local = await this.link.store.get_checkpoint({ chatId });
-    if (local.groupId !== checkpoint.groupId) return;
-
-    const members: Record<string, GroupMember> = {};
-    for (const { deviceId, publicKey } of await this.groups.committedMembers(chatId)) {
-      const roster = rosters.find(
-        (candidate) =>
-          candidate.canRead &&
-          activeDevices(candidate).some(
-            ({ id, credentialPublicKey }) => id === deviceId && credentialPublicKey === publicKey,
-          ),
-      );
-      if (!roster || undecided.has(deviceId)) return;
-      const { identityFingerprint } = await verifyRoster(roster);
-      members[deviceId] = { userId: roster.userId, publicKey, identityFingerprint };
-    }
-    const next = { sequence: Number(local.sequence), members };
-    const membership = mergeMemberCheckpoint(checkpoint.membership, next);
-    if (membership === checkpoint.membership) return;
-    await this.link.store.set_trust({ peerUserId, checkpoint: { ...checkpoint, membership } });
   }
 }
