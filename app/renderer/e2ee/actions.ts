@@ -182,25 +182,24 @@ export class Actions {
   /** The ids of the messages that `cancelPending` would take back. */
   async unsentMessages(chatId: string): Promise<string[]> {
     const { delivery } = this.log;
-    const { pending: upload } = await this.link.store.attachment_upload_status();
-    const { chats } = await this.link.store.set_aside_chats();
+    const { uploads } = await this.link.store.attachment_uploads();
     const held = [
       await delivery.pendingSend(chatId),
       await delivery.deferredSend(chatId),
-      upload?.chatId === chatId ? upload : null,
+      ...uploads.filter((one) => one.chatId === chatId),
     ];
-    const setAside = chats.find((one) => one.chatId === chatId)?.messageIds ?? [];
-    return [...new Set([...held.flatMap((one) => one?.messageId ?? []), ...setAside])];
+    return [...new Set(held.flatMap((one) => one?.messageId ?? []))];
   }
 
   /** Takes back what is unsent in the chat, or the given message alone, unless the service has it already. */
   async cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
-    const { pending: upload } = await this.link.store.attachment_upload_status();
-    const running = !onlyId || upload?.messageId === onlyId ? this.link.runningUpload(chatId) : undefined;
-    running?.abort();
+    const isMeant = (one?: { messageId?: string }) => !!one && (!onlyId || one.messageId === onlyId);
+    const running = this.link.runningUpload(chatId);
+    if (isMeant(running)) running?.controller.abort();
     const cancel = () => this.cancelUnsent(chatId, onlyId);
-    const { chatIds } = await this.link.store.attachment_upload_chats();
-    if (!running && !chatIds.includes(chatId)) return cancel();
+    const { uploads } = await this.link.store.attachment_uploads();
+    const isUpload = isMeant(running) || isMeant(uploads.find((one) => one.chatId === chatId));
+    if (!isUpload) return cancel();
     return this.attachments.serializeAttachments(chatId, async () => {
       await this.link.store.attachment_upload_take({ chatId });
       return cancel();

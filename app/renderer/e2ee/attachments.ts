@@ -4,7 +4,7 @@ import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
-import { runInOrder, Turn } from './coordination';
+import { type RunningUpload, runInOrder, Turn } from './coordination';
 import type { DeviceLink } from './device-link';
 import { chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
@@ -15,8 +15,6 @@ import { isAttachmentExpired } from './transport-errors';
 const MAX_FILES = 10;
 const LEAST_UPLOAD_MS = 60_000;
 const SLOWEST_BYTES_PER_MS = 8;
-/** Uploads that nobody waits for: files that a user sends now go first. */
-const unattended = new WeakSet<AbortController>();
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
 /** Sends messages with files. What is being uploaded survives a restart. */
@@ -37,13 +35,15 @@ export class Attachments {
     messageData?: MessageData,
     takenBack?: AbortSignal,
   ): Promise<string> {
-    for (const upload of this.link.coordination.uploads.values()) if (unattended.has(upload)) upload.abort();
+    for (const { isUnattended, controller } of this.link.coordination.uploads.values()) {
+      if (isUnattended) controller.abort();
+    }
     return this.serializeAttachments(chatId, async (turn) => {
       if (takenBack?.aborted) throw new Error(interruptedText);
-      return this.abortable(chatId, (signal) =>
+      return this.abortable(chatId, false, (running) =>
         this.sendAttachmentsUnlocked(
           turn,
-          signal,
+          running,
           chatId,
           textSource,
           contentFormat,
@@ -58,8 +58,8 @@ export class Attachments {
 
   /** Continues the chat's interrupted upload; returns its message's id. */
   async resumeAttachmentUpload(chatId: string): Promise<string | null> {
-    const { chatIds } = await this.link.store.attachment_upload_chats();
-    return chatIds.includes(chatId) ? this.resumeInTurn(chatId) : null;
+    const { uploads } = await this.link.store.attachment_uploads();
+    return uploads.some((one) => one.chatId === chatId) ? this.resumeInTurn(chatId) : null;
   }
 
   private resumeInTurn(chatId: string, isUnattended = false): Promise<string | null> {
@@ -70,12 +70,11 @@ export class Attachments {
     await this.link.store.attachment_upload_take({ chatId });
     const { pending } = await this.link.store.attachment_upload_status();
     if (pending?.chatId !== chatId) return null;
-    return this.abortable(chatId, async (signal, controller) => {
-      if (isUnattended) unattended.add(controller);
+    return this.abortable(chatId, isUnattended, async (running) => {
       const upload = await this.pendingUpload();
       if (!upload || upload.messageId !== pending.messageId) return null;
       try {
-        return await this.resumeAttachmentUploadUnlocked(turn, signal, upload);
+        return await this.resumeAttachmentUploadUnlocked(turn, running, upload);
       } catch (error) {
         if (!(await this.giveUpLostUpload(upload, error))) throw error;
         return null;
@@ -105,8 +104,8 @@ export class Attachments {
   }
 
   private async resumeAll(): Promise<void> {
-    const { chatIds } = await this.link.store.attachment_upload_chats();
-    for (const chatId of chatIds) {
+    const { uploads } = await this.link.store.attachment_uploads();
+    for (const { chatId } of uploads) {
       // The chat that it belongs to shows what is wrong with it.
       await this.resumeInTurn(chatId, true).catch(() => {});
     }
@@ -123,16 +122,17 @@ export class Attachments {
   /** The registered controller lets a cancellation end the upload and its requests. */
   private async abortable<T>(
     chatId: string,
-    step: (signal: AbortSignal, controller: AbortController) => Promise<T>,
+    isUnattended: boolean,
+    step: (running: RunningUpload) => Promise<T>,
   ): Promise<T> {
     const { uploads } = this.link.coordination;
-    const controller = new AbortController();
+    const running = { controller: new AbortController(), isUnattended };
     const key = `${this.link.userId}:${chatId}`;
-    uploads.set(key, controller);
+    uploads.set(key, running);
     try {
-      return await step(controller.signal, controller);
+      return await step(running);
     } finally {
-      if (uploads.get(key) === controller) uploads.delete(key);
+      if (uploads.get(key) === running) uploads.delete(key);
     }
   }
 
@@ -151,7 +151,7 @@ export class Attachments {
 
   private async sendAttachmentsUnlocked(
     turn: Turn,
-    signal: AbortSignal,
+    running: RunningUpload,
     chatId: string,
     textSource: string,
     contentFormat: ContentFormat,
@@ -169,7 +169,7 @@ export class Attachments {
     if (givenId && (await this.log.delivery.storedMessage(chatId, givenId))) return givenId;
     // The upload of another chat waits there.
     if (earlier?.chatId === chatId && !isOver) {
-      const resuming = this.resumeAttachmentUploadUnlocked(turn, signal, earlier);
+      const resuming = this.resumeAttachmentUploadUnlocked(turn, running, earlier);
       if (!givenId || earlier.messageId === givenId) return resuming;
       // An interruption has left it: its files go first.
       await resuming.catch(() => {
@@ -207,7 +207,7 @@ export class Attachments {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
     try {
-      return await this.resumeAttachmentUploadUnlocked(turn, signal, upload);
+      return await this.resumeAttachmentUploadUnlocked(turn, running, upload);
     } catch (error) {
       await this.giveUpLostUpload(upload, error);
       throw error;
@@ -216,13 +216,14 @@ export class Attachments {
 
   private async resumeAttachmentUploadUnlocked(
     turn: Turn,
-    signal: AbortSignal,
+    running: RunningUpload,
     upload: PendingAttachmentUpload,
   ): Promise<string> {
     const { chatId, messageId } = upload;
+    running.messageId = messageId;
     if (!(await this.log.delivery.storedMessage(chatId, messageId))) {
       const takeUp = () => this.link.store.attachment_upload_take({ chatId });
-      await turn.giveWay(this.uploadAndSend(signal, upload), async () => {}, takeUp);
+      await turn.giveWay(this.uploadAndSend(running.controller.signal, upload), async () => {}, takeUp);
     }
     await this.link.store.attachment_upload_clear({ messageId });
     return messageId;

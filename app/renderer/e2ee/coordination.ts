@@ -14,6 +14,15 @@ export interface Flight<T> {
   joinable: boolean;
 }
 
+/** Files that are just going up, with the message that they belong to. */
+export interface RunningUpload {
+  readonly controller: AbortController;
+  /** Nobody waits for them: files that a user sends now go first. */
+  readonly isUnattended: boolean;
+  /** Known once they are encrypted. */
+  messageId?: string;
+}
+
 export interface CryptoCoordination {
   /** By account: chat synchronisations. */
   sync: Queue;
@@ -21,8 +30,8 @@ export interface CryptoCoordination {
   commit: Queue;
   /** By account and chat: enrolments that are continued. */
   enrollment: Queue;
-  /** By account and chat: ends the running attachment upload. */
-  uploads: Map<string, AbortController>;
+  /** By account and chat. */
+  uploads: Map<string, RunningUpload>;
   /** By account, and by account and chat: attachment sends and resumptions. */
   attachments: Queue;
   /** By account and chat: membership changes, leaf updates and welcome refreshes. */

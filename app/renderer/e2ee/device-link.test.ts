@@ -105,14 +105,17 @@ test('a request is repeated with a new token only when its own has expired', asy
 
 test('a cancelled upload ends its own requests only', async () => {
   const controller = new AbortController();
-  transport.coordination.uploads.set(`anna:${chatId}`, controller);
+  const messageId = crypto.randomUUID();
+  transport.coordination.uploads.set(`anna:${chatId}`, { controller, isUnattended: false, messageId });
   controller.abort();
   fetch.mockImplementation(async (_, { signal }) => {
     signal!.throwIfAborted();
     return Response.json({});
   });
-  const post = (path: string) => transport.request('POST', `/crypto/chats/${chatId}/${path}`, {});
-  await expect(post('events')).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
+  const post = (path: string, body = {}) =>
+    transport.request('POST', `/crypto/chats/${chatId}/${path}`, body);
+  await expect(post('events', { messageId })).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
+  await expect(post('events', { messageId: crypto.randomUUID() })).resolves.toEqual({});
   await expect(post('attachments')).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
   await expect(post('cancel')).resolves.toEqual({});
   const elsewhere = `/crypto/chats/${crypto.randomUUID()}/events`;

@@ -12,6 +12,7 @@ import {
   cryptoCoordination,
   deviceProofNow,
   observeServerClock,
+  type RunningUpload,
   setContactMarker,
 } from './coordination';
 import type { ChatCryptoState } from './groups/chat-records';
@@ -124,7 +125,7 @@ export class DeviceLink {
     return services.partnerOf?.(chatId) ?? coordination.partners.get(`${userId}:${chatId}`);
   }
 
-  runningUpload(chatId: string): AbortController | undefined {
+  runningUpload(chatId: string): RunningUpload | undefined {
     return this.coordination.uploads.get(`${this.userId}:${chatId}`);
   }
 
@@ -298,7 +299,10 @@ export class DeviceLink {
 
     const abort = new AbortController();
     const uploadChatId = method === 'POST' && UPLOAD_PATH.exec(path)?.[1];
-    const upload = uploadChatId ? this.runningUpload(uploadChatId)?.signal : undefined;
+    const running = uploadChatId ? this.runningUpload(uploadChatId) : undefined;
+    // Other messages of the chat go out meanwhile.
+    const isUpload = !ids.messageId || ids.messageId === running?.messageId;
+    const upload = isUpload ? running?.controller.signal : undefined;
     const follow = () => abort.abort(upload?.reason);
     if (upload?.aborted) follow();
     upload?.addEventListener('abort', follow, { once: true });

@@ -146,9 +146,9 @@ export class History {
   private async isDeliveryInterrupted(chatId: string, error: unknown): Promise<boolean> {
     if (!isCryptoNetworkError(error) || errorText(error).includes('SECURITY_')) return false;
     const { store } = this.link;
-    const { chats } = await store.set_aside_chats();
+    const { chatIds } = await store.set_aside_chats();
     return (
-      chats.some((one) => one.chatId === chatId) ||
+      chatIds.includes(chatId) ||
       !!(await store.pending_send()).pending ||
       !!(await store.pending_commit()).pending
     );

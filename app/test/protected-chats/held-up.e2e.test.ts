@@ -46,7 +46,7 @@ function note(chatId: string, text: string): Note {
 
 async function expectNothingHeld(): Promise<void> {
   expect(await anna.run('pending_send')).toEqual({ pending: null });
-  expect(await anna.run('set_aside_chats')).toEqual({ chats: [] });
+  expect(await anna.run('set_aside_chats')).toEqual({ chatIds: [] });
 }
 
 test('a message goes out although the only other member leaves meanwhile', async () => {

@@ -158,7 +158,7 @@ test('a message is not called sent when its sender is removed between two tries'
   await expect(boris.transport.send(groupId, 'поздно')).rejects.toThrow('403');
   expect(await anna.read(groupId)).toEqual(['раньше']);
   expect(await boris.run('pending_send')).toEqual({ pending: null });
-  expect(await boris.run('set_aside_chats')).toEqual({ chats: [] });
+  expect(await boris.run('set_aside_chats')).toEqual({ chatIds: [] });
 });
 
 test('a device that changed its key while it was out of a chat makes up for it there', async () => {

@@ -55,8 +55,7 @@ async function expectAllElseGoesOn(): Promise<void> {
   expect(await trustOf(anna).flush()).toEqual({ unchanged: true });
   expect(await trustOf(anna).rotateSigningCredential()).toEqual({ completed: true });
   expect(await anna.run('pending_send')).toEqual({ pending: null });
-  const { chats } = await anna.run('set_aside_chats');
-  expect(chats.filter(({ hasEvent }: { hasEvent: boolean }) => hasEvent)).toEqual([]);
+  expect(await anna.run('pending_commit')).toEqual({ pending: null });
 }
 
 test('a message that nobody can open is passed over by everybody', async () => {

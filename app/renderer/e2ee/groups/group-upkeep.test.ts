@@ -15,7 +15,7 @@ function openAccount(count: number) {
       services: { scope: {} },
       store: {
         deferred_send: async () => ({ deferred: null }),
-        set_aside_chats: async () => ({ chats: [] }),
+        set_aside_chats: async () => ({ chatIds: [] }),
       },
       withMetadataSnapshot: (step: () => unknown) => step(),
     },

@@ -97,8 +97,8 @@ export class GroupUpkeep {
   /** The chats that have something to deliver. */
   private async waitingHere(): Promise<string[]> {
     const { deferred } = await this.link.store.deferred_send();
-    const { chats } = await this.link.store.set_aside_chats();
-    return [...(deferred ? [deferred.chatId] : []), ...chats.map(({ chatId }) => chatId)];
+    const { chatIds } = await this.link.store.set_aside_chats();
+    return [...(deferred ? [deferred.chatId] : []), ...chatIds];
   }
 
   private hasNews(chat: RecoveryChat): boolean {

@@ -159,7 +159,7 @@ export class Sending {
   private async currentSendHead(chatId: string): Promise<boolean> {
     const path = `${chatPath(chatId)}/state`;
     if (!this.link.operationMetadata?.has(path)) return false;
-    const [state, local, { pending: send }, { pending: commit }, { chats }] = await Promise.all([
+    const [state, local, { pending: send }, { pending: commit }, { chatIds }] = await Promise.all([
       this.groups.chatState(chatId),
       this.groups.localCheckpoint(chatId),
       this.link.store.pending_send(),
@@ -167,7 +167,7 @@ export class Sending {
       this.link.store.set_aside_chats(),
     ]);
     if (
-      chats.some((one) => one.chatId === chatId) ||
+      chatIds.includes(chatId) ||
       !local.groupId ||
       send ||
       commit ||

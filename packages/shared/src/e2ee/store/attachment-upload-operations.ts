@@ -74,12 +74,10 @@ export const attachmentUploadOperations: HandoffFamily = {
     return { pending: upload ? { chatId: upload.chatId, messageId: upload.messageId } : null };
   },
 
-  attachment_upload_chats({ record }) {
-    const waiting = Object.entries(record.setAside ?? {}).filter(
-      ([, { attachmentUpload }]) => attachmentUpload,
-    );
-    const { attachmentUpload: upload } = record;
-    return { chatIds: [...(upload ? [upload.chatId] : []), ...waiting.map(([chatId]) => chatId)] };
+  attachment_uploads({ record }) {
+    const waiting = Object.values(record.setAside ?? {}).map(({ attachmentUpload }) => attachmentUpload);
+    const uploads = [record.attachmentUpload, ...waiting].filter((one) => !!one);
+    return { uploads: uploads.map(({ chatId, messageId }) => ({ chatId, messageId })) };
   },
 
   attachment_upload_take: ({ record, input }) => ({ taken: takeTurn(record, String(input.chatId)) }),

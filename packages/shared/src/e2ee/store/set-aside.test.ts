@@ -29,7 +29,7 @@ test('what one chat waits with holds up no other, and its own chat goes on with 
   expect((await store.run('get_history', { chatId })).messages).toMatchObject([
     { messageId: here.messageId },
   ]);
-  expect(await store.run('set_aside_chats')).toEqual({ chats: [] });
+  expect(await store.run('set_aside_chats')).toEqual({ chatIds: [] });
 });
 
 test('each chat keeps its own message that is to be encrypted again', async () => {
@@ -72,7 +72,8 @@ test('the files of one chat wait while those of another go out', async () => {
   };
   await store.run('attachment_upload_take', { chatId: elsewhere.chatId });
   expect((await store.run('attachment_upload_get')).pending).toEqual(elsewhere);
-  expect(await store.run('attachment_upload_chats')).toEqual({ chatIds: [elsewhere.chatId, chatId] });
+  const { uploads } = await store.run('attachment_uploads');
+  expect(uploads).toMatchObject([{ messageId: elsewhere.messageId }, { messageId: here.messageId }]);
   await store.run('attachment_upload_take', { chatId });
   expect((await store.run('attachment_upload_get')).pending).toEqual(here);
 });

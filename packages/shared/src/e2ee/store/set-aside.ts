@@ -44,14 +44,7 @@ export const setAsideOperations = {
     return { result: { takenUp: true }, next };
   },
 
-  set_aside_chats({ record }) {
-    const chats = Object.entries(record.setAside ?? {}).map(([chatId, held]) => {
-      const messages = [held.pendingSend, held.deferredSend, held.attachmentUpload];
-      const messageIds = [...new Set(messages.flatMap((one) => one?.messageId ?? []))];
-      return { chatId, messageIds, hasEvent: !!held.group };
-    });
-    return { result: { chats } };
-  },
+  set_aside_chats: ({ record }) => ({ result: { chatIds: Object.keys(record.setAside ?? {}) } }),
 } satisfies StoreFamily;
 
 /** Whether the chat's group can't be used before its own event is settled. */

@@ -382,8 +382,8 @@ export interface StoreOperations {
   set_aside(input: { chatId: string; clientEventId: string }): Promise<{ setAside: boolean }>;
   /** Back to where it was before it was set aside. */
   take_up(input: { chatId: string }): Promise<{ takenUp: boolean }>;
-  /** The chats that wait with something, the messages among it, and whether it is an event that the service may have. */
-  set_aside_chats(): Promise<{ chats: { chatId: string; messageIds: string[]; hasEvent: boolean }[] }>;
+  /** The chats that wait with something. */
+  set_aside_chats(): Promise<{ chatIds: string[] }>;
   get_initial_send(input: { chatId: string }): Promise<{ initial: InitialSend | null }>;
   save_initial_send(
     input: { chatId: string } & Omit<InitialSend, 'messageId'> & { messageId?: string },
@@ -393,8 +393,8 @@ export interface StoreOperations {
   attachment_upload_status(): Promise<{
     pending: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'> | null;
   }>;
-  /** The chats that have an upload, first the one whose turn it is. */
-  attachment_upload_chats(): Promise<{ chatIds: string[] }>;
+  /** Of all chats, first the one whose turn it is. */
+  attachment_uploads(): Promise<{ uploads: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'>[] }>;
   /** Gives the turn to the chat's upload, if it waits. */
   attachment_upload_take(input: { chatId: string }): Promise<{ taken: boolean }>;
   attachment_upload_bind(input: {

@@ -23,7 +23,7 @@ const ADMITTED_HANDOFF_OPS: ReadonlySet<string> = new Set([
   'deferred_import',
   'deferred_send_bind',
   'attachment_upload_status',
-  'attachment_upload_chats',
+  'attachment_uploads',
   'attachment_upload_take',
   'attachment_upload_bind',
   'attachment_upload_get',
