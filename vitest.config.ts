@@ -88,6 +88,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [emojiData(), rnnoiseAsset()],
         test: {
           name: 'e2e',
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { RealtimeClient } from '../core/realtime-client';
 import type { CallSignal } from '../core/realtime-events';

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { afterEach, expect, test, vi } from 'vitest';
 import { ConnectionTrace } from '../core/connection-trace';
 import { RealtimeClient } from '../core/realtime-client';
