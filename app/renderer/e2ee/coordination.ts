@@ -40,7 +40,7 @@ export interface CryptoCoordination {
   keyPackages: Queue;
   /** By account and chat of two that was begun here: the other person. */
   partners: Map<string, string>;
-  /** By chat and device that could not be let into it: until when nobody waits for that, on the monotonic clock. */
+  /** Devices that could not be let into a group, and until when nobody waits for them: on the monotonic clock. */
   unreadyDevices: Map<string, number>;
   /** By origin, account, device and welcome: acknowledgements already asked for. */
   welcomeAcks: Map<string, Promise<unknown>>;

@@ -182,7 +182,7 @@ test.each<[string, string, (chatId: string) => Promise<unknown>, string[]]>([
   for (const kind of ['send', 'commit']) {
     await expect.poll(() => phone.run(`pending_${kind}`)).toEqual({ pending: null });
   }
-  expect(await phone.run('set_aside_chats')).toEqual({ chats: [] });
+  expect(await phone.run('set_aside_chats')).toEqual({ chatIds: [] });
 });
 
 test('a chat that fails keeps no other from the new key of a device', async () => {

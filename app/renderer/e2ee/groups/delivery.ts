@@ -269,6 +269,7 @@ export class Delivery {
     return this.inTurn(chatId, async () => {
       const deferred = await this.deferredSend(chatId);
       if (deferred?.messageId !== messageId) return false;
+      if (deferred.mayHaveArrived && (await this.hasArrived(deferred))) return false;
       await this.cancel(deferred);
       return true;
     });

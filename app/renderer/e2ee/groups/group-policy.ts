@@ -53,7 +53,7 @@ export class GroupPolicy {
       this.groups.chatState(chatId),
     ]);
     const present = memberDevices(state);
-    const readable = this.readersOf(chatId, rosters, present);
+    const readable = this.readersOf(rosters, present);
     const own = rosters.find(({ userId }) => userId === this.link.userId);
     // Only those who believe new devices let more of them in.
     const devicesOf = (roster: ChatRoster) =>
@@ -131,14 +131,10 @@ export class GroupPolicy {
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
-  private readersOf(
-    chatId: string,
-    rosters: readonly ChatRoster[],
-    present: ReadonlySet<string>,
-  ): ChatRoster[] {
+  private readersOf(rosters: readonly ChatRoster[], present: ReadonlySet<string>): ChatRoster[] {
     const { unreadyDevices } = this.link.coordination;
     const isReady = ({ id }: { id: string }) =>
-      present.has(id) || (unreadyDevices.get(`${chatId}:${id}`) ?? 0) <= performance.now();
+      present.has(id) || (unreadyDevices.get(id) ?? 0) <= performance.now();
     const readers = rosters.filter(({ canRead }) => canRead);
     const ready = readers
       .map((roster) => ({ ...roster, devices: roster.devices.filter(isReady) }))

@@ -139,7 +139,7 @@ export class Membership {
             canRead && userId !== this.link.userId && devices.some(({ id }) => members.has(id)),
         );
         if (!isSomebodyInside || !isEnrollmentKeyWaiting(error)) throw error;
-        return this.leaveOut(chatId, deviceId, error);
+        return this.leaveOut(deviceId, error);
       }
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
@@ -148,22 +148,21 @@ export class Membership {
         return;
       } catch (error) {
         const text = errorText(error);
-        if (text === untrustedLeaf) return this.leaveOut(chatId, deviceId, error);
+        if (text === untrustedLeaf) return this.leaveOut(deviceId, error);
         // Anybody can publish keys that make no sense.
-        if (text === COMMIT_FAILED) return this.leaveOut(chatId, deviceId, new Error(enrollmentKeyWaiting));
+        if (text === COMMIT_FAILED) return this.leaveOut(deviceId, new Error(enrollmentKeyWaiting));
         if (!isConflict(error) || isLastAttempt) throw error;
       }
     }
   }
 
   /** Nobody could write any more if they had to wait for a device that can't be let in. */
-  private leaveOut(chatId: string, deviceId: string, reason: unknown): void {
+  private leaveOut(deviceId: string, reason: unknown): void {
     const { unreadyDevices } = this.link.coordination;
-    const key = `${chatId}:${deviceId}`;
     const now = performance.now();
-    if ((unreadyDevices.get(key) ?? 0) > now) throw reason;
-    console.warn('[crypto] a device can not be let into a group', key, reason);
-    unreadyDevices.set(key, now + LEFT_OUT_MS);
+    if ((unreadyDevices.get(deviceId) ?? 0) > now) throw reason;
+    console.warn('[crypto] a device can not be let into its groups', deviceId, reason);
+    unreadyDevices.set(deviceId, now + LEFT_OUT_MS);
   }
 
   consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
