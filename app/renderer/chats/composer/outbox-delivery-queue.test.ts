@@ -91,6 +91,21 @@ test('a refused message holds back its own chat only, until the user repeats it'
   expect(window.sent).toEqual(['три', 'один', 'два']);
 });
 
+test('a first message that is found in the history holds back nothing, though its sending had failed', async () => {
+  window.send = ({ text }) => {
+    if (text === 'первое') throw new ApiError('Forbidden', 403);
+  };
+  void window.queue.enqueue(toPartner('первое'));
+  await settle();
+  void window.queue.enqueue({ ...toPartner('второе'), chatId: CHAT });
+  await settle();
+  expect(window.sent).toEqual([]);
+  const [first] = window.shown;
+  await window.queue.observeAccepted(CHAT, [{ id: first!.id }]);
+  await settle();
+  expect(window.sent).toEqual(['второе']);
+});
+
 test('a message refused in a lost chat holds back nothing new to its person, and goes with the chat', async () => {
   window.send = ({ chatId }) => {
     if (chatId === CHAT) throw new ApiError('Chat not found', 404);

@@ -430,8 +430,9 @@ export class OutboxDeliveryQueue {
 
   /** The chat's history contains these messages; one may have arrived although sending seemed to fail. */
   async observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
+    // A first message may have gone out before the response that names its chat.
     const items = [...this.items.values()].filter(
-      (item) => item.durable && item.chatId === chatId && !this.projected.has(item.id),
+      (item) => item.durable && (item.chatId ?? chatId) === chatId && !this.projected.has(item.id),
     );
     if (items.length === 0) return;
     const known = new Map(
