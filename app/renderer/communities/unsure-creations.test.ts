@@ -1,6 +1,7 @@
 import type { CommunitiesClient } from '@nadri/api-client';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { Communities } from './communities';
+import { quietPage } from './testing/quiet-page';
 
 type Place = 'communities' | 'categories' | 'channels' | 'roles';
 
@@ -37,12 +38,7 @@ beforeEach(async () => {
         async (...details: never[]) =>
           structuredClone(answers[name]?.(...details) ?? {}),
     }),
-    realtime: { connected: false, on() {}, off() {} } as never,
-    storage: { getItem: () => null, setItem() {}, removeItem() {} },
-    isMessengerChat: () => false,
-    isBeingRead: () => false,
-    opensChannelByItself: () => true,
-    onOpenCommunityGone() {},
+    ...quietPage,
   });
   communities.start();
   await vi.waitFor(() => expect(communities.state.getState().records['club']).toBeDefined());

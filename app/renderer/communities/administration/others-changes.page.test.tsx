@@ -7,6 +7,7 @@ import { PageActionsContext } from '../../core/page-actions';
 import { Communities } from '../communities';
 import { CommunitiesContext } from '../communities-context';
 import { ModerationDialog } from '../members/moderation-dialog';
+import { quietPage } from '../testing/quiet-page';
 import { ChannelDialog, NewChannelDialog } from './channel-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
 import { RolesPanel } from './roles-panel';
@@ -72,12 +73,7 @@ beforeEach(() => {
           return structuredClone(answers[name]?.() ?? {});
         },
     }),
-    realtime: { connected: false, on() {}, off() {} } as never,
-    storage: { getItem: () => null, setItem() {}, removeItem() {} },
-    isMessengerChat: () => false,
-    isBeingRead: () => false,
-    opensChannelByItself: () => true,
-    onOpenCommunityGone() {},
+    ...quietPage,
   });
 });
 afterEach(cleanup);

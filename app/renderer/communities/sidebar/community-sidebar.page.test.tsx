@@ -6,6 +6,7 @@ import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { Communities } from '../communities';
 import { CommunitiesContext } from '../communities-context';
+import { quietPage } from '../testing/quiet-page';
 import { type VoiceControls, VoiceControlsContext } from '../voice-controls';
 import { CommunitySidebar } from './community-sidebar';
 
@@ -56,12 +57,7 @@ async function openSidebar(): Promise<Communities> {
     communitiesApi: new Proxy({} as CommunitiesClient, {
       get: (_, name: string) => async (id: string) => answers[name]?.(id),
     }),
-    realtime: { connected: false, on() {}, off() {} } as never,
-    storage: { getItem: () => null, setItem() {}, removeItem() {} },
-    isMessengerChat: () => false,
-    isBeingRead: () => false,
-    opensChannelByItself: () => true,
-    onOpenCommunityGone() {},
+    ...quietPage,
   });
   communities.start();
   render(

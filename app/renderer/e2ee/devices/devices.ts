@@ -17,7 +17,7 @@ export interface DeviceList extends DeviceRoster {
   currentId: string;
 }
 
-export interface OwnPlace {
+interface OwnPlace {
   id: string;
   isActive: boolean;
   /** Another device has given the account a new identity, if that is true: the service could make it up. */

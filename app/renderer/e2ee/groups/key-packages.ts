@@ -2,7 +2,7 @@ import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 
 /** The longest that the service allows: a group waits for an absent participant whose packages have all run out. */
-export const keyPackageLifetimeSeconds = 30 * 24 * 60 * 60;
+const keyPackageLifetimeSeconds = 30 * 24 * 60 * 60;
 /** Whoever goes away leaves at least one that lasts nearly a month. */
 const NEWEST_AGE_SECONDS = 24 * 60 * 60;
 

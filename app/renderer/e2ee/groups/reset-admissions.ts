@@ -28,7 +28,6 @@ interface AdmissionAnswer {
 }
 
 export interface GroupResetContext extends AdmissionAnswer {
-  groupState?: ChatCryptoState;
   /**
    * Participants whose identity this device believes. It does so without a question as long as it knows no other; after a
    * reset it takes the word of a member, or of its user.
@@ -181,7 +180,7 @@ export class ResetAdmissions {
       await this.renewSponsorship(computation, state.groupId, known, me);
     }
     const canSponsor = answer.canSponsor && committed.some(({ deviceId }) => deviceId === me.id);
-    return { ...context, groupState: state?.groupId ? state : undefined, canSponsor };
+    return { ...context, canSponsor };
   }
 
   /**

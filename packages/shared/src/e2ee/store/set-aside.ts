@@ -81,7 +81,7 @@ export function withoutOldGroup(record: CryptoRecord, chatId: string): CryptoRec
 export const withSetAside = (record: CryptoRecord, chatId: string, held: SetAside): CryptoRecord =>
   withHeld(record, chatId, { ...ownEntry(record.setAside, chatId), ...held });
 
-export function withHeld(record: CryptoRecord, chatId: string, held: SetAside): CryptoRecord {
+function withHeld(record: CryptoRecord, chatId: string, held: SetAside): CryptoRecord {
   const { [chatId]: _, ...others } = record.setAside ?? {};
   const isEmpty = Object.values(held).every((one) => one === undefined);
   return { ...record, setAside: isEmpty ? others : { ...others, [chatId]: held } };
