@@ -12,13 +12,16 @@ const setup = 'scripts/test-setup.ts';
 /** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
 const sharedProcess = { isolate: false };
 
-/** The projects by how long their files take. */
-const LONGEST = ['running', 'e2e', 'devices', 'service', 'page', 'unit'];
+/**
+ * The projects by how long their files take. Those that start applications are mixed: some of their files keep the
+ * machine busy, others mostly wait.
+ */
+const PLACES = { running: 0, e2e: 0, devices: 1, service: 2, page: 3, unit: 4 };
 
 /** A long file that begins last keeps the machine waiting. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const place = ({ project }: TestSpecification) => LONGEST.indexOf(project.name);
+    const place = ({ project }: TestSpecification) => PLACES[project.name as keyof typeof PLACES];
     return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }

@@ -57,7 +57,9 @@ await buildAll();
 // These need nothing that is still being compiled.
 if (selection.length === 0) await run(...projects('unit', 'page'));
 await Promise.all([systemPackages, nativePackages]);
-await run(...(selection.length > 0 ? selection : projects('service', 'devices', 'running', 'e2e')));
+// Page engines that start or load at the same time slow one another down: with fewer all end sooner.
+const fewer = ['--maxWorkers=75%'];
+await run(...fewer, ...(selection.length > 0 ? selection : projects('service', 'devices', 'running', 'e2e')));
 
 // Once more at the end: of a long log often only that is kept.
 for (const failure of failures) console.log(`FAILED ${failure}\n`);

@@ -76,10 +76,11 @@ class HeldChatLists {
 }
 
 /** What the page asks the service from now on. */
-function requestsFrom(page: Page): Request[] {
+async function requestsFrom(page: Page): Promise<Request[]> {
   const requests: Request[] = [];
-  page.on('request', (request) => {
-    if (request.url().startsWith(service.origin)) requests.push(request);
+  await page.route(`${service.origin}/**`, (route) => {
+    requests.push(route.request());
+    return route.fallback();
   });
   return requests;
 }
@@ -106,7 +107,7 @@ it.each([
   await accountLine(page, 'boris').waitFor();
   await page.getByText('Здесь появятся чаты').waitFor();
 
-  const requests = requestsFrom(page);
+  const requests = await requestsFrom(page);
   await lists.refuse(new URL(page.url()).origin);
   await page.waitForTimeout(1000);
   // Boris's own application goes on; a refused request would first ask for a new token.

@@ -12,7 +12,7 @@ export async function buildPages(options?: BuildOptions): Promise<string> {
   await build({
     configFile: join(app, 'vite.web.config.ts'),
     logLevel: 'error',
-    build: { outDir, minify: false, ...options },
+    build: { outDir, ...options },
   });
   // Building has set it to "production".
   if (NODE_ENV === undefined) delete process.env['NODE_ENV'];

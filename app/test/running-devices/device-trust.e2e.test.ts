@@ -1,6 +1,6 @@
 import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
-import type { Page } from 'playwright-core';
+import type { Page, Request } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { loginEnvelopeCode, loginQrText } from '../../renderer/e2ee/devices/qr-login';
 import { begin, maintain, qrLoginOf } from '../protected-chats/trusted-devices';
@@ -119,9 +119,13 @@ it('signs in by the code on the screen that a phone scans, and shows the history
   await maintain(phone);
 
   const { page } = await install();
-  const polled = page.waitForRequest(/qr-login\/poll$/);
+  let poll: Request | undefined;
+  await page.route(/qr-login\/poll$/, (route) => {
+    poll = route.request();
+    return route.continue();
+  });
   await press(page, 'Войти по QR-коду');
-  const { id } = (await polled).postDataJSON();
+  const { id } = (await waitUntil('the computer asks whether it was let in', () => poll)).postDataJSON();
   const scanned = await qrLoginOf(phone).inspectLogin(loginQrText(id));
   await page.getByText(await loginEnvelopeCode(scanned)).waitFor();
   const { faults } = world.service;

@@ -11,6 +11,7 @@ async function bundlePageEntry(): Promise<string> {
     entryPoints: [join(import.meta.dirname, 'page-entry.ts')],
     bundle: true,
     write: false,
+    minify: true,
     format: 'iife',
     platform: 'browser',
     target: 'chrome120',

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core';
 import type { DesktopApi } from '../../src/bridge/desktop-api';
 import type { DeveloperCommand, HeadlessReport } from '../../src/developer-commands';
+import { connectToEngine } from './devtools-line';
 
 /** The built application. */
 export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');
@@ -232,7 +233,7 @@ export async function connectToMainPage(
   address: string,
   patienceMs = PATIENCE_MS,
 ): Promise<{ browser: Browser; page: Page }> {
-  const browser = await chromium.connectOverCDP(address, { timeout: PATIENCE_MS });
+  const browser = await chromium.connectOverCDP(await connectToEngine(address), { timeout: PATIENCE_MS });
   for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
   const page = await waitUntil(
     'the main page has loaded',

@@ -44,6 +44,20 @@ function isRoot(): boolean {
 
 function commandLine(options: BrowserOptions): string[] {
   const silenced = SILENCED_HOSTS.map((host) => `MAP ${host} ~NOTFOUND`);
+  const enabled = ['PlatformH264CbpEncoding'];
+  // The suggestions of an address bar, which our windows don't have, would take a page process of their own.
+  const disabled = [
+    'Translate',
+    'MediaRouter',
+    'GlobalMediaControls',
+    'WebUIOmniboxPopup',
+    'WebUIOmniboxAimPopup',
+  ];
+  if (options.headless) {
+    // With --in-process-gpu three processes less to start, and tests start hundreds of engines.
+    enabled.push('NetworkServiceInProcess2');
+    disabled.push('AudioServiceOutOfProcess');
+  }
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profileFolder}`,
@@ -72,15 +86,14 @@ function commandLine(options: BrowserOptions): string[] {
     `--host-resolver-rules=${[`MAP ${PAGE_HOST}:80 127.0.0.1:${options.pagePort}`, ...silenced].join(',')}`,
     `--class=${options.windowClass}`,
     QUIET_WINDOWS,
-    // Each of these two lists once: the engine reads only the last one of a name.
-    // The suggestions of an address bar, which our windows don't have, would take a page process of their own.
-    '--enable-features=PlatformH264CbpEncoding',
-    '--disable-features=Translate,MediaRouter,GlobalMediaControls,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+    // Each of these two once: the engine reads only the last one of a name.
+    `--enable-features=${enabled.join(',')}`,
+    `--disable-features=${disabled.join(',')}`,
     '--auto-select-screen-capture-source',
     `--auto-select-window-capture-source-by-title=${options.captureTitle}`,
   ];
   // Without a screen nobody sees motion, and drawing it takes a core.
-  if (options.headless) flags.push('--headless=new', '--force-prefers-reduced-motion');
+  if (options.headless) flags.push('--headless=new', '--force-prefers-reduced-motion', '--in-process-gpu');
   else if (process.platform === 'linux') flags.push('--ozone-platform=x11');
   if (isRoot()) flags.push('--no-sandbox');
   if (options.remoteDebuggingPort !== undefined) {
