@@ -3,6 +3,7 @@ import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { Installation } from './installation';
 import { interrupt, stopAt } from './interrupt';
 import { retryUntilReady } from './retry-until-ready';
+import { trustOf } from './trusted-devices';
 import { World } from './world';
 
 /** The store refuses most operations while a send or a change of a group is half done. */
@@ -41,6 +42,25 @@ async function awaitRefusal(step: RegExp, first: { goOn(): void }, work: Promise
   await Promise.race([second.reached, work]);
   second.goOn();
 }
+
+test('what a killed application has left goes on at the next start, though nobody opens its chat', async () => {
+  const messageId = await boris.transport.send(otherId, 'видно?');
+  await anna.read(otherId);
+  const acts = [
+    () => anna.transport.send(chatId, 'половина'),
+    () => anna.transport.action(otherId, 'reaction', messageId, { emoji: '👍', operation: 'toggle' }),
+  ];
+  for (const act of acts) {
+    anna.watch = (step) => (step === 'core.prepare_send' ? 'die after' : 'go on');
+    void act();
+    await anna.death;
+    anna.restart();
+    await trustOf(anna).initialize();
+    await trustOf(anna).maintainGroups();
+  }
+  expect(await boris.read(chatId)).toEqual(['половина']);
+  expect(await boris.transport.history(otherId)).toMatchObject([{ reactionUsers: { '👍': [anna.userId] } }]);
+});
 
 test('a new chat is set up although a message of another one is on its way', async () => {
   const step = /^before core\.create_group$/;

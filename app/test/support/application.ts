@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core';
 import type { DesktopApi } from '../../src/bridge/desktop-api';
 import type { DeveloperCommand, HeadlessReport } from '../../src/developer-commands';
-import { connectToEngine } from './devtools-line';
+import { connectToEngine } from './connect-to-engine';
 
 /** The built application. */
 export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');

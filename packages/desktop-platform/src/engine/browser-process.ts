@@ -53,11 +53,6 @@ function commandLine(options: BrowserOptions): string[] {
     'WebUIOmniboxPopup',
     'WebUIOmniboxAimPopup',
   ];
-  if (options.headless) {
-    // With --in-process-gpu three processes less to start, and tests start hundreds of engines.
-    enabled.push('NetworkServiceInProcess2');
-    disabled.push('AudioServiceOutOfProcess');
-  }
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profileFolder}`,
@@ -86,15 +81,21 @@ function commandLine(options: BrowserOptions): string[] {
     `--host-resolver-rules=${[`MAP ${PAGE_HOST}:80 127.0.0.1:${options.pagePort}`, ...silenced].join(',')}`,
     `--class=${options.windowClass}`,
     QUIET_WINDOWS,
-    // Each of these two once: the engine reads only the last one of a name.
-    `--enable-features=${enabled.join(',')}`,
-    `--disable-features=${disabled.join(',')}`,
     '--auto-select-screen-capture-source',
     `--auto-select-window-capture-source-by-title=${options.captureTitle}`,
   ];
-  // Without a screen nobody sees motion, and drawing it takes a core.
-  if (options.headless) flags.push('--headless=new', '--force-prefers-reduced-motion', '--in-process-gpu');
-  else if (process.platform === 'linux') flags.push('--ozone-platform=x11');
+  if (options.headless) {
+    // Without a screen nobody sees motion, and drawing it takes a core.
+    flags.push('--headless=new', '--force-prefers-reduced-motion');
+    // Three processes less to start, and tests start hundreds of engines.
+    flags.push('--in-process-gpu');
+    enabled.push('NetworkServiceInProcess2');
+    disabled.push('AudioServiceOutOfProcess');
+  } else if (process.platform === 'linux') {
+    flags.push('--ozone-platform=x11');
+  }
+  // Each of these two once: the engine reads only the last one of a name.
+  flags.push(`--enable-features=${enabled.join(',')}`, `--disable-features=${disabled.join(',')}`);
   if (isRoot()) flags.push('--no-sandbox');
   if (options.remoteDebuggingPort !== undefined) {
     flags.push(`--remote-debugging-port=${options.remoteDebuggingPort}`);
