@@ -9,6 +9,11 @@ const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { t
 const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
 const notHere = ['**/node_modules/**', '**/dist/**'];
 const setup = 'scripts/test-setup.ts';
+const DESKTOP = [
+  'packages/{desktop-platform,e2ee-crypto}/**/*.e2e.test.ts',
+  'app/src/**/*.e2e.test.ts',
+  'app/test/desktop/*.e2e.test.ts',
+];
 /** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
 const sharedProcess = { isolate: false };
 
@@ -16,7 +21,7 @@ const sharedProcess = { isolate: false };
  * The projects by how long their files take. Those that start applications are mixed: some of their files keep the
  * machine busy, others mostly wait.
  */
-const PLACES = { running: 0, e2e: 0, devices: 1, service: 2, page: 3, unit: 4 };
+const PLACES = { running: 0, e2e: 0, desktop: 0, devices: 1, service: 2, page: 3, unit: 4 };
 
 /** A long file that begins last keeps the machine waiting. */
 class LongestFirst extends BaseSequencer {
@@ -31,6 +36,7 @@ class LongestFirst extends BaseSequencer {
  * service: the same of the local service, whose database has to be compiled first.
  * devices: several installations in protected chats, played in the test's process.
  * running: several started applications in protected chats.
+ * desktop: the running application and its programs on this computer, without the local service.
  * e2e: the running application or service.
  */
 export default defineConfig({
@@ -75,7 +81,7 @@ export default defineConfig({
       {
         test: {
           name: 'devices',
-          include: ['app/test/protected-chats/*.e2e.test.ts', 'app/src/e2ee/*.e2e.test.ts'],
+          include: ['app/test/protected-chats/*.e2e.test.ts'],
           environment: 'node',
           setupFiles: [setup],
           ...sharedProcess,
@@ -93,11 +99,20 @@ export default defineConfig({
         },
       },
       {
+        test: {
+          name: 'desktop',
+          include: DESKTOP,
+          environment: 'node',
+          setupFiles: [setup],
+          ...longLimits,
+        },
+      },
+      {
         plugins: [emojiData(), rnnoiseAsset()],
         test: {
           name: 'e2e',
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
-          exclude: [...notHere, 'app/test/{protected-chats,running-devices,browser}/**', 'app/src/e2ee/**'],
+          exclude: [...notHere, ...DESKTOP, 'app/test/{protected-chats,running-devices,browser}/**'],
           environment: 'node',
           setupFiles: [setup],
           ...longLimits,

@@ -54,9 +54,11 @@ const nativePackages = ensureNodeModules();
 const selection = process.argv.slice(2);
 if (selection.length === 0 && !(await checkAll())) process.exit(1);
 await buildAll();
-// These need nothing that is still being compiled.
+// These don't need the database, which is still being compiled.
 if (selection.length === 0) await run(...projects('unit', 'page'));
-await Promise.all([systemPackages, nativePackages]);
+await systemPackages;
+if (selection.length === 0) await run(...projects('desktop'));
+await nativePackages;
 // Page engines that start or load at the same time slow one another down: with fewer all end sooner.
 const fewer = ['--maxWorkers=75%'];
 await run(...fewer, ...(selection.length > 0 ? selection : projects('service', 'devices', 'running', 'e2e')));

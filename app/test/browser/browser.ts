@@ -32,6 +32,7 @@ export class BrowserProfile {
       headless: this.engine !== 'on screen',
       args: [
         '--no-sandbox',
+        '--in-process-gpu',
         '--use-fake-device-for-media-stream',
         '--use-fake-ui-for-media-stream',
         ...this.switches,

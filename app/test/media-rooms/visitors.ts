@@ -19,6 +19,7 @@ export async function startEngine(): Promise<Browser> {
   return chromium.launch({
     executablePath: existsSync(HEADLESS_ENGINE) ? HEADLESS_ENGINE : findBrowser({}),
     args: [
+      '--in-process-gpu',
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
       '--autoplay-policy=no-user-gesture-required',

@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
-import { Installation } from './support/application';
+import { Installation } from '../support/application';
 
 const userId = '00000000-0000-4000-8000-000000000001';
 const chatId = '00000000-0000-4000-8000-000000000002';

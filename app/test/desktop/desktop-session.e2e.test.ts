@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { TestDesktop } from '@nadri/desktop-platform/system/test-desktop';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import type { DesktopApi } from '../src/bridge/desktop-api';
-import { Installation, type RunningApplication, waitUntil } from './support/application';
+import type { DesktopApi } from '../../src/bridge/desktop-api';
+import { Installation, type RunningApplication, waitUntil } from '../support/application';
 
 /** What the tests use of the page's global scope. */
 interface PageScope {

@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { createDesktopPlatform, type PlatformWindow } from '@nadri/desktop-platform';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { startApplication } from '../src/application';
-import { type Channel, type ChannelName, channels } from '../src/bridge/contract';
-import { REFUSALS, SOUND_ARGUMENTS } from '../src/testing/channel-cases';
-import { createTestServices } from '../src/testing/test-services';
-import { debuggingAddress, waitUntil } from './support/application';
+import { startApplication } from '../../src/application';
+import { type Channel, type ChannelName, channels } from '../../src/bridge/contract';
+import { REFUSALS, SOUND_ARGUMENTS } from '../../src/testing/channel-cases';
+import { createTestServices } from '../../src/testing/test-services';
+import { debuggingAddress, waitUntil } from '../support/application';
 
 /** Gives the page every channel, which no window of the application ever gets. */
 const OPEN_BRIDGE = "bridge.expose('openBridge', bridge);";

@@ -7,8 +7,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import type { DesktopApi } from '../src/bridge/desktop-api';
-import { Installation, type RunningApplication, waitUntil } from './support/application';
+import type { DesktopApi } from '../../src/bridge/desktop-api';
+import { Installation, type RunningApplication, waitUntil } from '../support/application';
 
 /** What the tests use of the pages' global scope. */
 interface PageScope {
@@ -21,7 +21,7 @@ interface PageScope {
   document: { querySelector(selector: string): { naturalWidth: number } | null };
 }
 
-const PICTURE = readFileSync(join(import.meta.dirname, '../resources/tray-icon.png'));
+const PICTURE = readFileSync(join(import.meta.dirname, '../../resources/tray-icon.png'));
 
 let installation: Installation;
 const servers: Server[] = [];

@@ -1,8 +1,8 @@
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import type { DesktopApi } from '../src/bridge/desktop-api';
-import { Installation, type RunningApplication, waitUntil } from './support/application';
+import type { DesktopApi } from '../../src/bridge/desktop-api';
+import { Installation, type RunningApplication, waitUntil } from '../support/application';
 
 /** What the tests use of the page's global scope. */
 interface PageScope {
@@ -88,6 +88,8 @@ it('lets the page finish before it quits, but not for ever', async () => {
     const page = globalThis as unknown as PageScope;
     page.desktopApi.onBeforeQuit(async () => page.localStorage.setItem('last-words', 'said'));
   });
+  // Only a page that is known to have loaded is asked, and an answer comes after that news.
+  await application.api('getCloseBehavior');
   expect(await application.quit()).toBe(0);
 
   application = await installation.start();
