@@ -51,17 +51,25 @@ async function run(...args) {
 const systemPackages = ensureSystemPackages({ tests: true });
 const nativePackages = ensureNodeModules();
 
-const selection = process.argv.slice(2);
-if (selection.length === 0 && !(await checkAll())) process.exit(1);
-await buildAll();
-// These don't need the database, which is still being compiled.
-if (selection.length === 0) await run(...projects('unit', 'page'));
-await systemPackages;
-if (selection.length === 0) await run(...projects('desktop'));
-await nativePackages;
 // Page engines that start or load at the same time slow one another down: with fewer all end sooner.
-const fewer = ['--maxWorkers=75%'];
-await run(...fewer, ...(selection.length > 0 ? selection : projects('service', 'devices', 'running', 'e2e')));
+const fewer = '--maxWorkers=65%';
+
+const selection = process.argv.slice(2);
+if (selection.length > 0) {
+  await buildAll();
+  await Promise.all([systemPackages, nativePackages]);
+  await run(fewer, ...selection);
+} else {
+  if (!(await checkAll())) process.exit(1);
+  await buildAll();
+  // The database is still being compiled: what needs none comes first.
+  await run(...projects('unit', 'page'));
+  await systemPackages;
+  await run(fewer, ...projects('desktop'));
+  await nativePackages;
+  await run(fewer, ...projects('running', 'e2e'));
+  await run(...projects('devices', 'service'));
+}
 
 // Once more at the end: of a long log often only that is kept.
 for (const failure of failures) console.log(`FAILED ${failure}\n`);
