@@ -9,24 +9,21 @@ const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { t
 const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
 const notHere = ['**/node_modules/**', '**/dist/**'];
 const setup = 'scripts/test-setup.ts';
-const DESKTOP = [
+/** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
+const sharedProcess = { isolate: false };
+const desktopFiles = [
   'packages/{desktop-platform,e2ee-crypto}/**/*.e2e.test.ts',
   'app/src/**/*.e2e.test.ts',
   'app/test/desktop/*.e2e.test.ts',
 ];
-/** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
-const sharedProcess = { isolate: false };
 
-/**
- * The projects by how long their files take. Those that start applications are mixed: some of their files keep the
- * machine busy, others mostly wait.
- */
-const PLACES = { running: 0, e2e: 0, desktop: 0, devices: 1, service: 2, page: 3, unit: 4 };
+/** The projects by how long their files take. */
+const LONGEST = ['running', 'desktop', 'e2e', 'devices', 'service', 'page', 'unit'];
 
 /** A long file that begins last keeps the machine waiting. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const place = ({ project }: TestSpecification) => PLACES[project.name as keyof typeof PLACES];
+    const place = ({ project }: TestSpecification) => LONGEST.indexOf(project.name);
     return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }
@@ -101,7 +98,7 @@ export default defineConfig({
       {
         test: {
           name: 'desktop',
-          include: DESKTOP,
+          include: desktopFiles,
           environment: 'node',
           setupFiles: [setup],
           ...longLimits,
@@ -112,7 +109,7 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
-          exclude: [...notHere, ...DESKTOP, 'app/test/{protected-chats,running-devices,browser}/**'],
+          exclude: [...notHere, ...desktopFiles, 'app/test/{protected-chats,running-devices,browser}/**'],
           environment: 'node',
           setupFiles: [setup],
           ...longLimits,

@@ -51,7 +51,7 @@ async function run(...args) {
 const systemPackages = ensureSystemPackages({ tests: true });
 const nativePackages = ensureNodeModules();
 
-// Page engines that start or load at the same time slow one another down: with fewer all end sooner.
+// Page engines that are busy at the same time slow one another down: with fewer all end sooner.
 const fewer = '--maxWorkers=65%';
 
 const selection = process.argv.slice(2);
@@ -67,8 +67,8 @@ if (selection.length > 0) {
   await systemPackages;
   await run(fewer, ...projects('desktop'));
   await nativePackages;
-  await run(fewer, ...projects('running', 'e2e'));
-  await run(...projects('devices', 'service'));
+  await run(fewer, ...projects('running'));
+  await run(...projects('e2e', 'devices', 'service'));
 }
 
 // Once more at the end: of a long log often only that is kept.
