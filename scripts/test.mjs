@@ -12,24 +12,29 @@ if (process.platform !== 'linux') {
   process.exit(1);
 }
 
-const report = join(root, '.cache/test-report.json');
-mkdirSync(join(root, '.cache'), { recursive: true });
+const selection = process.argv.slice(2);
+const cache = join(root, '.cache');
+mkdirSync(cache, { recursive: true });
 const totals = { passed: 0, failed: 0, skipped: 0 };
 const failures = [];
 let isGood = true;
+let runs = 0;
 
 const projects = (...names) => names.flatMap((name) => ['--project', name]);
 
 async function run(...args) {
+  const report = join(cache, `test-report-${++runs}.json`);
   rmSync(report, { force: true });
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
   const vitest = spawn(join(root, 'node_modules/.bin/vitest'), ['run', ...reporters, ...args], {
     cwd: root,
-    stdio: 'inherit',
+    // Two may run side by side, and on a terminal each would write over the other's lines.
+    stdio: ['inherit', selection.length > 0 ? 'inherit' : 'pipe', 'inherit'],
     // Building the pages has set it to "production" for this process.
     env: { ...process.env, NODE_ENV: 'test' },
   });
-  const [code] = await once(vitest, 'exit');
+  vitest.stdout?.pipe(process.stdout, { end: false });
+  const [code] = await once(vitest, 'close');
   if (code !== 0) isGood = false;
   if (!existsSync(report)) {
     failures.push('Vitest left no report.');
@@ -53,8 +58,8 @@ const nativePackages = ensureNodeModules();
 
 // Page engines that are busy at the same time slow one another down: with fewer all end sooner.
 const fewer = '--maxWorkers=65%';
+const half = '--maxWorkers=50%';
 
-const selection = process.argv.slice(2);
 if (selection.length > 0) {
   await buildAll();
   await Promise.all([systemPackages, nativePackages]);
@@ -63,9 +68,10 @@ if (selection.length > 0) {
   if (!(await checkAll())) process.exit(1);
   await buildAll();
   // The database is still being compiled: what needs none comes first.
-  await run(...projects('unit', 'page'));
-  await systemPackages;
-  await run(fewer, ...projects('desktop'));
+  await Promise.all([
+    run(half, ...projects('unit', 'page')),
+    systemPackages.then(() => run(half, ...projects('desktop'))),
+  ]);
   await nativePackages;
   await run(fewer, ...projects('running'));
   await run(...projects('e2e', 'devices', 'service'));
