@@ -77,7 +77,10 @@ describe('bridge', () => {
   test('the largest protected attachment fits into one call', async () => {
     const undo = platform.messages.handle('measure', (_sender, text) => String(text).length);
     const length = Math.ceil((32 * 1024 * 1024) / 3) * 4;
+    // On a busy machine this can take so long that a visible page would count as stuck.
+    window.hide();
     expect(await inPage(window, `api.invoke('measure', 'A'.repeat(${length}))`)).toBe(length);
+    window.show();
     undo();
   });
 
