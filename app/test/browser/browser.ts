@@ -3,10 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserContext, chromium } from 'playwright-core';
 import { findBrowser } from '../../../packages/desktop-platform/src/engine/find-browser';
-import { PATIENCE_MS } from '../support/application';
-
-/** Starts with a third less work than the whole engine. */
-const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
+import { HEADLESS_ENGINE, PATIENCE_MS } from '../support/application';
 
 /** One person's browser: its profile outlives what is started on it. */
 export class BrowserProfile {

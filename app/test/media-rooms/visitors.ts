@@ -6,14 +6,13 @@ import type { MediaGrant } from '@nadri/local-service/media/media-rooms';
 import { build } from 'esbuild';
 import type { RoomOptions } from 'livekit-client';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { HEADLESS_ENGINE } from '../support/application';
 import type { Reception, VisitorPage } from './visitor-page';
 
 declare global {
   /** In the page. */
   var visitor: VisitorPage;
 }
-
-const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
 
 export async function startEngine(): Promise<Browser> {
   return chromium.launch({

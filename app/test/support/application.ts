@@ -18,7 +18,7 @@ export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.m
 const coreModule = join(import.meta.dirname, '../../../packages/e2ee-crypto/target/debug/core.cjs');
 
 /** Starts with a third less work than the whole engine, but has no windows, and no questions about devices. */
-const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
+export const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';
 
 /** Several applications may start at once on a busy machine: only what hangs takes this long. */
 export const PATIENCE_MS = 300_000;
