@@ -9,13 +9,9 @@ const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { t
 const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
 const notHere = ['**/node_modules/**', '**/dist/**'];
 const setup = 'scripts/test-setup.ts';
+const ownProcessor = 'scripts/own-processor.ts';
 /** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
 const sharedProcess = { isolate: false };
-/** Each worker keeps to so many processors of its own; page engines sometimes hang with one alone. */
-const onProcessors = (count: 1 | 2) => ({
-  setupFiles: [setup, 'scripts/test-processors.ts'],
-  env: { NADRI_TEST_PROCESSORS: String(count) },
-});
 const desktopFiles = [
   'packages/{desktop-platform,e2ee-crypto}/**/*.e2e.test.ts',
   'app/src/**/*.e2e.test.ts',
@@ -64,7 +60,7 @@ export default defineConfig({
           include: ['packages/local-service/**/*.test.ts'],
           exclude: [...notHere, '**/*.e2e.test.ts'],
           environment: 'node',
-          ...onProcessors(1),
+          setupFiles: [setup, ownProcessor],
           ...sharedProcess,
           ...limits,
         },
@@ -85,7 +81,7 @@ export default defineConfig({
           name: 'devices',
           include: ['app/test/protected-chats/*.e2e.test.ts'],
           environment: 'node',
-          ...onProcessors(1),
+          setupFiles: [setup, ownProcessor],
           ...sharedProcess,
           ...longLimits,
         },
@@ -95,7 +91,7 @@ export default defineConfig({
           name: 'running',
           include: ['app/test/{running-devices,browser}/*.e2e.test.ts'],
           environment: 'node',
-          ...onProcessors(2),
+          setupFiles: [setup],
           ...sharedProcess,
           ...longLimits,
         },
@@ -105,7 +101,7 @@ export default defineConfig({
           name: 'desktop',
           include: desktopFiles,
           environment: 'node',
-          ...onProcessors(2),
+          setupFiles: [setup],
           ...longLimits,
         },
       },
@@ -116,7 +112,7 @@ export default defineConfig({
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
           exclude: [...notHere, ...desktopFiles, 'app/test/{protected-chats,running-devices,browser}/**'],
           environment: 'node',
-          ...onProcessors(2),
+          setupFiles: [setup],
           ...sharedProcess,
           ...longLimits,
         },

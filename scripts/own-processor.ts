@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 
 /**
- * Keeps a worker to some processors of its own, together with all that it starts: page engines that move about among
- * all of them take a third more work.
+ * Keeps each worker to a processor of its own, which ends tests a quarter sooner where everything happens in the
+ * worker. Page engines need several: with few they crash now and then at their start.
  */
 
 /** The processors that this process may use, for example of "0-3,6". */
@@ -16,11 +16,9 @@ function findProcessors(): number[] {
   });
 }
 
-const count = Number(process.env['NADRI_TEST_PROCESSORS']);
 const processors = findProcessors();
-// A process runs several files, and has its own from the first one on.
-if (count < processors.length) {
-  const first = (Number(process.env['VITEST_POOL_ID']) - 1) * count;
-  const own = Array.from({ length: count }, (_, index) => processors[(first + index) % processors.length]);
-  execFileSync('taskset', ['-apc', own.join(), String(process.pid)]);
+// A worker runs several files, and has only its own from the first one on.
+if (processors.length > 1) {
+  const own = processors[(Number(process.env['VITEST_POOL_ID']) - 1) % processors.length];
+  execFileSync('taskset', ['-apc', String(own), String(process.pid)]);
 }
