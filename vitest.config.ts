@@ -9,9 +9,13 @@ const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { t
 const longLimits = { ...limits, testTimeout: 900_000, hookTimeout: 900_000 };
 const notHere = ['**/node_modules/**', '**/dist/**'];
 const setup = 'scripts/test-setup.ts';
-const ownProcessor = 'scripts/own-processor.ts';
 /** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
 const sharedProcess = { isolate: false };
+/** Each worker keeps to so many processors of its own; page engines sometimes hang with one alone. */
+const onProcessors = (count: 1 | 2) => ({
+  setupFiles: [setup, 'scripts/test-processors.ts'],
+  env: { NADRI_TEST_PROCESSORS: String(count) },
+});
 const desktopFiles = [
   'packages/{desktop-platform,e2ee-crypto}/**/*.e2e.test.ts',
   'app/src/**/*.e2e.test.ts',
@@ -60,7 +64,7 @@ export default defineConfig({
           include: ['packages/local-service/**/*.test.ts'],
           exclude: [...notHere, '**/*.e2e.test.ts'],
           environment: 'node',
-          setupFiles: [setup, ownProcessor],
+          ...onProcessors(1),
           ...sharedProcess,
           ...limits,
         },
@@ -81,7 +85,7 @@ export default defineConfig({
           name: 'devices',
           include: ['app/test/protected-chats/*.e2e.test.ts'],
           environment: 'node',
-          setupFiles: [setup, ownProcessor],
+          ...onProcessors(1),
           ...sharedProcess,
           ...longLimits,
         },
@@ -91,7 +95,7 @@ export default defineConfig({
           name: 'running',
           include: ['app/test/{running-devices,browser}/*.e2e.test.ts'],
           environment: 'node',
-          setupFiles: [setup],
+          ...onProcessors(2),
           ...sharedProcess,
           ...longLimits,
         },
@@ -101,7 +105,7 @@ export default defineConfig({
           name: 'desktop',
           include: desktopFiles,
           environment: 'node',
-          setupFiles: [setup],
+          ...onProcessors(2),
           ...longLimits,
         },
       },
@@ -112,7 +116,7 @@ export default defineConfig({
           include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
           exclude: [...notHere, ...desktopFiles, 'app/test/{protected-chats,running-devices,browser}/**'],
           environment: 'node',
-          setupFiles: [setup],
+          ...onProcessors(2),
           ...sharedProcess,
           ...longLimits,
         },

@@ -57,13 +57,12 @@ const systemPackages = ensureSystemPackages({ tests: true });
 const nativePackages = ensureNodeModules();
 
 // Page engines that are busy at the same time slow one another down: with fewer all end sooner.
-const fewer = '--maxWorkers=65%';
 const half = '--maxWorkers=50%';
 
 if (selection.length > 0) {
   await buildAll();
   await Promise.all([systemPackages, nativePackages]);
-  await run(fewer, ...selection);
+  await run(half, ...selection);
 } else {
   if (!(await checkAll())) process.exit(1);
   await buildAll();
@@ -73,9 +72,8 @@ if (selection.length > 0) {
     systemPackages.then(() => run(half, ...projects('desktop'))),
   ]);
   await nativePackages;
-  await run(fewer, ...projects('running'));
-  await run(fewer, ...projects('e2e'));
-  await run(...projects('devices', 'service'));
+  await run(half, ...projects('running'));
+  await run(...projects('e2e', 'devices', 'service'));
 }
 
 // Once more at the end: of a long log often only that is kept.
