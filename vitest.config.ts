@@ -11,11 +11,14 @@ const notHere = ['**/node_modules/**', '**/dist/**'];
 const setup = 'scripts/test-setup.ts';
 /** Files that leave nothing running share a process: starting one for each takes longer than most of them. */
 const sharedProcess = { isolate: false };
-/** Each worker keeps to so many processors of its own; page engines sometimes hang with one alone. */
-const onProcessors = (count: 1 | 2) => ({
-  setupFiles: [setup, 'scripts/test-processors.ts'],
-  env: { NADRI_TEST_PROCESSORS: String(count) },
-});
+/**
+ * In the whole suite each worker keeps to so many processors of its own; page engines sometimes hang with one alone.
+ * Other runs may go side by side, and would all take the same ones.
+ */
+const onProcessors = (count: 1 | 2) =>
+  process.env['NADRI_TEST_WHOLE_SUITE']
+    ? { setupFiles: [setup, 'scripts/test-processors.ts'], env: { NADRI_TEST_PROCESSORS: String(count) } }
+    : { setupFiles: [setup] };
 const desktopFiles = [
   'packages/{desktop-platform,e2ee-crypto}/**/*.e2e.test.ts',
   'app/src/**/*.e2e.test.ts',
