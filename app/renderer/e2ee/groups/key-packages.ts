@@ -3,11 +3,11 @@ import type { DeviceLink } from '../device-link';
 
 /** The longest that the service allows: a group waits for an absent participant whose packages have all run out. */
 const keyPackageLifetimeSeconds = 30 * 24 * 60 * 60;
-/** Whoever goes away leaves at least one that lasts nearly a month. */
-const NEWEST_AGE_SECONDS = 24 * 60 * 60;
+const DAY_SECONDS = 24 * 60 * 60;
 
+/** For many invitations at once. */
 const FRESH_KEY_PACKAGES = 8;
-/** One for each day, and those for many invitations at once. */
+/** Those, and one for each day. */
 const MAX_KEY_PACKAGES = 40;
 const REFS_PER_REQUEST = 1024;
 
@@ -38,7 +38,9 @@ export class KeyPackages {
       );
       const { lastExpiry } = await this.link.store.key_package_refs();
       const newestAge = keyPackageLifetimeSeconds - (lastExpiry - Date.now() / 1000);
-      const wanted = Math.max(FRESH_KEY_PACKAGES - freshCount, newestAge > NEWEST_AGE_SECONDS ? 1 : 0);
+      // However seldom its user looks in: several groups may invite somebody who is away for nearly a month.
+      const daily = Math.min(Math.floor(newestAge / DAY_SECONDS), FRESH_KEY_PACKAGES);
+      const wanted = Math.max(FRESH_KEY_PACKAGES - freshCount, daily);
       const missing = Math.min(wanted, MAX_KEY_PACKAGES - count);
       for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
     });
