@@ -3,13 +3,8 @@ import { readFileSync } from 'node:fs';
 
 /**
  * Keeps a worker to some processors of its own, together with all that it starts: page engines that move about among
- * all of them take a third more work.
+ * all of them have a third more work.
  */
-
-// A page engine adds these to its environment while other threads of it read there. With few processors it crashes
-// over that now and then, unless they are there already.
-process.env['FC_FONTATIONS'] ??= '1';
-process.env['VK_ICD_FILENAMES'] ??= 'none';
 
 /** The processors that this process may use, for example of "0-3,6". */
 function findProcessors(): number[] {
@@ -29,3 +24,8 @@ if (count < processors.length) {
   const own = Array.from({ length: count }, (_, index) => processors[(first + index) % processors.length]);
   execFileSync('taskset', ['-apc', own.join(), String(process.pid)]);
 }
+
+// A page engine adds these to its environment while other threads of it read there. With few processors it crashes
+// over that now and then, unless they are there already.
+process.env['FC_FONTATIONS'] ??= '1';
+process.env['VK_ICD_FILENAMES'] ??= 'none';

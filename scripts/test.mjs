@@ -30,8 +30,12 @@ async function run(...args) {
     cwd: root,
     // Two may run side by side, and on a terminal each would write over the other's lines.
     stdio: ['inherit', selection.length > 0 ? 'inherit' : 'pipe', 'inherit'],
-    // Building the pages has set it to "production" for this process.
-    env: { ...process.env, NODE_ENV: 'test', ...(selection.length === 0 && { NADRI_TEST_WHOLE_SUITE: '1' }) },
+    env: {
+      ...process.env,
+      // Building the pages has set it to "production" for this process.
+      NODE_ENV: 'test',
+      ...(selection.length === 0 && { NADRI_TEST_WHOLE_SUITE: '1' }),
+    },
   });
   vitest.stdout?.pipe(process.stdout, { end: false });
   const [code] = await once(vitest, 'close');

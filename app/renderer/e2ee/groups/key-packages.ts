@@ -1,9 +1,9 @@
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 
-/** The longest that the service allows: a group waits for an absent participant whose packages have all run out. */
-const keyPackageLifetimeSeconds = 30 * 24 * 60 * 60;
 const DAY_SECONDS = 24 * 60 * 60;
+/** The longest that the service allows: who is invited to a group without any left misses what is written meanwhile. */
+const keyPackageLifetimeSeconds = 30 * DAY_SECONDS;
 
 /** For many invitations at once. */
 const FRESH_KEY_PACKAGES = 8;
@@ -38,7 +38,7 @@ export class KeyPackages {
       );
       const { lastExpiry } = await this.link.store.key_package_refs();
       const newestAge = keyPackageLifetimeSeconds - (lastExpiry - Date.now() / 1000);
-      // However seldom its user looks in: several groups may invite somebody who is away for nearly a month.
+      // One for each day since the last: several groups may invite somebody who is away for nearly a month.
       const daily = Math.min(Math.floor(newestAge / DAY_SECONDS), FRESH_KEY_PACKAGES);
       const wanted = Math.max(FRESH_KEY_PACKAGES - freshCount, daily);
       const missing = Math.min(wanted, MAX_KEY_PACKAGES - count);
