@@ -129,3 +129,28 @@ test.each(['a code', 'an account reset'])(
     expect(Object.values(members)).toEqual([(await device.transport.identity()).id]);
   },
 );
+
+test.each(['before', 'after'])(
+  'a group opens again for whoever lost the computer, when the others leave %s its owner is back',
+  async (when) => {
+    const { device: lost, code: ownCode } = await begin(world, 'Ева');
+    const [dora, clara] = [await world.register('Дора'), await world.register('Клара')];
+    const groupId = await world.createGroup([lost, dora]);
+    await lost.transport.send(groupId, 'привет');
+    await dora.read(groupId);
+    await trustOf(lost).flush();
+    const leave = async () => expect((await dora.client.post(`/chats/${groupId}/leave`)).status).toBe(200);
+
+    if (when === 'before') await leave();
+    const device = await signIn(world, lost);
+    await trustOf(device).restore(ownCode);
+    if (when === 'after') await leave();
+    await maintain(device);
+    await device.client.post(`/chats/${groupId}/participants`, { participantUserId: clara.userId });
+    await maintain(device);
+    await device.transport.send(groupId, 'Клара, привет');
+    expect(await clara.read(groupId)).toEqual(['Клара, привет']);
+    expect(await device.read(groupId)).toEqual(['привет', 'Клара, привет']);
+    expect(await device.run('restore_pending')).toEqual({ pending: null });
+  },
+);

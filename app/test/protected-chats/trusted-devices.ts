@@ -46,5 +46,6 @@ export async function maintain(device: Device): Promise<void> {
   const trust = trustOf(device);
   await trust.maintainGroups();
   await trust.joinAvailableWelcomes();
+  await trust.resumeLostGroups();
   await trust.flush();
 }

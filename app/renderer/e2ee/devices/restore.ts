@@ -280,17 +280,20 @@ export class Restore {
   }
 
   /**
-   * Starts new groups where no device can let this one in. Returns whether none has failed: one chat must not keep the user
-   * from all others.
+   * Starts new groups where nobody can let this device in. Returns whether it is in all of them: those who could let it in may
+   * leave before they do, and a chat that fails must not keep the user from all others.
    */
   async bringBackGroups(operationId: string): Promise<boolean> {
     const chats = await this.backups.recoveryChats();
     const { checkpoints } = await this.backups.recoveryStatus();
+    const { id } = await this.link.identity();
     let isComplete = true;
     for (const chat of chats) {
+      if (memberDevices(chat).has(id)) continue;
       try {
         assertNotRolledBack(chat, checkpoints[chat.chatId]);
-        if (!(await this.hasLiveMember(chat))) await this.resetGroup(operationId, chat);
+        if (await this.hasLiveMember(chat)) isComplete = false;
+        else await this.resetGroup(operationId, chat);
       } catch (error) {
         console.warn('[crypto] a group could not be brought back yet', chat.chatId, error);
         isComplete = false;
@@ -303,7 +306,9 @@ export class Restore {
     const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.checkParticipant(roster);
-    return rosters.some((roster) => activeDevices(roster).some(({ id }) => members.has(id)));
+    return rosters.some(
+      (roster) => roster.canRead && activeDevices(roster).some(({ id }) => members.has(id)),
+    );
   }
 
   private async checkParticipant(roster: ChatRoster): Promise<void> {
@@ -319,15 +324,14 @@ export class Restore {
     operationId: string,
     { chatId, groupId: previousGroupId, sequence }: RecoveryChat,
   ): Promise<void> {
-    let local = await this.log.groups.localCheckpoint(chatId);
-    if (!local.groupId) {
-      await this.link.store.create_group({ chatId, identity: (await this.link.identity()).id });
-      local = await this.log.groups.localCheckpoint(chatId);
+    let { groupId, removed } = await this.log.groups.localCheckpoint(chatId);
+    if (!groupId || removed) {
+      const { id: identity } = await this.link.identity();
+      ({ groupId } = await this.link.store.create_group({ chatId, identity }));
     }
-    if (local.sequence !== sequence) {
-      await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
-    }
-    const reset = { operationId, groupId: local.groupId, previousGroupId, sequence };
+    // Refused for a group that this device has shared with others.
+    await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
+    const reset = { operationId, groupId, previousGroupId, sequence };
     await this.link.request('POST', `/crypto/chats/${chatId}/recovery-reset`, reset, true);
     try {
       await this.log.membership.reconcileMembership(chatId);

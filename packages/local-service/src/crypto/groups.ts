@@ -142,8 +142,12 @@ export class Groups {
     );
   }
 
+  /** Whether anybody is left who could let others in. */
   hasActiveMember(key: string): boolean {
-    return this.members(key).some(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
+    const readers = new Set(this.readers(key));
+    return this.members(key).some(
+      ({ deviceId, userId }) => readers.has(userId) && this.rosters.device(deviceId)?.status === 'active',
+    );
   }
 
   /** A new group of one device. Event numbers continue across groups. */
