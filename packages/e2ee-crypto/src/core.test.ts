@@ -201,12 +201,16 @@ describe('a group', () => {
     expect(checkpoint).toEqual({ sequence: 0, epoch: 0, applicationCount: 0, rotationRequired: false });
   });
 
-  it('starts at a given event only while its creator is alone', async () => {
+  it('starts at a given event only while its creator is alone and has written nothing', async () => {
     const device = await TestDevice.create('a');
     await device.run('create_group', { chatId, identity: 'a' });
     await device.run('checkpoint', { chatId, sequence: 40, recoveryBootstrap: true });
     await device.run('checkpoint', { chatId, sequence: 7, recoveryBootstrap: true });
     expect((await device.run('get_checkpoint', { chatId })).sequence).toBe(7);
+    await device.run('send', { chatId, payload: {} });
+    await expect(
+      device.run('checkpoint', { chatId, sequence: 6, recoveryBootstrap: true }),
+    ).rejects.toThrow();
     const [shared] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice];
     await expect(
       shared.run('checkpoint', { chatId, sequence: 9, recoveryBootstrap: true }),

@@ -611,6 +611,7 @@ export function createCore(primitives: Primitives) {
       checkEpoch(request, group.epoch);
       if (request['recoveryBootstrap'] === true) {
         ensure(membersOf(groups.decode(group.mls).ratchetTree).length === 1, 'group_shared');
+        ensure(group.epoch === 0 && group.count === 0, 'group_in_use');
         group.seq = wholeNumberField(request, 'sequence');
       } else {
         group.seq = nextSequence(request, group);

@@ -142,11 +142,16 @@ export class Groups {
     );
   }
 
-  /** Whether anybody is left who could let others in. */
   hasActiveMember(key: string): boolean {
+    return this.members(key).some(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
+  }
+
+  /** Whether anybody is left who could let this device in. */
+  hasMemberFor(key: string, device: Device): boolean {
     const readers = new Set(this.readers(key));
     return this.members(key).some(
-      ({ deviceId, userId }) => readers.has(userId) && this.rosters.device(deviceId)?.status === 'active',
+      ({ deviceId, userId }) =>
+        deviceId !== device.id && readers.has(userId) && this.rosters.device(deviceId)?.status === 'active',
     );
   }
 
