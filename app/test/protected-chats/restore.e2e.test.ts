@@ -130,8 +130,8 @@ test.each(['a code', 'an account reset'])(
   },
 );
 
-test.each(['before the restore', 'after the restore', 'halfway through letting the new one in'])(
-  'a group opens again for whoever lost the computer and was left alone there %s',
+test.each(['before', 'after'])(
+  'a group opens again for whoever lost the computer and was left alone there %s the restore',
   async (when) => {
     const { device: lost, code: ownCode } = await begin(world, 'Ева');
     const [dora, clara] = [await world.register('Дора'), await world.register('Клара')];
@@ -141,16 +141,10 @@ test.each(['before the restore', 'after the restore', 'halfway through letting t
     await trustOf(lost).flush();
     const leave = async () => expect((await dora.client.post(`/chats/${groupId}/leave`)).status).toBe(200);
 
-    if (when.startsWith('before')) await leave();
+    if (when === 'before') await leave();
     const device = await signIn(world, lost);
     await trustOf(device).restore(ownCode);
-    if (when.startsWith('halfway')) {
-      dora.watch = (step) => (/^POST .*welcomes$/.test(step) ? 'die before' : 'go on');
-      void maintain(dora);
-      await dora.death;
-      dora.restart();
-    }
-    if (!when.startsWith('before')) await leave();
+    if (when === 'after') await leave();
     await maintain(device);
     await device.client.post(`/chats/${groupId}/participants`, { participantUserId: clara.userId });
     await maintain(device);

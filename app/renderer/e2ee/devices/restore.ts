@@ -289,31 +289,26 @@ export class Restore {
     const { id } = await this.link.identity();
     let isComplete = true;
     for (const chat of chats) {
-      const { chatId, groupId } = chat;
+      if (memberDevices(chat).has(id)) continue;
       try {
-        const local = await this.log.groups.localCheckpoint(chatId);
-        if (local.groupId === groupId && memberDevices(chat).has(id)) continue;
-        assertNotRolledBack(chat, checkpoints[chatId]);
-        if (await this.canBeLetIn(id, chat)) isComplete = false;
+        assertNotRolledBack(chat, checkpoints[chat.chatId]);
+        if (await this.hasLiveMember(chat)) isComplete = false;
         else await this.resetGroup(operationId, chat);
       } catch (error) {
-        console.warn('[crypto] a group could not be brought back yet', chatId, error);
+        console.warn('[crypto] a group could not be brought back yet', chat.chatId, error);
         isComplete = false;
       }
     }
     return isComplete;
   }
 
-  private async canBeLetIn(deviceId: string, chat: RecoveryChat): Promise<boolean> {
+  private async hasLiveMember(chat: RecoveryChat): Promise<boolean> {
     const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.checkParticipant(roster);
-    const others = rosters.filter(({ canRead }) => canRead).flatMap(activeDevices);
-    if (others.some(({ id }) => id !== deviceId && members.has(id))) return true;
-    if (!members.has(deviceId)) return false;
-    // Let in by somebody who has left since, perhaps before the welcome was sent.
-    const welcomes = await this.log.welcomes.welcomes();
-    return welcomes.some(({ chatId, refreshRequestedAt }) => chatId === chat.chatId && !refreshRequestedAt);
+    return rosters.some(
+      (roster) => roster.canRead && activeDevices(roster).some(({ id }) => members.has(id)),
+    );
   }
 
   private async checkParticipant(roster: ChatRoster): Promise<void> {
@@ -334,7 +329,7 @@ export class Restore {
       const { id: identity } = await this.link.identity();
       ({ groupId } = await this.link.store.create_group({ chatId, identity }));
     }
-    // Refused for a group that this device has shared with others.
+    // Refused for a group that is in use.
     await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
     const reset = { operationId, groupId, previousGroupId, sequence };
     await this.link.request('POST', `/crypto/chats/${chatId}/recovery-reset`, reset, true);

@@ -37,9 +37,7 @@ export function registerGroupRecovery(
       const group = groups.find(chat.id);
       if (group?.groupId === groupId && groups.member(chat.id, device.id)) return;
       const isLost =
-        group?.groupId === previousGroupId &&
-        group.sequence === sequence &&
-        !groups.hasMemberFor(chat.id, device);
+        group?.groupId === previousGroupId && group.sequence === sequence && !groups.hasActiveReader(chat.id);
       if (!isLost) throw conflict('Group state changed');
       welcomes.withdrawAll(chat.id);
       database.run('DELETE FROM deferredCopies WHERE groupKey = ?', chat.id);

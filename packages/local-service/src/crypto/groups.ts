@@ -146,12 +146,11 @@ export class Groups {
     return this.members(key).some(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
   }
 
-  /** Whether anybody is left who could let this device in. */
-  hasMemberFor(key: string, device: Device): boolean {
+  /** Unlike whoever has left, such a member can let others in. */
+  hasActiveReader(key: string): boolean {
     const readers = new Set(this.readers(key));
     return this.members(key).some(
-      ({ deviceId, userId }) =>
-        deviceId !== device.id && readers.has(userId) && this.rosters.device(deviceId)?.status === 'active',
+      ({ deviceId, userId }) => readers.has(userId) && this.rosters.device(deviceId)?.status === 'active',
     );
   }
 
