@@ -23,6 +23,14 @@ export interface RunningUpload {
   messageId?: string;
 }
 
+/** A device that could not be let into a group. */
+export interface UnreadyDevice {
+  /** Nobody waits for it before: on the monotonic clock. */
+  until: number;
+  /** Otherwise it is tried again as soon as it has some. */
+  hadKeys: boolean;
+}
+
 export interface CryptoCoordination {
   /** By account: chat synchronisations. */
   sync: Queue;
@@ -40,8 +48,7 @@ export interface CryptoCoordination {
   keyPackages: Queue;
   /** By account and chat of two that was begun here: the other person. */
   partners: Map<string, string>;
-  /** Devices that could not be let into a group, and until when nobody waits for them: on the monotonic clock. */
-  unreadyDevices: Map<string, number>;
+  unreadyDevices: Map<string, UnreadyDevice>;
   /** By origin, account, device and welcome: acknowledgements already asked for. */
   welcomeAcks: Map<string, Promise<unknown>>;
   /** By origin, account and chat. */

@@ -53,7 +53,7 @@ export class GroupPolicy {
       this.groups.chatState(chatId),
     ]);
     const present = memberDevices(state);
-    const readable = this.readersOf(rosters, present);
+    const readable = this.readersOf(rosters, state);
     const own = rosters.find(({ userId }) => userId === this.link.userId);
     // Only those who believe new devices let more of them in.
     const devicesOf = (roster: ChatRoster) =>
@@ -131,15 +131,20 @@ export class GroupPolicy {
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
-  private readersOf(rosters: readonly ChatRoster[], present: ReadonlySet<string>): ChatRoster[] {
-    const { unreadyDevices } = this.link.coordination;
-    const isReady = ({ id }: { id: string }) =>
-      present.has(id) || (unreadyDevices.get(id) ?? 0) <= performance.now();
+  private readersOf(rosters: readonly ChatRoster[], state: ChatCryptoState | null | undefined): ChatRoster[] {
+    const present = memberDevices(state);
+    const isReady = ({ id }: { id: string }) => present.has(id) || !this.isLeftOut(id, state);
     const readers = rosters.filter(({ canRead }) => canRead);
     const ready = readers
       .map((roster) => ({ ...roster, devices: roster.devices.filter(isReady) }))
       .filter((roster, index) => activeDevices(roster).length > 0 || !activeDevices(readers[index]!).length);
     return ready.some(({ userId }) => userId !== this.link.userId) ? ready : readers;
+  }
+
+  isLeftOut(deviceId: string, state: ChatCryptoState | null | undefined): boolean {
+    const device = this.link.coordination.unreadyDevices.get(deviceId);
+    if (!device || device.until <= performance.now()) return false;
+    return device.hadKeys || !state?.joinableDeviceIds?.includes(deviceId);
   }
 
   /** The chat's verified rosters; waits for participants who have no device yet. */

@@ -8,7 +8,13 @@ import {
 import { runInOrder } from '../coordination';
 import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
-import { activeDevices, type ChatRoster, memberDevices, readableVersions } from './chat-records';
+import {
+  activeDevices,
+  type ChatCryptoState,
+  type ChatRoster,
+  memberDevices,
+  readableVersions,
+} from './chat-records';
 import type { CommitOffer, Commits } from './commits';
 import {
   GroupMovedError,
@@ -139,7 +145,7 @@ export class Membership {
             canRead && userId !== this.link.userId && devices.some(({ id }) => members.has(id)),
         );
         if (!isSomebodyInside || !isEnrollmentKeyWaiting(error)) throw error;
-        return this.leaveOut(deviceId, error);
+        return this.leaveOut(deviceId, error, state);
       }
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
@@ -148,21 +154,22 @@ export class Membership {
         return;
       } catch (error) {
         const text = errorText(error);
-        if (text === untrustedLeaf) return this.leaveOut(deviceId, error);
+        if (text === untrustedLeaf) return this.leaveOut(deviceId, error, state);
         // Anybody can publish keys that make no sense.
-        if (text === COMMIT_FAILED) return this.leaveOut(deviceId, new Error(enrollmentKeyWaiting));
+        if (text === COMMIT_FAILED) return this.leaveOut(deviceId, new Error(enrollmentKeyWaiting), state);
         if (!isConflict(error) || isLastAttempt) throw error;
       }
     }
   }
 
   /** Nobody could write any more if they had to wait for a device that can't be let in. */
-  private leaveOut(deviceId: string, reason: unknown): void {
-    const { unreadyDevices } = this.link.coordination;
-    const now = performance.now();
-    if ((unreadyDevices.get(deviceId) ?? 0) > now) throw reason;
+  private leaveOut(deviceId: string, reason: unknown, state: ChatCryptoState): void {
+    if (this.policy.isLeftOut(deviceId, state)) throw reason;
     console.warn('[crypto] a device can not be let into its groups', deviceId, reason);
-    unreadyDevices.set(deviceId, now + LEFT_OUT_MS);
+    this.link.coordination.unreadyDevices.set(deviceId, {
+      until: performance.now() + LEFT_OUT_MS,
+      hadKeys: !!state.joinableDeviceIds?.includes(deviceId),
+    });
   }
 
   consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
