@@ -133,19 +133,15 @@ export class Membership {
       );
       if (!isTrusted) throw new Error('SECURITY_REVOKED_DEVICE');
       const state = await this.groups.requireGroupState(chatId);
-      if (memberDevices(state).has(deviceId)) return;
+      if (memberDevices(state).has(deviceId) || this.goesOnWithout(deviceId, state, rosters)) return;
+      const leaveOut = (reason: unknown) => this.leaveOut(deviceId, reason, state, rosters);
 
       try {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
       } catch (error) {
         // Others have taken all of its keys, but its owner reads the chat on another device.
-        const members = memberDevices(state);
-        const isSomebodyInside = rosters.some(
-          ({ userId, canRead, devices }) =>
-            canRead && userId !== this.link.userId && devices.some(({ id }) => members.has(id)),
-        );
-        if (!isSomebodyInside || !isEnrollmentKeyWaiting(error)) throw error;
-        return this.leaveOut(deviceId, error, state);
+        if (!this.isSomebodyInside(state, rosters) || !isEnrollmentKeyWaiting(error)) throw error;
+        return leaveOut(error);
       }
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
@@ -154,22 +150,39 @@ export class Membership {
         return;
       } catch (error) {
         const text = errorText(error);
-        if (text === untrustedLeaf) return this.leaveOut(deviceId, error, state);
+        if (text === untrustedLeaf) return leaveOut(error);
         // Anybody can publish keys that make no sense.
-        if (text === COMMIT_FAILED) return this.leaveOut(deviceId, new Error(enrollmentKeyWaiting), state);
+        if (text === COMMIT_FAILED) return leaveOut(new Error(enrollmentKeyWaiting));
         if (!isConflict(error) || isLastAttempt) throw error;
       }
     }
   }
 
   /** Nobody could write any more if they had to wait for a device that can't be let in. */
-  private leaveOut(deviceId: string, reason: unknown, state: ChatCryptoState): void {
+  private leaveOut(
+    deviceId: string,
+    reason: unknown,
+    state: ChatCryptoState,
+    rosters: readonly ChatRoster[],
+  ): void {
+    if (this.goesOnWithout(deviceId, state, rosters)) return;
     if (this.policy.isLeftOut(deviceId, state)) throw reason;
     console.warn('[crypto] a device can not be let into its groups', deviceId, reason);
     this.link.coordination.unreadyDevices.set(deviceId, {
       until: performance.now() + LEFT_OUT_MS,
       hadKeys: !!state.joinableDeviceIds?.includes(deviceId),
     });
+  }
+
+  /** Another operation may have left it out while this one waited. */
+  private goesOnWithout(deviceId: string, state: ChatCryptoState, rosters: readonly ChatRoster[]): boolean {
+    return this.policy.isLeftOut(deviceId, state) && this.isSomebodyInside(state, rosters);
+  }
+
+  private isSomebodyInside(state: ChatCryptoState, rosters: readonly ChatRoster[]): boolean {
+    const members = memberDevices(state);
+    const others = rosters.filter(({ canRead, userId }) => canRead && userId !== this.link.userId);
+    return others.flatMap(activeDevices).some(({ id }) => members.has(id));
   }
 
   consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
