@@ -7,7 +7,7 @@ import { rosterEventHash, rosterEventText, verifyRoster } from '@nadri/shared/e2
 import type { DraftValue } from '../../content/draft-value';
 import { shareRun } from '../coordination';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
-import { activeDevices, type ChatRoster, memberDevices } from '../groups/chat-records';
+import { activeDevices, type ChatRoster, memberDevices, readingDevices } from '../groups/chat-records';
 import { isGroupWaiting } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { SelfGroup } from '../groups/self-group';
@@ -306,9 +306,7 @@ export class Restore {
     const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.checkParticipant(roster);
-    return rosters.some(
-      (roster) => roster.canRead && activeDevices(roster).some(({ id }) => members.has(id)),
-    );
+    return readingDevices(rosters).some(({ id }) => members.has(id));
   }
 
   private async checkParticipant(roster: ChatRoster): Promise<void> {
@@ -324,11 +322,9 @@ export class Restore {
     operationId: string,
     { chatId, groupId: previousGroupId, sequence }: RecoveryChat,
   ): Promise<void> {
-    let { groupId, removed } = await this.log.groups.localCheckpoint(chatId);
-    if (!groupId || removed) {
-      const { id: identity } = await this.link.identity();
-      ({ groupId } = await this.link.store.create_group({ chatId, identity }));
-    }
+    const { id: identity } = await this.link.identity();
+    let { groupId } = await this.log.groups.localCheckpoint(chatId);
+    groupId ||= (await this.link.store.create_group({ chatId, identity })).groupId;
     // Refused for a group that is in use.
     await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
     const reset = { operationId, groupId, previousGroupId, sequence };

@@ -56,6 +56,10 @@ export const chatPath = (chatId: string): string => `/crypto/chats/${chatId}`;
 export const activeDevices = ({ devices }: Pick<DeviceRoster, 'devices'>) =>
   devices.filter(({ status }) => status === 'active');
 
+/** Of everybody who may read the chat. */
+export const readingDevices = (rosters: readonly ChatRoster[]) =>
+  rosters.filter(({ canRead }) => canRead).flatMap(activeDevices);
+
 export const memberDevices = (state: Pick<ChatCryptoState, 'members'> | null | undefined): Set<string> =>
   new Set(Object.values(state?.members ?? {}));
 

@@ -18,6 +18,7 @@ import {
   chatPath,
   memberDevices,
   readableVersions,
+  readingDevices,
 } from './chat-records';
 import { GroupMovedError, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
@@ -108,8 +109,7 @@ export class GroupPolicy {
   /** Who in the group may not read what this device writes: nobody may, or they are still to be decided on. */
   async strangers(chatId: string): Promise<'outsiders' | 'undecided' | undefined> {
     const { rosters, allowed, undecided } = await this.rosters.groupDevices(chatId);
-    const reading = rosters.filter(({ canRead }) => canRead).flatMap(activeDevices);
-    const readers = new Set(reading.map(({ id }) => id));
+    const readers = new Set(readingDevices(rosters).map(({ id }) => id));
     const members = await this.groups.committedMembers(chatId);
     const isOutside = members.some(
       ({ deviceId, publicKey }) => !readers.has(deviceId) || !allowed[deviceId]?.includes(publicKey),

@@ -9,11 +9,11 @@ import { runInOrder } from '../coordination';
 import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import {
-  activeDevices,
   type ChatCryptoState,
   type ChatRoster,
   memberDevices,
   readableVersions,
+  readingDevices,
 } from './chat-records';
 import type { CommitOffer, Commits } from './commits';
 import {
@@ -128,10 +128,8 @@ export class Membership {
       const ownLeaf = leafRefresh.find((leaf) => leaf.deviceId === me.id);
       if (ownLeaf && (epoch !== 0 || ownLeaf.expired)) await this.updateLeafUnlocked(chatId);
       const rosters = await this.rosters.checkedRosters(chatId);
-      const isTrusted = rosters.some(
-        (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
-      );
-      if (!isTrusted) throw new Error('SECURITY_REVOKED_DEVICE');
+      if (!readingDevices(rosters).some(({ id }) => id === deviceId))
+        throw new Error('SECURITY_REVOKED_DEVICE');
       const state = await this.groups.requireGroupState(chatId);
       if (memberDevices(state).has(deviceId) || this.goesOnWithout(deviceId, state, rosters)) return;
       const leaveOut = (reason: unknown) => this.leaveOut(deviceId, reason, state, rosters);
@@ -139,7 +137,7 @@ export class Membership {
       try {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
       } catch (error) {
-        // Others have taken all of its keys, but its owner reads the chat on another device.
+        // A device without keys keeps nobody from writing to the others.
         if (!this.isSomebodyInside(state, rosters) || !isEnrollmentKeyWaiting(error)) throw error;
         return leaveOut(error);
       }
@@ -181,8 +179,8 @@ export class Membership {
 
   private isSomebodyInside(state: ChatCryptoState, rosters: readonly ChatRoster[]): boolean {
     const members = memberDevices(state);
-    const others = rosters.filter(({ canRead, userId }) => canRead && userId !== this.link.userId);
-    return others.flatMap(activeDevices).some(({ id }) => members.has(id));
+    const others = rosters.filter(({ userId }) => userId !== this.link.userId);
+    return readingDevices(others).some(({ id }) => members.has(id));
   }
 
   consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
@@ -296,10 +294,7 @@ export class Membership {
   private async refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {
     const { rosters, undecided } = await this.rosters.groupDevices(chatId);
     if (undecided.has(deviceId)) return;
-    const isActive = rosters.some(
-      (roster) => roster.canRead && activeDevices(roster).some(({ id }) => id === deviceId),
-    );
-    if (!isActive) return;
+    if (!readingDevices(rosters).some(({ id }) => id === deviceId)) return;
     const state = await this.groups.groupState(chatId);
     if (state?.members && !memberDevices(state).has(deviceId)) return;
     const versions = readableVersions(rosters);

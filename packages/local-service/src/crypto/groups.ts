@@ -143,15 +143,17 @@ export class Groups {
   }
 
   hasActiveMember(key: string): boolean {
-    return this.members(key).some(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
+    return this.#activeMembers(key).length > 0;
   }
 
   /** Unlike whoever has left, such a member can let others in. */
   hasActiveReader(key: string): boolean {
     const readers = new Set(this.readers(key));
-    return this.members(key).some(
-      ({ deviceId, userId }) => readers.has(userId) && this.rosters.device(deviceId)?.status === 'active',
-    );
+    return this.#activeMembers(key).some(({ userId }) => readers.has(userId));
+  }
+
+  #activeMembers(key: string): GroupMember[] {
+    return this.members(key).filter(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
   }
 
   /** A new group of one device. Event numbers continue across groups. */
