@@ -48,7 +48,9 @@ type RequestTerms = [
   expectedIdentity?: DeviceIdentity | undefined,
 ];
 
+/** Without any sign of the service. A long answer may take longer, and so may a body that is on its way. */
 const REQUEST_TIMEOUT_MS = 15_000;
+const SLOWEST_BYTES_PER_MS = 8;
 /** A step may wait for its user, who changes things meanwhile. */
 const LONGEST_SNAPSHOT_MS = 10_000;
 const HALF_DONE = /Pending operation must be resolved|Credential transition pending/;
@@ -88,6 +90,17 @@ export const pause = (milliseconds: number): Promise<void> =>
 
 /** The form in which the store takes a text to sign. */
 export const encodeSignedText = (text: string): string => b64(utf8(text));
+
+/** The response's text; `onPart` is called for each part of it that arrives. */
+function textOf({ body }: Response, onPart: () => void): Promise<string> {
+  const parts = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(part, controller) {
+      onPart();
+      controller.enqueue(part);
+    },
+  });
+  return new Response(body?.pipeThrough(parts) ?? null).text();
+}
 
 const idsOf = (body: RequestBody | undefined) => {
   const { messageId, clientEventId } = (body ?? {}) as { messageId?: string; clientEventId?: string };
@@ -306,10 +319,13 @@ export class DeviceLink {
     const follow = () => abort.abort(upload?.reason);
     if (upload?.aborted) follow();
     upload?.addEventListener('abort', follow, { once: true });
-    const timer = setTimeout(
-      () => abort.abort(new Error('Сервер не ответил вовремя. Повторите отправку.')),
-      REQUEST_TIMEOUT_MS,
-    );
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const listen = (limitMs = REQUEST_TIMEOUT_MS) => {
+      clearTimeout(timer);
+      const end = () => abort.abort(new Error('Сервер не ответил вовремя. Повторите отправку.'));
+      timer = setTimeout(end, limitMs);
+    };
+    listen(REQUEST_TIMEOUT_MS + (text?.length ?? 0) / SLOWEST_BYTES_PER_MS);
     try {
       const startedAt = performance.now();
       const response = await withCryptoTiming(`http.${label}`, ids, () =>
@@ -325,7 +341,7 @@ export class DeviceLink {
       });
       observeServerClock(this.baseUrl, response, startedAt);
       const answer = await withCryptoTiming(`response.${label}`, ids, () =>
-        this.readResponse<Answer>(response, method, path),
+        this.readResponse<Answer>(response, method, path, listen),
       );
       const chatId = method === 'GET' && GROUP_STATE_PATH.exec(withoutQuery(path))?.[1];
       if (chatId && answer) await this.checkGroupState?.(chatId, answer as unknown as ChatCryptoState);
@@ -388,8 +404,10 @@ export class DeviceLink {
     response: Response,
     method: string,
     path: string,
+    onPart: () => void = () => {},
   ): Promise<Answer> {
-    const text = await response.text().catch(() => {
+    onPart();
+    const text = await textOf(response, onPart).catch(() => {
       throw cryptoNetworkError();
     });
     if (!response.ok) throw apiFailure(method, path, response.status, text);

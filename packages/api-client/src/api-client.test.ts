@@ -159,3 +159,38 @@ test('a response that breaks off in the middle fails, too', async () => {
   pass(60);
   await expect(sent).rejects.toMatchObject({ name: 'RequestTimeoutError' });
 });
+
+test('a long list over a slow line is read as long as it comes', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const limit = new AbortController();
+    setTimeout(() => limit.abort(), ms);
+    return limit.signal;
+  });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  });
+  const pieces = ['{"members":[', ...Array(9).fill('1,'), '1]}'];
+  const connection = {
+    fetch: async (_: string, { signal }: RequestInit) => {
+      const body = new ReadableStream({
+        start(controller) {
+          signal?.addEventListener('abort', () => controller.error(signal.reason));
+        },
+        async pull(controller) {
+          await new Promise((resolve) => setTimeout(resolve, 10_000));
+          const piece = pieces.shift();
+          if (signal?.aborted) return;
+          if (piece) controller.enqueue(new TextEncoder().encode(piece));
+          else controller.close();
+        },
+      });
+      return new Response(body);
+    },
+  };
+  const answer = createChatsClient('', {}, connection).get('/communities/c/members');
+  answer.catch(() => {});
+  await vi.advanceTimersByTimeAsync(200_000);
+  await expect(answer).resolves.toEqual({ members: Array(10).fill(1) });
+});

@@ -50,23 +50,46 @@ function limitMsOf({ method, body }: SingleRequest): number {
 }
 
 /** Some requests are never answered, and each of them would keep one of the page's few connections. */
-function untilLimit(request: SingleRequest): AbortSignal {
-  const { signal, limitMs = limitMsOf(request) } = request;
-  const limit = new AbortController();
-  const end = () => limit.abort(new RequestTimeoutError());
-  AbortSignal.timeout(limitMs).addEventListener('abort', end);
-  return signal ? AbortSignal.any([signal, limit.signal]) : limit.signal;
+class Limit {
+  private readonly end = new AbortController();
+  readonly signal = this.end.signal;
+  private turn = 0;
+
+  constructor(private readonly limitMs: number) {
+    this.restart();
+  }
+
+  private restart(): void {
+    this.turn += 1;
+    const { turn } = this;
+    AbortSignal.timeout(this.limitMs).addEventListener('abort', () => {
+      if (turn === this.turn) this.end.abort(new RequestTimeoutError());
+    });
+  }
+
+  /** However long a response takes over a slow line, it fails only when nothing of it comes any more. */
+  follow(response: Response): Response {
+    const { body, status, headers } = response;
+    if (!body) return response;
+    const transform = (piece: Uint8Array, controller: TransformStreamDefaultController) => {
+      this.restart();
+      controller.enqueue(piece);
+    };
+    return new Response(body.pipeThrough(new TransformStream({ transform })), { status, headers });
+  }
 }
 
 /** Sends a request exactly once, whatever the answer. */
 export async function sendOnce(target: RequestTarget, request: SingleRequest): Promise<Response> {
-  const { path, headers, limitMs: _, ...init } = request;
+  const { path, headers, signal, limitMs = limitMsOf(request), ...init } = request;
   if (DOT_SEGMENT.test(path.split('?')[0]!)) throw new Error('Invalid request path');
-  return target.connection.fetch(target.baseUrl + path, {
+  const limit = new Limit(limitMs);
+  const response = await target.connection.fetch(target.baseUrl + path, {
     ...init,
-    signal: untilLimit(request),
+    signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
     headers: { ...target.headers, ...headers },
   });
+  return request.method === 'GET' ? limit.follow(response) : response;
 }
 
 /** Sends a form, whose content type with its boundary only the HTTP layer can name. */
