@@ -10,7 +10,9 @@ declare const imageViewer: ImageViewerApi;
 
 /** This window holds no token: the host adds it to requests for attachments. */
 const services: MediaServices = {
-  blobs: new AttachmentBlobCache({ load: (url, signal) => readAttachmentBlob(url, fetch, signal) }),
+  blobs: new AttachmentBlobCache({
+    load: (url, signal, limitMs) => readAttachmentBlob(url, fetch, signal, limitMs),
+  }),
   videos: new VideoElementPool(),
   inBrowser: false,
   fetch: unlessSilent(fetch),

@@ -38,7 +38,7 @@ export class AccountAttachments implements AccountPart, MediaServices {
     this.fetch = unlessSilent(services.fetch);
     this.inBrowser = platform.capabilities.kind === 'web';
     this.blobs = new AttachmentBlobCache({
-      load: (url, signal) => readAttachmentBlob(url, services.fetch, signal),
+      load: (url, signal, limitMs) => readAttachmentBlob(url, services.fetch, signal, limitMs),
     });
     this.uploads = new AttachmentUploadQueue({
       chatsApi: services.chatsApi,

@@ -11,13 +11,13 @@ export type ServiceFetch = (url: string, init: RequestInit) => Promise<Response>
 
 /** However long a file takes, it fails only when nothing of it came for a minute. */
 export const unlessSilent =
-  (fetchFromService: ServiceFetch): ServiceFetch =>
+  (fetchFromService: ServiceFetch, limitMs = SILENCE_LIMIT_MS): ServiceFetch =>
   async (url, init) => {
     const silence = new AbortController();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const listen = () => {
       clearTimeout(timer);
-      timer = setTimeout(() => silence.abort(new RequestTimeoutError()), SILENCE_LIMIT_MS);
+      timer = setTimeout(() => silence.abort(new RequestTimeoutError()), limitMs);
     };
     const signal = init.signal ? AbortSignal.any([init.signal, silence.signal]) : silence.signal;
     listen();
@@ -45,12 +45,13 @@ export async function readAttachmentBlob(
   url: string,
   fetchFromService: ServiceFetch,
   signal?: AbortSignal,
+  silenceLimitMs?: number,
 ): Promise<Blob> {
   const encrypted = isCryptoAttachmentUrl(url);
   const envelope = encrypted ? attachmentRegistry.get(url) : undefined;
   if (encrypted && !envelope) throw new Error('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
 
-  const response = await unlessSilent(fetchFromService)(url, {
+  const response = await unlessSilent(fetchFromService, silenceLimitMs)(url, {
     credentials: 'include',
     cache: 'no-store',
     signal,

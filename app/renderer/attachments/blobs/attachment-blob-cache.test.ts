@@ -1,3 +1,4 @@
+import { RequestTimeoutError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readAttachmentBlob, type ServiceFetch } from '../../content/fetch-attachment-blob';
 import { AttachmentBlobCache } from './attachment-blob-cache';
@@ -6,7 +7,9 @@ const nothing = () => {};
 const settled = () => vi.advanceTimersByTimeAsync(0);
 
 function makeCache(changes: Partial<ConstructorParameters<typeof AttachmentBlobCache>[0]> = {}) {
-  const load = vi.fn(async (_url: string, _signal: AbortSignal) => new Blob(['1234567890']));
+  const load = vi.fn(
+    async (_url: string, _signal: AbortSignal, _limitMs?: number) => new Blob(['1234567890']),
+  );
   return { load, cache: new AttachmentBlobCache({ load, ...changes }) };
 }
 
@@ -120,11 +123,12 @@ test('two pictures are loaded at a time, and none that nobody waits for any more
   expect(loaded()).toEqual(['/a', '/b', '/d']);
 });
 
-test('pictures that stop coming have failed after a minute, and the next ones are shown', async () => {
+test('pictures that stop coming have failed at last, and the next ones are shown', async () => {
   const fetch: ServiceFetch = async (url, { signal }) => {
     const ended = new Promise<never>((_, reject) => {
       signal?.addEventListener('abort', () => reject(signal.reason));
     });
+    ended.catch(nothing);
     if (url === '/silent') return ended;
     const steady = new ReadableStream({
       async start(controller) {
@@ -138,10 +142,30 @@ test('pictures that stop coming have failed after a minute, and the next ones ar
     });
     return new Response(steady);
   };
-  const cache = new AttachmentBlobCache({ load: (url, signal) => readAttachmentBlob(url, fetch, signal) });
+  const cache = new AttachmentBlobCache({
+    load: (url, signal, limitMs) => readAttachmentBlob(url, fetch, signal, limitMs),
+  });
   const urls = ['/silent', '/broken', '/steady', '/other'];
   for (const url of urls) cache.hold(url, nothing);
-  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  await vi.advanceTimersByTimeAsync(15 * 60_000);
   expect(urls.map((url) => cache.peek(url)?.error)).toEqual([true, true, false, false]);
   expect(cache.peek('/other')?.blobUrl).toBeTruthy();
+});
+
+test('pictures whose downloads hang keep the others waiting for a moment only', async () => {
+  const { cache, load } = makeCache();
+  load.mockImplementation(async (url, _signal, limitMs = 60_000) => {
+    if (!url.startsWith('/silent')) return new Blob();
+    await new Promise((resolve) => setTimeout(resolve, limitMs));
+    throw new RequestTimeoutError();
+  });
+  for (const url of ['/silent', '/silent-too', '/other']) cache.hold(url, nothing);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(cache.peek('/other')?.blobUrl).toBeTruthy();
+  // They are tried once more, one after the other.
+  cache.hold('/late', nothing);
+  await settled();
+  expect(cache.peek('/late')?.blobUrl).toBeTruthy();
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect([cache.peek('/silent')?.error, cache.peek('/silent-too')?.error]).toEqual([true, true]);
 });

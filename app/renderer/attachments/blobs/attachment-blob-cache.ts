@@ -1,3 +1,4 @@
+import { RequestTimeoutError } from '@nadri/api-client';
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { LimitedRequests } from '../../content/limited-requests';
 
@@ -8,9 +9,12 @@ const MINUTE_MS = 60_000;
  * for messages, also while others are being uploaded.
  */
 const DOWNLOADS_AT_ONCE = 2;
+/** After that a silent download makes room for others, and begins again later. */
+const FIRST_SILENCE_MS = 15_000;
 
 export interface AttachmentBlobCacheOptions {
-  load(url: string, signal: AbortSignal): Promise<Blob>;
+  /** Fails with a `RequestTimeoutError` when nothing comes for that long, or else for the usual time. */
+  load(url: string, signal: AbortSignal, silenceLimitMs?: number): Promise<Blob>;
   maxEntries?: number;
   maxBytes?: number;
   /** How long something is kept after it was last shown. */
@@ -42,6 +46,8 @@ export class AttachmentBlobCache {
   private readonly entries = new Map<string, Entry>();
   private readonly options: Required<AttachmentBlobCacheOptions>;
   private readonly downloads = new LimitedRequests(DOWNLOADS_AT_ONCE);
+  /** Those that were silent once never take all places. */
+  private readonly repeatedDownloads = new LimitedRequests(1);
 
   constructor(options: AttachmentBlobCacheOptions) {
     this.options = {
@@ -124,16 +130,27 @@ export class AttachmentBlobCache {
   private async load(url: string, entry: Entry): Promise<void> {
     const { signal } = entry.download;
     try {
-      const blob = await this.downloads.run(async () => {
-        signal.throwIfAborted();
-        return this.options.load(url, signal);
-      });
+      const blob = await this.download(url, signal);
       if (signal.aborted) return;
       entry.bytes = blob.size;
       this.change(entry, { blobUrl: URL.createObjectURL(blob), error: false });
       this.enforceLimits();
     } catch {
       if (!signal.aborted) this.change(entry, { blobUrl: null, error: true });
+    }
+  }
+
+  private async download(url: string, signal: AbortSignal): Promise<Blob> {
+    const attempt = (silenceLimitMs?: number) =>
+      this.downloads.run(async () => {
+        signal.throwIfAborted();
+        return this.options.load(url, signal, silenceLimitMs);
+      });
+    try {
+      return await attempt(FIRST_SILENCE_MS);
+    } catch (error) {
+      if (!(error instanceof RequestTimeoutError)) throw error;
+      return this.repeatedDownloads.run(() => attempt());
     }
   }
 
