@@ -136,13 +136,13 @@ async function load(userId: string, version: string, before?: OpenedRecord): Pro
   const blocks = new Map(Array.from(before?.histories.values() ?? [], itemsOfBlocks).flat());
   const missing: string[] = [];
   mapHistories(secret, (names) => {
-    for (const name of names as string[]) if (!blocks.has(name)) missing.push(name);
+    if (areNames(names)) for (const name of names) if (!blocks.has(name)) missing.push(name);
   });
   for (const [name, items] of await readBlocks(userId, key, missing)) blocks.set(name, items);
 
   const histories: OpenedRecord['histories'] = new Map();
-  const lists = mapHistories(secret, (list, place) => {
-    const names = list as string[];
+  const lists = mapHistories(secret, (names, place) => {
+    if (!areNames(names)) return names;
     const known = before?.histories.get(place);
     const isSame = known?.blocks.join() === names.join();
     const items = isSame ? known!.list : names.flatMap((name) => blocks.get(name)!);
@@ -151,6 +151,9 @@ async function load(userId: string, version: string, before?: OpenedRecord): Pro
   });
   return { userId, version, key, record: freeze({ ...secret, ...lists, id, publicKey }), histories };
 }
+
+/** An earlier version has left withheld messages themselves in the record. */
+const areNames = (list: readonly unknown[]): list is string[] => typeof list[0] !== 'object';
 
 /** More than that are read in one go. */
 const FEW_BLOCKS = 32;

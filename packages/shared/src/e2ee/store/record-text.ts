@@ -2,7 +2,12 @@ import type { CryptoRecord } from '../crypto-record';
 import { utf8 } from '../encoding';
 
 /** Fields that grow with the history: lists by chat. */
-export const HISTORY_FIELDS = ['applicationEventsByChat', 'historyBaseByChat', 'historyByChat'] as const;
+export const HISTORY_FIELDS = [
+  'applicationEventsByChat',
+  'historyBaseByChat',
+  'historyByChat',
+  'withheldMessages',
+] as const;
 const ITEMS_PER_BLOCK = 128;
 
 /** A list of a history, with the result for each block of its items. */

@@ -1,6 +1,6 @@
 import { ownEntry } from '../../values';
 import type { ByChat, CryptoRecord, WithheldMessage } from '../crypto-record';
-import { withApplication } from './application-record';
+import { withApplication, withApplications } from './application-record';
 
 /**
  * The record with a message that may not be shown yet: its sender's account was reset, and nobody whom this device
@@ -57,15 +57,25 @@ export function releaseWithheld(
   const { [chatId]: _, ...others } = record.withheldMessages!;
   const rest = withheld.filter((message) => !released.includes(message));
   const withheldMessages = rest.length ? { ...others, [chatId]: rest } : others;
-  return released.reduce<CryptoRecord>(
-    (next, message) => {
-      try {
-        return withApplication(userId, next, { chatId, ...message });
-      } catch {
-        // As with messages that are shown at once: what no history takes has no effect.
-        return next;
-      }
-    },
-    { ...record, withheldMessages },
-  );
+  return withReleased(userId, { ...record, withheldMessages }, chatId, released);
+}
+
+/**
+ * Together, since each message that comes in between others makes the whole history be derived again. As with messages that
+ * are shown at once, what no history takes has no effect; it is looked for by halves.
+ */
+function withReleased(
+  userId: string,
+  record: CryptoRecord,
+  chatId: string,
+  messages: readonly WithheldMessage[],
+): CryptoRecord {
+  try {
+    return withApplications(userId, record, chatId, messages);
+  } catch {
+    if (messages.length === 1) return record;
+    const middle = messages.length >> 1;
+    const first = withReleased(userId, record, chatId, messages.slice(0, middle));
+    return withReleased(userId, first, chatId, messages.slice(middle));
+  }
 }
