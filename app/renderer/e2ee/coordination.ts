@@ -48,6 +48,7 @@ export interface CryptoCoordination {
   keyPackages: Queue;
   /** By account and chat of two that was begun here: the other person. */
   partners: Map<string, string>;
+  /** By device, or by chat and device where only that chat denies its keys. */
   unreadyDevices: Map<string, UnreadyDevice>;
   /** By origin, account, device and welcome: acknowledgements already asked for. */
   welcomeAcks: Map<string, Promise<unknown>>;
@@ -116,10 +117,10 @@ export async function runInOrder<T>(
 }
 
 /** Whether the work ends, be it with a failure, while others can still wait for it. */
-async function isOverSoon(work: Promise<unknown>): Promise<boolean> {
+export async function isOverSoon(work: Promise<unknown>, limitMs = LONGEST_TURN_MS): Promise<boolean> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<boolean>((resolve) => {
-    timer = setTimeout(() => resolve(false), LONGEST_TURN_MS);
+    timer = setTimeout(() => resolve(false), limitMs);
   });
   const end = () => true;
   const isOver = await Promise.race([work.then(end, end), late]);

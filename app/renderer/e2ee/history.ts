@@ -13,6 +13,7 @@ import {
 } from '../content/local-content';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
+import { isOverSoon } from './coordination';
 import type { DeviceLink } from './device-link';
 import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './groups/chat-records';
 import { isGroupWaiting, isIdentityChanged } from './groups/conflicts';
@@ -33,6 +34,8 @@ export type ChatHistory = ReadableMessage[] & { pendingMaterial?: true; failure?
 export interface KnownHistory {
   revision: string | null;
   rows: ChatHistory;
+  /** There are further messages, which will be shown once the user believes their sender's new keys. */
+  isWithholding?: boolean;
 }
 
 type Alive = () => boolean;
@@ -86,6 +89,7 @@ export class History {
       known.rows = rows;
     }
     known.revision = revision;
+    known.isWithholding = answer.isWithholding === true;
     return known.rows;
   }
 
@@ -210,7 +214,12 @@ export class History {
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
       return this.localPending(chatId, known);
     }
-    await this.attachments.resumeAttachmentUpload(chatId);
+    let failure: unknown;
+    const upload = this.attachments.resumeAttachmentUpload(chatId).catch((error) => {
+      failure = error;
+    });
+    // Files may take minutes or be refused: the user reads all the same what others have written.
+    await isOverSoon(upload);
     this.attachments.finishInterruptedUpload();
     await this.log.commits.deliverPendingCommit(chatId);
     await this.log.delivery.retryPendingSend(chatId);
@@ -231,7 +240,8 @@ export class History {
       if (!ready) await this.log.membership.reconcileMembership(chatId);
     }
     await this.log.receiving.sync(chatId);
-    return this.localHistory(chatId, known);
+    const rows = await this.localHistory(chatId, known);
+    return failure ? Object.assign(rows.slice(), { failure }) : rows;
   }
 
   /** A user who is no longer in the group keeps what was received before. */

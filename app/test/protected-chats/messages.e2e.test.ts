@@ -162,7 +162,7 @@ test('an upload that can not go on keeps no other chat from being read', async (
   const sending = anna.transport.sendAttachments(other, '', 'plain', [{ file, displayMode: 'file' }]);
   await expect(sending).rejects.toThrow('410');
   expect((await anna.read(chatId)).at(-1)).toBe('дальше');
-  await expect(anna.read(other)).rejects.toThrow('410');
+  expect(String((await anna.transport.history(other)).failure)).toContain('410');
   expect(await anna.transport.cancelPending(other)).toBe('cancelled');
   world.service.faults!.clear();
   expect(await anna.read(other)).toEqual([]);

@@ -65,9 +65,9 @@ export class ProtectedHistory extends History {
     if (rows.length > 0 || this.state.loaded) this.take(rows);
   }
 
-  /** Nothing waits for its keys. */
+  /** Nothing waits for its keys, or for the user to believe them. */
   get isComplete(): boolean {
-    return !this.rows.pendingMaterial;
+    return !this.rows.pendingMaterial && !this.known.isWithholding;
   }
 
   private isTaken(rows: ChatHistory): boolean {

@@ -63,7 +63,11 @@ export const localOperations = {
     }
     const chatId = String(input.chatId);
     const rows = ownEntry(record.historyByChat, chatId) ?? NO_ROWS;
-    if (since !== undefined) return { result: { ...historyChanges(userId, chatId, rows, since) } };
+    if (since !== undefined) {
+      const isWithholding = !!ownEntry(record.withheldMessages, chatId);
+      const changes = historyChanges(userId, chatId, rows, since);
+      return { result: { ...changes, ...(isWithholding && { isWithholding }) } };
+    }
     if (typeof last === 'number' && last > 0) return { result: { messages: rows.slice(-last) } };
     const messages = typeof messageId === 'string' ? rows.filter((row) => row.messageId === messageId) : rows;
     return { result: { messages } };

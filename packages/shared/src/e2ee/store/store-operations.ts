@@ -309,8 +309,11 @@ export interface StoreOperations {
     owners: Record<string, string>;
     undecided: readonly string[];
   }): Promise<{ bound: true }>;
-  /** The rows that have changed since an earlier revision; all of them for null. */
-  get_history(input: { chatId: string; since: string | null }): Promise<HistoryChanges>;
+  /** The rows that have changed since an earlier revision; all of them for null. Withheld messages are not among them. */
+  get_history(input: {
+    chatId: string;
+    since: string | null;
+  }): Promise<HistoryChanges & { isWithholding?: true }>;
   get_history(input: {
     previewChatIds: readonly string[];
   }): Promise<{ previews: Record<string, HistoryMessage | null> }>;
