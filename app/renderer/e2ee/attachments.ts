@@ -38,7 +38,7 @@ export class Attachments {
     for (const { isUnattended, controller } of this.link.coordination.uploads.values()) {
       if (isUnattended) controller.abort();
     }
-    return this.serializeAttachments(chatId, async (turn) => {
+    return this.inOneTab(chatId, async (turn) => {
       if (takenBack?.aborted) throw new Error(interruptedText);
       return this.abortable(chatId, false, (running) =>
         this.sendAttachmentsUnlocked(
@@ -63,7 +63,12 @@ export class Attachments {
   }
 
   private resumeInTurn(chatId: string, isUnattended = false): Promise<string | null> {
-    return this.serializeAttachments(chatId, (turn) => this.resumePending(turn, chatId, isUnattended));
+    return this.inOneTab(chatId, (turn) => this.resumePending(turn, chatId, isUnattended));
+  }
+
+  /** Other tabs would upload the same files again. They can take them back all the same. */
+  private inOneTab<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
+    return this.link.inOneTab(`attachments-${chatId}`, () => this.serializeAttachments(chatId, step));
   }
 
   private async resumePending(turn: Turn, chatId: string, isUnattended: boolean): Promise<string | null> {

@@ -7,13 +7,14 @@ import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
+import { endedUploads } from '@nadri/shared/e2ee/store/set-aside';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import type { CryptoStoreService } from '../host-services';
 import { ArchiveChunkStore } from './archive-chunk-store';
 import type { Core } from './core-processes';
 import { DesktopEncryptedJsonStore, type SecretCipher } from './desktop-encrypted-json-store';
 import { DesktopOutboxStore } from './desktop-outbox-store';
-import { PendingUploadFiles, uploadsOf } from './pending-upload-files';
+import { PendingUploadFiles } from './pending-upload-files';
 import { ProtectedRecordStore } from './protected-record-store';
 import { sweepFiles } from './sweep-files';
 import { UserQueues } from './user-queues';
@@ -116,8 +117,7 @@ export class DesktopCryptoStore implements CryptoStoreService {
     await this.#records.write(userId, stored);
 
     if (op === 'attachment_upload_clear' || op === 'cancel_local_send') {
-      const waiting = new Set(uploadsOf(stored).map(({ messageId }) => messageId));
-      for (const one of uploadsOf(record)) if (!waiting.has(one.messageId)) await files.remove(one);
+      for (const one of endedUploads(record, stored)) await files.remove(one);
     }
     return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
   }

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DeviceFields, PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
+import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { flushFolder, unlessMissing, writeFlushed } from './durable-file';
 
@@ -49,7 +49,3 @@ export function uploadFileName(userId: string, objectId: string): string {
   if (!isLooseId(objectId)) throw new Error('SECURITY_ATTACHMENT_OBJECT');
   return `upload-${userId}-${objectId}.cipher`;
 }
-
-/** All that wait to be sent, also those that another chat's upload has set aside. */
-export const uploadsOf = ({ attachmentUpload, setAside = {} }: DeviceFields): PendingAttachmentUpload[] =>
-  [attachmentUpload, ...Object.values(setAside).map((held) => held.attachmentUpload)].filter((one) => !!one);

@@ -2,7 +2,8 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { referencedArchives } from '@nadri/shared/e2ee/archive-storage';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
-import { uploadFileName, uploadsOf } from './pending-upload-files';
+import { uploadsOf } from '@nadri/shared/e2ee/store/set-aside';
+import { uploadFileName } from './pending-upload-files';
 
 /** An archive on its way to or from the service isn't named by the record all the time. */
 const UNREFERENCED_ARCHIVE_LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;

@@ -1,14 +1,18 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
 import { startTestService } from '@nadri/local-service/testing/client';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserCryptoStore as Store } from '../../renderer/platform/browser/browser-crypto-store';
 import type { BrowserRecords as Records } from '../../renderer/platform/browser/browser-records';
+import { uploadOf } from '../../src/e2ee/testing/message-cycle';
 import { BrowserProfile } from './browser';
 import { buildTestPages } from './test-pages';
 
 declare const BrowserRecords: typeof Records;
+declare const BrowserCryptoStore: typeof Store;
 
 let service: LocalService;
 let page: Page;
@@ -86,4 +90,40 @@ test('what another tab has written is read without the rest of the history', asy
   // The record itself, and of either chat the block with the change.
   expect(pieces).toBe(3);
   expect(found).toEqual(stored);
+});
+
+test('files that wait in one chat stay when those of another chat are through or given up', async () => {
+  const uploads = [1, 2, 3].map((number) => {
+    const clientEventId = randomUUID();
+    return { ...uploadOf(number, randomUUID()), clientEventId };
+  });
+  const userId = randomUUID();
+  const inPage = async ([userId, one, two, three]: [string, ...typeof uploads]) => {
+    const store = new BrowserCryptoStore();
+    const run = (op: string, input = {}) => store.invoke(userId, op, input);
+    await run('identity');
+    for (const pending of [one, two, three]) await run('attachment_upload_set', { pending });
+    // The first message has arrived, as the history says, and the second one is cancelled.
+    const records = new BrowserRecords();
+    const record = (await records.read(userId))!;
+    const historyByChat = { [one!.chatId]: [{ messageId: one!.messageId }] };
+    await records.write(userId, record, { ...record, historyByChat } as never);
+    await run('attachment_upload_clear', { messageId: one!.messageId });
+    await run('cancel_local_send', { chatId: two!.chatId, clientEventId: two!.clientEventId });
+    await run('attachment_upload_take', { chatId: three!.chatId });
+    const { pending } = await run('attachment_upload_get');
+    const database = await new Promise<IDBDatabase>((resolve) => {
+      const opening = indexedDB.open('nadri-e2ee-v1');
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    const keys = await new Promise<IDBValidKey[]>((resolve) => {
+      const reading = database.transaction('identities').objectStore('identities').getAllKeys();
+      reading.onsuccess = () => resolve(reading.result);
+    });
+    database.close();
+    return [pending, keys.filter((key) => String(key).startsWith(`attachment:${userId}:`))];
+  };
+  const [waiting, kept] = await page.evaluate(inPage, [userId, ...uploads] as [string, ...typeof uploads]);
+  expect(waiting).toEqual(uploads[2]);
+  expect(kept).toEqual([`attachment:${userId}:${uploads[2]!.objects[0]!.envelope.objectId}`]);
 });

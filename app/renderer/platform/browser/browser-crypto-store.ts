@@ -16,6 +16,7 @@ import { callInProcess } from '@nadri/shared/e2ee/store/core-call';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
 import { workingCopy } from '@nadri/shared/e2ee/store/record-copy';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
+import { endedUploads } from '@nadri/shared/e2ee/store/set-aside';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
 import { BrowserArchives } from './browser-archives';
 import { BrowserRecords } from './browser-records';
@@ -156,7 +157,7 @@ export class BrowserCryptoStore {
     if (!next) return result;
     const upload = next.attachmentUpload;
     const isEnded = op === 'attachment_upload_clear' || op === 'cancel_local_send';
-    const removed = isEnded && previous && !upload ? objectKeys(userId, previous) : [];
+    const removed = isEnded ? endedUploads(record, next).flatMap((one) => objectKeys(userId, one)) : [];
     if (op === 'attachment_upload_set' && upload && upload.messageId !== previous?.messageId) {
       const separated = separateObjects(userId, upload);
       await this.records.write(userId, record, { ...next, attachmentUpload: separated.upload }, separated);

@@ -19,7 +19,7 @@ export function separateObjects(
   return { upload: { ...upload, objects }, added };
 }
 
-/** The upload with its objects' bytes. */
+/** The upload with its objects' bytes. One that is gone is empty, so that the message can still be cancelled. */
 export async function readObjects(
   userId: string,
   upload: PendingAttachmentUpload,
@@ -28,8 +28,7 @@ export async function readObjects(
     upload.objects.map(async ({ envelope, ciphertext }) => {
       if (ciphertext) return { envelope, ciphertext };
       const bytes = await readEntry(keyOf(userId, envelope.objectId));
-      if (!(bytes instanceof Uint8Array)) throw new Error('SECURITY_ATTACHMENT_PENDING_MISSING');
-      return { envelope, ciphertext: b64(bytes) };
+      return { envelope, ciphertext: bytes instanceof Uint8Array ? b64(bytes) : '' };
     }),
   );
   return { ...upload, objects };

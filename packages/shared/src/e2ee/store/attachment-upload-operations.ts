@@ -8,7 +8,7 @@ import {
 import type { CryptoRecord, PendingAttachmentUpload } from '../crypto-record';
 import type { HistoryMessage } from '../history-types';
 import type { HandoffFamily } from './handoff-operation';
-import { withSetAside } from './set-aside';
+import { uploadsOf, withSetAside } from './set-aside';
 
 const MAX_OBJECTS = 20;
 
@@ -75,9 +75,7 @@ export const attachmentUploadOperations: HandoffFamily = {
   },
 
   attachment_uploads({ record }) {
-    const waiting = Object.values(record.setAside ?? {}).map(({ attachmentUpload }) => attachmentUpload);
-    const uploads = [record.attachmentUpload, ...waiting].filter((one) => !!one);
-    return { uploads: uploads.map(({ chatId, messageId }) => ({ chatId, messageId })) };
+    return { uploads: uploadsOf(record).map(({ chatId, messageId }) => ({ chatId, messageId })) };
   },
 
   attachment_upload_take: ({ record, input }) => ({ taken: takeTurn(record, String(input.chatId)) }),
@@ -94,6 +92,9 @@ export const attachmentUploadOperations: HandoffFamily = {
   /** An existing upload stays. The caller checks by its message id whether it is the given one. */
   attachment_upload_set({ record, input }) {
     const upload = input.pending as PendingAttachmentUpload;
+    // Another window may have sent files there, which wait for those of a third chat.
+    const waiting = ownEntry(record.setAside, upload.chatId)?.attachmentUpload;
+    if (waiting) return { pending: waiting };
     makeRoom(record, upload.chatId);
     if (!record.attachmentUpload) {
       assertUpload(upload);

@@ -1,5 +1,5 @@
 import { ownEntry } from '../../values';
-import type { CryptoRecord, SetAside } from '../crypto-record';
+import type { CryptoRecord, DeviceFields, PendingAttachmentUpload, SetAside } from '../crypto-record';
 import { changeCore, type StoreCall, type StoreFamily } from './store-operation';
 
 /**
@@ -31,6 +31,10 @@ export const setAsideOperations = {
     const chatId = String(input.chatId);
     const held = ownEntry(record.setAside, chatId);
     if (!held?.group) return { result: { takenUp: false } };
+    // A tab of an earlier version, which doesn't know what is set aside, has sent the message and gone on with the group.
+    if (held.pendingSend && ownEntry(record.sendReceipts, held.pendingSend.clientEventId)) {
+      return { result: { takenUp: false }, next: withoutGroup(record, chatId) };
+    }
     if (record.pendingSend || record.pendingCommit) throw new Error('Pending operation must be resolved');
     const { state } = await exchangeGroup(call, record.state, held.group, chatId);
     const { pendingSend, pendingCommit } = held;
@@ -59,6 +63,16 @@ export function heldBy<Field extends Exclude<keyof SetAside, 'group'>>(
 ): SetAside[Field] {
   const inPlace = record[field];
   return inPlace?.chatId === chatId ? inPlace : ownEntry(record.setAside, chatId)?.[field];
+}
+
+/** All files that wait to be sent, also those that another chat's have set aside. */
+export const uploadsOf = ({ attachmentUpload, setAside = {} }: DeviceFields): PendingAttachmentUpload[] =>
+  [attachmentUpload, ...Object.values(setAside).map((held) => held.attachmentUpload)].filter((one) => !!one);
+
+/** Those that do not wait any more after a change. */
+export function endedUploads(before: DeviceFields, after: DeviceFields): PendingAttachmentUpload[] {
+  const waiting = new Set(uploadsOf(after).map(({ messageId }) => messageId));
+  return uploadsOf(before).filter(({ messageId }) => !waiting.has(messageId));
 }
 
 /** Gives up the chat's event, as if it had never been prepared. */
