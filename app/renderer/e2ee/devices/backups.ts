@@ -14,7 +14,7 @@ import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/sha
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
-import { isGroupWaiting, isIdentityChanged, pauseAfterConflict } from '../groups/conflicts';
+import { isGroupWaiting, isIdentityChanged, isRosterOutdated, pauseAfterConflict } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { DraftRow, SelfGroup } from '../groups/self-group';
 import type { GroupWaitingNotice } from '../groups/welcomes';
@@ -285,11 +285,13 @@ export class Backups {
       } catch (error) {
         // Left on another device since the list was made.
         if (await this.log.groups.isChatLost(chatId, error)) continue;
-        if (!isGroupWaiting(error) && errorText(error).includes('SECURITY_')) throw error;
+        // The account's own devices are checked apart from its chats.
+        const isContact = isIdentityChanged(error) || isRosterOutdated(error);
+        if (!isContact && !isGroupWaiting(error) && errorText(error).includes('SECURITY_')) throw error;
         // What keeps one group back must not cost the others their backup. Without a connection, none is made anyway.
         waiting.push({
           chatId,
-          kind: isIdentityChanged(error) ? 'identity' : isGroupWaiting(error) ? 'material' : 'connection',
+          kind: isContact ? 'identity' : isGroupWaiting(error) ? 'material' : 'connection',
           message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
         });
       }

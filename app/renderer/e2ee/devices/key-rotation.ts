@@ -66,7 +66,7 @@ export class KeyRotation {
 
   /**
    * What only another of the account's devices can do next, such as the backup when it has left this one out of the last,
-   * must not keep this device from its start: it may have to wait endlessly, and is tried again later anyway.
+   * must not keep this device from its start or a new key: it may have to wait endlessly, and is tried again later anyway.
    */
   private async followOthers(step: () => Promise<unknown>): Promise<void> {
     try {
@@ -81,7 +81,7 @@ export class KeyRotation {
     await this.log.commits.deliverPendingCommit(this.log.groups.selfChatId);
     await this.log.delivery.retryPendingSend(this.log.groups.selfChatId);
     await this.log.keyPackages.ensureKeyPackage();
-    await this.backups.flush();
+    await this.followOthers(() => this.backups.flush());
     const place = nextPlace(await this.log.rosters.checkedOwnRoster());
     return (await this.link.store.prepare_credential_rotation({ ...place })).pending;
   }

@@ -22,13 +22,16 @@ interface CancelAnswer {
   createdAt: string;
 }
 
-const REFUSED_STATUSES = new Set([400, 403]);
+const REFUSED_STATUSES = new Set([400, 403, 413]);
 
 /**
  * Encrypts events and brings them to the service, each exactly once. The account has one place for what is on its way: what
  * can't go on there waits with its chat.
  */
 export class Delivery {
+  /** By chat: a message that is encrypted again goes out in the turn of its first try. */
+  private readonly turns = new Map<string, Turn>();
+
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
@@ -93,7 +96,12 @@ export class Delivery {
     const { sends } = link.coordination;
     const enter = (work: () => Promise<void>) =>
       runInOrder(sends, link.userId, () => link.inOneTab('send', work));
-    return runInOrder(sends, `${link.userId}:${chatId}`, () => Turn.take(enter, step));
+    return runInOrder(sends, `${link.userId}:${chatId}`, () =>
+      Turn.take(enter, async (turn) => {
+        this.turns.set(chatId, turn);
+        return step(turn).finally(() => this.turns.delete(chatId));
+      }),
+    );
   }
 
   /** The event that the chat has on its way, wherever it waits. */
@@ -151,7 +159,8 @@ export class Delivery {
     if (!pending) return;
     const { chatId, clientEventId, messageId } = pending;
     const leave = () => this.setAside(pending);
-    const giveWay: GiveWay = (work) => (turn ? turn.giveWay(work, leave, () => this.comeBack(chatId)) : work);
+    const held = turn ?? this.turns.get(chatId);
+    const giveWay: GiveWay = (work) => (held ? held.giveWay(work, leave, () => this.comeBack(chatId)) : work);
     if (chatId === this.groups.selfChatId) {
       return this.selfDelivery.deliverSelfSend(pending, giveWay).catch(async (error) => {
         await this.setAside(pending);

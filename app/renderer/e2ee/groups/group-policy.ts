@@ -54,7 +54,7 @@ export class GroupPolicy {
       this.groups.chatState(chatId),
     ]);
     const present = memberDevices(state);
-    const readable = this.readersOf(rosters, state);
+    const readable = this.readersOf(chatId, rosters, state);
     const own = rosters.find(({ userId }) => userId === this.link.userId);
     // Only those who believe new devices let more of them in.
     const devicesOf = (roster: ChatRoster) =>
@@ -131,9 +131,13 @@ export class GroupPolicy {
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
-  private readersOf(rosters: readonly ChatRoster[], state: ChatCryptoState | null | undefined): ChatRoster[] {
+  private readersOf(
+    chatId: string,
+    rosters: readonly ChatRoster[],
+    state: ChatCryptoState | null | undefined,
+  ): ChatRoster[] {
     const present = memberDevices(state);
-    const isReady = ({ id }: { id: string }) => present.has(id) || !this.isLeftOut(id, state);
+    const isReady = ({ id }: { id: string }) => present.has(id) || !this.isLeftOut(chatId, id, state);
     const readers = rosters.filter(({ canRead }) => canRead);
     const ready = readers
       .map((roster) => ({ ...roster, devices: roster.devices.filter(isReady) }))
@@ -141,10 +145,12 @@ export class GroupPolicy {
     return ready.some(({ userId }) => userId !== this.link.userId) ? ready : readers;
   }
 
-  isLeftOut(deviceId: string, state: ChatCryptoState | null | undefined): boolean {
-    const device = this.link.coordination.unreadyDevices.get(deviceId);
-    if (!device || device.until <= performance.now()) return false;
-    return device.hadKeys || !state?.joinableDeviceIds?.includes(deviceId);
+  isLeftOut(chatId: string, deviceId: string, state: ChatCryptoState | null | undefined): boolean {
+    const hasKeys = !!state?.joinableDeviceIds?.includes(deviceId);
+    return [deviceId, `${chatId}:${deviceId}`].some((key) => {
+      const device = this.link.coordination.unreadyDevices.get(key);
+      return !!device && device.until > performance.now() && (device.hadKeys || !hasKeys);
+    });
   }
 
   /** The chat's verified rosters; waits for participants who have no device yet. */

@@ -41,9 +41,19 @@ const KEY_PACKAGE_POLL_MS = 100;
 const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVICE'];
 
 const LEFT_OUT_MS = 10 * 60_000;
+/** Another member may just have claimed the last keys, and new ones come soon. */
+const FIRST_DENIAL_MS = 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
+
+/** A device that is to be let into a chat's group. */
+interface Guest {
+  chatId: string;
+  deviceId: string;
+  state: ChatCryptoState;
+  rosters: readonly ChatRoster[];
+}
 
 /** How this device gets up to date with a group, and the versions of the rosters that a change is bound to. */
 export interface GroupFollower {
@@ -131,15 +141,15 @@ export class Membership {
       if (!readingDevices(rosters).some(({ id }) => id === deviceId))
         throw new Error('SECURITY_REVOKED_DEVICE');
       const state = await this.groups.requireGroupState(chatId);
-      if (memberDevices(state).has(deviceId) || this.goesOnWithout(deviceId, state, rosters)) return;
-      const leaveOut = (reason: unknown) => this.leaveOut(deviceId, reason, state, rosters);
+      const guest = { chatId, deviceId, state, rosters };
+      if (memberDevices(state).has(deviceId) || this.goesOnWithout(guest)) return;
 
       try {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        if (!this.isSomebodyInside(state, rosters) || !isEnrollmentKeyWaiting(error)) throw error;
-        return leaveOut(error);
+        if (!this.isSomebodyInside(guest) || !isEnrollmentKeyWaiting(error)) throw error;
+        return this.leaveOut(guest, error, state.joinableDeviceIds?.includes(deviceId));
       }
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
@@ -148,36 +158,38 @@ export class Membership {
         return;
       } catch (error) {
         const text = errorText(error);
-        if (text === untrustedLeaf) return leaveOut(error);
+        if (text === untrustedLeaf) return this.leaveOut(guest, error);
         // Anybody can publish keys that make no sense.
-        if (text === COMMIT_FAILED) return leaveOut(new Error(enrollmentKeyWaiting));
+        if (text === COMMIT_FAILED) return this.leaveOut(guest, new Error(enrollmentKeyWaiting));
         if (!isConflict(error) || isLastAttempt) throw error;
       }
     }
   }
 
-  /** Nobody could write any more if they had to wait for a device that can't be let in. */
-  private leaveOut(
-    deviceId: string,
-    reason: unknown,
-    state: ChatCryptoState,
-    rosters: readonly ChatRoster[],
-  ): void {
-    if (this.goesOnWithout(deviceId, state, rosters)) return;
-    if (this.policy.isLeftOut(deviceId, state)) throw reason;
+  /**
+   * Nobody could write any more if they had to wait for a device that can't be let in. Keys that exist and are denied in this
+   * chat may be had in others.
+   */
+  private leaveOut(guest: Guest, reason: unknown, isDenied = false): void {
+    const { chatId, deviceId, state } = guest;
+    if (this.goesOnWithout(guest)) return;
+    if (this.policy.isLeftOut(chatId, deviceId, state)) throw reason;
     console.warn('[crypto] a device can not be let into its groups', deviceId, reason);
-    this.link.coordination.unreadyDevices.set(deviceId, {
-      until: performance.now() + LEFT_OUT_MS,
+    const { unreadyDevices } = this.link.coordination;
+    const key = isDenied ? `${chatId}:${deviceId}` : deviceId;
+    unreadyDevices.set(key, {
+      until: performance.now() + (isDenied && !unreadyDevices.has(key) ? FIRST_DENIAL_MS : LEFT_OUT_MS),
       hadKeys: !!state.joinableDeviceIds?.includes(deviceId),
     });
   }
 
   /** Another operation may have left it out while this one waited. */
-  private goesOnWithout(deviceId: string, state: ChatCryptoState, rosters: readonly ChatRoster[]): boolean {
-    return this.policy.isLeftOut(deviceId, state) && this.isSomebodyInside(state, rosters);
+  private goesOnWithout(guest: Guest): boolean {
+    const { chatId, deviceId, state } = guest;
+    return this.policy.isLeftOut(chatId, deviceId, state) && this.isSomebodyInside(guest);
   }
 
-  private isSomebodyInside(state: ChatCryptoState, rosters: readonly ChatRoster[]): boolean {
+  private isSomebodyInside({ state, rosters }: Guest): boolean {
     const members = memberDevices(state);
     const others = rosters.filter(({ userId }) => userId !== this.link.userId);
     return readingDevices(others).some(({ id }) => members.has(id));

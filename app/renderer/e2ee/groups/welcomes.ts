@@ -9,7 +9,7 @@ import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import { type ChatCryptoState, type CryptoWelcome, chatPath, memberDevices } from './chat-records';
-import { isIdentityChanged, thisDeviceWaiting } from './conflicts';
+import { isIdentityChanged, isRosterOutdated, thisDeviceWaiting } from './conflicts';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { KeyPackages } from './key-packages';
@@ -231,7 +231,7 @@ const REFUSED_GROUP_TEXT =
 
 function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
   const text = errorText(error);
-  if (text === groupAdmissionWaiting || isIdentityChanged(error)) {
+  if (text === groupAdmissionWaiting || isIdentityChanged(error) || isRosterOutdated(error)) {
     return {
       kind: 'identity',
       message: 'Изменился ключ участника. Проверьте его защитный номер; прежняя история сохранена.',
