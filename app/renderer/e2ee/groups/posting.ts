@@ -5,6 +5,7 @@ import {
 } from '@nadri/shared/e2ee/deferred-history';
 import { b64 } from '@nadri/shared/e2ee/encoding';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
+import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceLink } from '../device-link';
 import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from './chat-records';
@@ -50,6 +51,9 @@ export class TooLateError extends GroupMovedError {
     super();
   }
 }
+
+/** The service takes an event with its copies in one request. */
+const LONGEST_COPIES = 8 * 1024 * 1024;
 
 /** A message that was only overtaken by others costs fewer requests than one whose group has to be looked at again. */
 const MAX_OVERTAKINGS = 4 * MAX_CONFLICTS;
@@ -189,15 +193,23 @@ export class Posting {
       senderUserId: this.link.userId,
       senderDeviceId: me.id,
     };
+    const isTooLong = JSON.stringify(payload).length * recipients.length > LONGEST_COPIES;
     return createDeferredEnvelopes(
       context,
-      payload,
+      isTooLong ? withoutPictures(payload) : payload,
       recipients,
       rosters,
       async (text) => (await this.link.store.sign({ bytes: b64(text) })).signature,
     );
   }
 }
+
+/** Where many are still to come in, they get the message without the pictures of its links. */
+const withoutPictures = ({ linkPreview, nadriLinkPreview, ...payload }: ApplicationPayload) => ({
+  ...payload,
+  ...(linkPreview && { linkPreview: { ...linkPreview, imageUrl: undefined } }),
+  ...(nadriLinkPreview && { nadriLinkPreview: { ...nadriLinkPreview, avatar: undefined } }),
+});
 
 function eventOf(pending: OfferedSend, deferredEnvelopes: DeferredEnvelope[]): object {
   const { payload, bytes, clientEventId, expectedSequence, expectedEpoch, draftVersion } = pending;

@@ -1,6 +1,7 @@
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { ChatDirectory, ChatRow } from '../chats/chat-directory';
 import type { Clock } from '../core/time';
+import { MOST_ENVELOPES } from './event-input';
 import { type Group, type GroupMember, type Groups, policyOf } from './groups';
 import type { KeyPackages } from './key-packages';
 import type { ResetAdmissions } from './reset-admissions';
@@ -76,12 +77,14 @@ export class ChatStates {
   deferredDevices(chat: ChatRow, group: Group): Device[] {
     if (policyOf(group) !== DEFERRED_HISTORY_POLICY) return [];
     const present = new Set(this.groups.members(chat.id).map(({ deviceId }) => deviceId));
-    return this.#activeDevices(chat.id).filter(
+    const absent = this.#activeDevices(chat.id).filter(
       (device) =>
         !present.has(device.id) &&
         historyCertificate(device) &&
         !this.admissions.isPending(chat, device.userId),
     );
+    // Nobody could write to a group that asks for more copies than an event may have.
+    return absent.slice(0, MOST_ENVELOPES);
   }
 
   /** Whether another device of the same account can act for it in the group. */

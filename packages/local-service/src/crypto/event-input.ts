@@ -10,7 +10,7 @@ const MIB = 1024 * 1024;
 /** One message or commit with its copies for devices that join later. */
 export const EVENT_BODY_LIMIT = 16 * MIB;
 const MOST_ATTACHMENTS = 20;
-const MOST_ENVELOPES = 256;
+export const MOST_ENVELOPES = 256;
 const LONGEST_ENVELOPE_TEXT = 1.5 * MIB;
 const MESSAGE_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/;
 
