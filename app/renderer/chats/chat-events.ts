@@ -167,11 +167,13 @@ export class ChatEvents implements AccountPart {
     apply: (event: Event) => void,
   ): Promise<void> {
     const { list } = this.services;
-    try {
-      this.applyPlain(await list.cryptoMode(event.chatId), event, apply);
-    } catch {
-      void list.refresh();
-    }
+    const mode = () => list.cryptoMode(event.chatId);
+    // Nobody reports a mention twice.
+    const secondTry = () => list.refresh().then(mode);
+    const known = await mode()
+      .catch(secondTry)
+      .catch(() => null);
+    if (known) this.applyPlain(known, event, apply);
   }
 
   private refreshIfShown(chatId: string): void {

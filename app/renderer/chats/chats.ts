@@ -20,6 +20,7 @@ export interface Chats {
   readonly readingPositions?: Pick<ReadingPositions, 'placeIn'> | undefined;
   /** What was shared in a chat, for one dialog. */
   materials(chatId: string): ChatMaterials;
+  leaveGroup(chatId: string): Promise<void>;
 }
 
 export const ChatsContext = createContext<Chats | null>(null);

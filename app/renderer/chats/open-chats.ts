@@ -6,6 +6,7 @@ import { isTypingText } from '../core/page-environment';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { nameOfUser } from '../core/user-record';
+import { isOverSoon } from '../e2ee/coordination';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { SelfGroupTransport } from '../e2ee/self-group-transport';
@@ -32,6 +33,9 @@ import { ReadReceipts } from './read-receipts';
 import { ReadingPositions } from './reading-positions';
 import type { SavedChats } from './saved-chats';
 import { VisibleChat } from './visible-chat';
+
+/** How long letting others in may hold up somebody who leaves a group. */
+const LAST_ADMISSIONS_MS = 5_000;
 
 export interface ChatsSurroundings {
   readonly user: User;
@@ -207,9 +211,10 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     if (chatCryptoModes === before.chatCryptoModes) return;
     for (const conversation of conversations.values()) conversation.followMode();
   });
-  list.onRemoved((chatId) => {
+  list.onRemoved((chatId, isCertain) => {
     conversations.delete(chatId);
     savedChats?.forgetChat(chatId);
+    if (!isCertain) return;
     writing.outbox
       .removeChat(chatId)
       .catch((error) => console.warn('[chats] unsent messages of a removed chat stay stored', error));
@@ -254,6 +259,12 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
           };
         },
       }),
+    async leaveGroup(chatId) {
+      const isPlain = list.state.getState().chatCryptoModes[chatId] === 'legacy_plain';
+      // Only members can let in whom this user has just invited, and there may be no other.
+      if (!isPlain) await isOverSoon(protectedChats.resumeEnrollment(chatId), LAST_ADMISSIONS_MS);
+      await chatsApi.leaveGroup(chatId);
+    },
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,
     cryptoReady() {

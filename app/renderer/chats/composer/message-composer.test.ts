@@ -282,7 +282,10 @@ test.each([PLAIN, SAFE])('waiting messages can be taken back, and join what is w
   expect(window.text(chat)).toBe('дальше\n\nдва\n\nодин');
 });
 
-test('unsent messages go with a chat that was lost while the application was closed', async () => {
+test.each([
+  ['go with a chat that was lost while the application was closed', 15, 0],
+  ['outlive a while in which the service denies their chat', 5, 1],
+])('unsent messages %s', async (_, minutes, left) => {
   const refuse = { sendMessage: async () => Promise.reject(new ApiError('Forbidden', 403)) };
   const before = await open({ chatsApi: refuse });
   for (const chat of [PLAIN, OTHER]) await before.say(chat, 'нельзя');
@@ -293,9 +296,11 @@ test('unsent messages go with a chat that was lost while the application was clo
     if (chat === PLAIN) throw new ApiError('Chat not found', 404);
     return cryptoMode(chat);
   };
-  await pause();
+  await pause(minutes * 60_000);
+  window.modes.cryptoMode = cryptoMode;
+  await pause(60_000);
   const { outbox } = window.writing;
-  expect([PLAIN, OTHER].map((chat) => outbox.itemsOf(chat).length)).toEqual([0, 1]);
+  expect([PLAIN, OTHER].map((chat) => outbox.itemsOf(chat).length)).toEqual([left, 1]);
 });
 
 test('a refused first message can be deleted before there is a chat, and its text comes back', async () => {

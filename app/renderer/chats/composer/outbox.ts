@@ -19,6 +19,8 @@ const WAKE_MS = 2_000;
 const ONLINE_MS = 30_000;
 /** Most failures pass soon. Doubles with each one until everything is sent that can be sent without the user. */
 const FIRST_RETRY_MS = 2_000;
+/** A service may deny for a while what it has; the user's words would be gone. */
+const LOST_MS = 10 * 60_000;
 
 export interface OutboxState {
   /** Messages being sent, and sent ones that no loaded history contains yet. Unchanged entries stay the same objects. */
@@ -53,6 +55,8 @@ export interface OutboxServices {
 export class Outbox implements AccountPart {
   readonly state = createStore<OutboxState>(() => ({ items: [], outboxError: null }));
   private readonly queue: OutboxDeliveryQueue;
+  /** Since when the service has not known a chat with unsent messages. */
+  private readonly missingSince = new Map<string, number>();
 
   constructor(private readonly services: OutboxServices) {
     this.queue = new OutboxDeliveryQueue({
@@ -124,8 +128,12 @@ export class Outbox implements AccountPart {
     for (const chatId of new Set(unsent.flatMap((item) => item.chatId ?? []))) {
       try {
         await this.services.modes.cryptoMode(chatId);
+        this.missingSince.delete(chatId);
       } catch (error) {
-        if (error instanceof ApiError && error.status === 404) await this.removeChat(chatId).catch(() => {});
+        if (!(error instanceof ApiError) || error.status !== 404) continue;
+        const since = this.missingSince.get(chatId) ?? performance.now();
+        this.missingSince.set(chatId, since);
+        if (performance.now() - since >= LOST_MS) await this.removeChat(chatId).catch(() => {});
       }
     }
   }

@@ -20,16 +20,16 @@ test('leaving a group closes its dialog, but not that of a group opened meanwhil
     getChat: async (id: string) => ({
       chat: { id, title: `Группа ${id}`, currentUserRole: 'member', participants: [] },
     }),
-    leaveGroup: () =>
-      new Promise<void>((resolve) => {
-        finishLeaving = resolve;
-      }),
   };
+  const leaveGroup = () =>
+    new Promise<void>((resolve) => {
+      finishLeaving = resolve;
+    });
   const people = fakePeople();
   const onClose = vi.fn();
   const dialogOf = (chatId: string) => (
     <SignedInContext value={{ services: { chatsApi } } as never}>
-      <ChatsContext value={{ list: fakeChatList() } as unknown as Chats}>
+      <ChatsContext value={{ list: fakeChatList(), leaveGroup } as unknown as Chats}>
         <PeopleContext value={people}>
           <GroupInfoDialog dialog={{ chatId }} onClose={onClose} />
         </PeopleContext>

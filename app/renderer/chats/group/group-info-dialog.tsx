@@ -59,8 +59,7 @@ interface Changes {
 }
 
 function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void }) {
-  const { services } = useSignedIn();
-  const { list } = useChats();
+  const { list, leaveGroup } = useChats();
   const { group, error: loadError, reload } = useGroupDetails(chatId);
   const { busy: isBusy, error, run, clearError } = useAction();
   const [failureTitle, setFailureTitle] = useState('');
@@ -86,7 +85,7 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
     setFailureTitle('Не удалось выйти из группы');
     const isOwner = group?.currentUserRole === 'owner';
     setOwnerLeaving(isOwner);
-    if (isOwner || !(await run(() => services.chatsApi.leaveGroup(chatId)))) return;
+    if (isOwner || !(await run(() => leaveGroup(chatId)))) return;
     // Another group's information may be shown by now.
     if (!isLeft()) onClose();
     void list.refresh();

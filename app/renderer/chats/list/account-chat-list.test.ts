@@ -107,7 +107,7 @@ test('a chat that is left while the list loads does not come back', async () => 
   answer();
   await loading;
   expect(shown().map(({ id }) => id)).toEqual(['a']);
-  expect(removed).toHaveBeenCalledWith('b');
+  expect(removed).toHaveBeenCalledWith('b', true);
 });
 
 test('a chat that is not saved for reading offline any more is not lost, and its unsent messages stay', async () => {
@@ -125,7 +125,7 @@ test('a chat that is not saved for reading offline any more is not lost, and its
   expect(shown()).toHaveLength(1);
   service.chats = [];
   await list.refresh();
-  expect(removed).toHaveBeenCalledExactlyOnceWith('a');
+  expect(removed).toHaveBeenCalledExactlyOnceWith('a', false);
 });
 
 test('the service can not lower the protection of a chat', async () => {

@@ -68,7 +68,8 @@ export class AccountChatList implements ChatList {
   /** By chat and changed fields: the result of an older change is not shown any more. */
   private readonly newestActions = new Map<string, Partial<Chat>>();
   private readonly plainChecks = new Map<string, Promise<boolean>>();
-  private readonly removalListeners = new Set<(chatId: string) => void>();
+  private readonly firstReadings = new Map<string, Promise<ChatCryptoMode>>();
+  private readonly removalListeners = new Set<(chatId: string, isCertain: boolean) => void>();
 
   constructor(private readonly services: ChatListServices) {}
 
@@ -80,8 +81,11 @@ export class AccountChatList implements ChatList {
     this.state.setState(({ changes }) => ({ changes: { ...changes, [chatId]: (changes[chatId] ?? 0) + 1 } }));
   }
 
-  /** Calls the listener with each chat that the account has lost. Returns a function that unsubscribes it. */
-  onRemoved(listener: (chatId: string) => void): () => void {
+  /**
+   * Calls the listener with each chat that the account has lost, and with those that only one list lacked: a service may
+   * deny for a moment what it has. Returns a function that unsubscribes it.
+   */
+  onRemoved(listener: (chatId: string, isCertain: boolean) => void): () => void {
     this.removalListeners.add(listener);
     return () => this.removalListeners.delete(listener);
   }
@@ -145,7 +149,7 @@ export class AccountChatList implements ChatList {
     this.state.setState({ chats: isSameList ? shown : chats, loaded: true });
     const listedIds = new Set(listed.map(({ id }) => id));
     for (const id of previous.keys()) {
-      if (isComplete && !listedIds.has(id)) this.notifyRemoved(id);
+      if (isComplete && !listedIds.has(id)) this.notifyRemoved(id, false);
     }
     if (isOutdated) void this.refresh();
   }
@@ -213,12 +217,21 @@ export class AccountChatList implements ChatList {
 
   async cryptoMode(chatId: string): Promise<ChatCryptoMode> {
     const known = this.knownMode(chatId);
-    if (!known) return this.readCryptoMode(chatId);
+    if (!known) return this.readFirst(chatId);
     if (known !== 'legacy_plain') return known;
     const mode = await this.learnMode(chatId, known);
     // The list shows a preview that the service has made up.
     if (mode !== known) void this.refresh();
     return mode;
+  }
+
+  /** Each message of a busy channel asks, and there are few connections to the service. */
+  private readFirst(chatId: string): Promise<ChatCryptoMode> {
+    const known = this.firstReadings.get(chatId);
+    if (known) return known;
+    const reading = this.readCryptoMode(chatId).finally(() => this.firstReadings.delete(chatId));
+    this.firstReadings.set(chatId, reading);
+    return reading;
   }
 
   /** Takes no chat for plain before the protected store was asked. */
@@ -357,12 +370,12 @@ export class AccountChatList implements ChatList {
     if (chats.some(({ id }) => id === chatId)) {
       this.state.setState({ chats: chats.filter(({ id }) => id !== chatId) });
     }
-    this.notifyRemoved(chatId);
+    this.notifyRemoved(chatId, true);
   }
 
-  private notifyRemoved(chatId: string): void {
+  private notifyRemoved(chatId: string, isCertain: boolean): void {
     this.localPreviews.delete(chatId);
-    for (const listener of [...this.removalListeners]) listener(chatId);
+    for (const listener of [...this.removalListeners]) listener(chatId, isCertain);
   }
 
   private change(make: (chat: Chat) => Chat): void {
