@@ -357,3 +357,18 @@ it('asks for new tokens now and then while the service closes every connection',
   expect(refresh.mock.calls.length).toBeLessThan(6);
   stop();
 });
+
+it.each([
+  ['the service has closed two connections in a row', 'success'],
+  ['the service was away', 'transient-failure'],
+])('connects again soon when %s, also if the user looks at another tab meanwhile', async (_, outcome) => {
+  const { refresh, stop, listeners } = schedule(() => Date.now() + 15 * MINUTE, false);
+  refresh.mockResolvedValueOnce(outcome);
+  listeners.get('disconnect')?.({ reason: 'io server disconnect' });
+  await vi.advanceTimersByTimeAsync(1_000);
+  if (outcome === 'success') listeners.get('disconnect')?.({ reason: 'io server disconnect' });
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(refresh).toHaveBeenCalledTimes(2);
+  stop();
+});

@@ -50,7 +50,8 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
   function onVisibilityChange() {
     if (document.visibilityState !== 'visible') return;
     const token = services.accessToken();
-    if (token && refreshDelayMs(token) > FOREGROUND_MARGIN_MS) schedule();
+    // Without a connection the timer may be what brings it back.
+    if (token && services.realtime.connected && refreshDelayMs(token) > FOREGROUND_MARGIN_MS) schedule();
     else void refreshNow('foreground');
   }
 
