@@ -43,7 +43,7 @@ it('is one stop of the Tab key, with the arrow keys inside', async () => {
   await user.tab();
   expect(document.activeElement).toBe(entry(/^Клуб/));
   await user.keyboard('{Home}{ArrowDown}{Enter}');
-  expect(onOpen).toHaveBeenCalledWith('anna');
+  expect(onOpen).toHaveBeenCalledWith('anna', false);
   await user.tab();
   expect(document.activeElement).toBe(document.body);
 });

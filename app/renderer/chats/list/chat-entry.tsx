@@ -4,6 +4,7 @@ import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { plainPreview } from '../../content/markdown/plain-preview';
 import { usePeople } from '../../people/people-context';
+import { isMouseClick } from '../../ui/is-mouse-click';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { ChatAvatar } from '../chat-avatar';
 import { useChats } from '../chats';
@@ -17,7 +18,7 @@ interface ChatEntryProps {
   tabbable: boolean;
   /** To the minute. */
   now: number;
-  onOpen: (chatId: string) => void;
+  onOpen: (chatId: string, isMouse: boolean) => void;
 }
 
 export function chatEntryId(chatId: string): string {
@@ -40,7 +41,7 @@ export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, 
         aria-label={entryLabel(chat, now)}
         aria-current={active || undefined}
         tabIndex={tabbable ? 0 : -1}
-        onClick={() => onOpen(chat.id)}
+        onClick={(event) => onOpen(chat.id, isMouseClick(event))}
       >
         <ChatAvatar chat={chat} className={styles.avatar} />
         <span className={styles.title}>

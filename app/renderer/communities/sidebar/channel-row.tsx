@@ -4,6 +4,7 @@ import { memo } from 'react';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
+import { isMouseClick } from '../../ui/is-mouse-click';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
@@ -21,7 +22,7 @@ interface ChannelRowProps {
   isMovable: boolean;
   /** The one row that the Tab key reaches; the arrow keys lead to the others. */
   tabbable: boolean;
-  onOpen: (channel: CommunityChannel) => void;
+  onOpen: (channel: CommunityChannel, isMouse: boolean) => void;
   onJoin: (channel: CommunityChannel) => void;
 }
 
@@ -54,7 +55,7 @@ export const ChannelRow = memo(function ChannelRow({
           data-unread={unreadCount > 0 || undefined}
           aria-current={isActive ? 'page' : undefined}
           tabIndex={tabbable ? 0 : -1}
-          onClick={() => onOpen(channel)}
+          onClick={(event) => onOpen(channel, isMouseClick(event))}
           onDoubleClick={() => onJoin(channel)}
         >
           <Icon aria-hidden="true" />

@@ -291,7 +291,7 @@ const shownSearchQuery = ({ layout, sidebarSearchOpen, chatSearchQuery }: Naviga
   layout === 'wide' || sidebarSearchOpen ? chatSearchQuery : '';
 
 function ChatSidebar() {
-  const { showChat, openDialog } = useNavigation();
+  const { openChat, showChat, openDialog } = useNavigation();
   const selectedChatId = useNavigationState((state) =>
     state.groupInvitationShown ? null : state.selectedChatId,
   );
@@ -304,7 +304,7 @@ function ChatSidebar() {
       <ChatEntries
         selectedChatId={selectedChatId}
         query={query}
-        onOpen={(chatId) => showChat(chatId)}
+        onOpen={(chatId, isMouse) => (isMouse ? openChat(chatId) : showChat(chatId))}
         emptyAction={
           <Button onClick={() => openDialog({ kind: 'new-chat', mode: 'direct' })}>
             <Search size={17} aria-hidden="true" />
