@@ -7,7 +7,7 @@ export type CommunityDialog =
   | { readonly kind: 'members' }
   | { readonly kind: 'settings' }
   | { readonly kind: 'profile' }
-  | { readonly kind: 'notifications' }
+  | { readonly kind: 'notifications'; readonly channel?: CommunityChannel }
   | { readonly kind: 'leave' }
   | { readonly kind: 'invite'; readonly channel?: CommunityChannel }
   | { readonly kind: 'category'; readonly category?: CommunityCategory }

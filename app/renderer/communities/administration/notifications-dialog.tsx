@@ -1,3 +1,4 @@
+import type { CommunitiesClient } from '@nadri/api-client';
 import { BellOff } from 'lucide-react';
 import { useCallback } from 'react';
 import { useAction } from '../../core/forms/use-action';
@@ -20,6 +21,7 @@ const modes = [
   { value: 'mentions', label: 'Только упоминания' },
   { value: 'nothing', label: 'Ничего' },
 ] as const;
+const channelModes = [{ value: 'inherit', label: 'Наследовать настройки сообщества' }, ...modes] as const;
 
 const muteDurations = [
   { label: '15 минут', ms: 15 * MINUTE_MS },
@@ -30,32 +32,38 @@ const muteDurations = [
 
 const UNKNOWN = { mode: null, suppressMassMentions: false, suppressRoleMentions: false, muted: false };
 
-/** What is chosen here takes effect at once. */
-export function NotificationsDialog({ community, onClose }: CommunityDialogProps<'notifications'>) {
+type Changes = Parameters<CommunitiesClient['updateNotificationSettings']>[1];
+type ChannelChanges = Parameters<CommunitiesClient['updateChannelNotificationSettings']>[2];
+
+/** Of the community, or of one of its channels. What is chosen here takes effect at once. */
+export function NotificationsDialog({ community, dialog, onClose }: CommunityDialogProps<'notifications'>) {
   const { api } = useCommunities();
   const { id: communityId } = community;
+  const { channel } = dialog;
+  const channelId = channel?.id;
   // Read again with every change, whichever window made it.
   const mutes = useMutes(communityId);
-  const load = useCallback(
-    () => api.getNotificationSettings(communityId).then(({ settings }) => settings),
-    [api, communityId],
-  );
+  const load = useCallback(async () => {
+    if (!channelId) return (await api.getNotificationSettings(communityId)).settings;
+    const { override } = await api.getChannelNotificationSettings(communityId, channelId);
+    return { ...UNKNOWN, ...override };
+  }, [api, communityId, channelId]);
   const { value: settings, error: loadError, reload } = useLoaded(load, mutes);
   const { fields, edit, reset } = useDraft(settings ?? UNKNOWN);
   const { busy, error, run } = useAction();
 
-  type Changes = Parameters<typeof api.updateNotificationSettings>[1];
   /** Shown at once; the stored values return after a failure. */
-  const change = async (changes: Changes) => {
+  const change = async (changes: Changes | ChannelChanges) => {
     if (busy) return;
-    const { mode, suppressMassMentions, suppressRoleMentions } = changes;
+    const { mode, suppressMassMentions, suppressRoleMentions } = changes as Changes;
     edit({
       ...(mode && { mode }),
       ...(suppressMassMentions !== undefined && { suppressMassMentions }),
       ...(suppressRoleMentions !== undefined && { suppressRoleMentions }),
     });
     await run(async () => {
-      await api.updateNotificationSettings(communityId, changes);
+      if (channelId) await api.updateChannelNotificationSettings(communityId, channelId, changes);
+      else await api.updateNotificationSettings(communityId, changes as Changes);
       await reload();
     });
     reset();
@@ -66,7 +74,7 @@ export function NotificationsDialog({ community, onClose }: CommunityDialogProps
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>
         <DialogHeader title="Настройки уведомлений">
-          {community.name}. Глобальные настройки Nadri не изменятся.
+          {channel ? `#${channel.name}` : community.name}. Глобальные настройки Nadri не изменятся.
         </DialogHeader>
         {!settings && !loadError && <LoadingText>Загрузка</LoadingText>}
         {!settings && loadError && <Notice tone="error" title={loadError} onRetry={reload} />}
@@ -75,23 +83,25 @@ export function NotificationsDialog({ community, onClose }: CommunityDialogProps
             <RadioGroup
               label="Какие сообщения уведомлять"
               value={fields.mode}
-              options={modes}
+              options={channel ? channelModes : modes}
               onChange={(mode) => void change({ mode })}
             />
-            <div className={styles.mutes}>
-              <CheckField
-                checked={fields.suppressMassMentions}
-                onChange={(suppressMassMentions) => void change({ suppressMassMentions })}
-              >
-                Отключить @everyone и @here
-              </CheckField>
-              <CheckField
-                checked={fields.suppressRoleMentions}
-                onChange={(suppressRoleMentions) => void change({ suppressRoleMentions })}
-              >
-                Отключить упоминания ролей
-              </CheckField>
-            </div>
+            {!channel && (
+              <div className={styles.mutes}>
+                <CheckField
+                  checked={fields.suppressMassMentions}
+                  onChange={(suppressMassMentions) => void change({ suppressMassMentions })}
+                >
+                  Отключить @everyone и @here
+                </CheckField>
+                <CheckField
+                  checked={fields.suppressRoleMentions}
+                  onChange={(suppressRoleMentions) => void change({ suppressRoleMentions })}
+                >
+                  Отключить упоминания ролей
+                </CheckField>
+              </div>
+            )}
             <div className={styles.mutes}>
               <span className={styles.label}>Временное отключение</span>
               <div>

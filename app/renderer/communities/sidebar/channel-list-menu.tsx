@@ -4,6 +4,7 @@ import {
   ArrowDown,
   ArrowRightLeft,
   ArrowUp,
+  BellRing,
   FolderPlus,
   Hash,
   Link,
@@ -107,6 +108,9 @@ function ChannelItems({
       </MenuItem>
       <MenuItem icon={isPinned ? <PinOff /> : <Pin />} onClick={() => void communities.togglePin(channel)}>
         {isPinned ? 'Открепить канал' : 'Закрепить канал'}
+      </MenuItem>
+      <MenuItem icon={<BellRing />} onClick={() => openDialog({ kind: 'notifications', channel })}>
+        Настройки уведомлений
       </MenuItem>
       <MenuItem
         icon={<UserPlus />}
