@@ -104,6 +104,20 @@ it('does not open a channel again that another admin has closed', async () => {
   expect(within(closed).getByRole('button', { name: 'Запретить', pressed: true })).toBeTruthy();
 });
 
+it('replaces the rules of a channel by those of its category only while it has one', async () => {
+  const editorOf = (categoryId: string | null) =>
+    inPage(
+      <PermissionOverridesEditor community={club as never} channel={{ ...channel, categoryId } as never} />,
+    );
+  const { rerender } = render(editorOf('work'));
+  fireEvent.click(await screen.findByRole('button', { name: 'Синхронизировать с категорией' }));
+  expect(screen.getByRole('button', { name: 'Синхронизировать' })).toBeTruthy();
+  // Another admin takes it out of the category.
+  rerender(editorOf(null));
+  expect(screen.queryByRole('button', { name: /Синхронизировать/ })).toBeNull();
+  expect(screen.getByText('Индивидуальные права')).toBeTruthy();
+});
+
 it('gives a role no right back that another admin has taken away', async () => {
   const policy = { ...stored, effectivePermissions: ['MANAGE_ROLES'], isOwner: true, maxRolePosition: 9 };
   render(inPage(<RolesPanel communityId="club" policy={policy as never} reload={async () => {}} />));

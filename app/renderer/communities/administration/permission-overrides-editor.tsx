@@ -126,6 +126,8 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
     return <Notice tone="error" title={error} onRetry={() => Promise.all([reload(), reloadPeople()])} />;
   }
   const everyoneId = people.roles.find(({ isEveryone }) => isEveryone)?.id;
+  // Without one, nothing would take the place of the deleted rules, and a closed channel would open.
+  const hasCategoryRules = community.categories.some(({ id }) => id === channel?.categoryId);
   const selected =
     targets.find((target) => keyOf(target) === selectedKey) ?? targets.find(({ id }) => id === everyoneId);
   const ruleIn = (overrides: readonly PermissionOverride[]) =>
@@ -174,7 +176,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
             )}
           </Virtualizer>
         </section>
-        {channel && rights.syncState === 'custom' && (
+        {hasCategoryRules && rights.syncState === 'custom' && (
           <Button small onClick={() => setSyncing(true)}>
             <RefreshCw aria-hidden="true" />
             Синхронизировать с категорией
@@ -198,7 +200,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
         )}
       </section>
       <ConfirmDialog
-        open={isSyncing}
+        open={isSyncing && hasCategoryRules}
         title="Синхронизировать права с категорией?"
         confirmLabel="Синхронизировать"
         onConfirm={async () => {
