@@ -58,3 +58,17 @@ test('asks again when an answer was lost: until then the channels look empty', a
   await vi.advanceTimersByTimeAsync(10_000);
   expect(state()).toMatchObject({ people: { hall: [{ userId: 'boris' }] }, notice: null });
 });
+
+test('does not say every ten seconds what the user has closed', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { answer, presence, tell, state } = play();
+  answer.mockRejectedValue(new Error('operation has timed out'));
+  tell('realtime:ready');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().notice).toBeTruthy();
+  presence.showNotice(null);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(answer.mock.calls.length).toBeGreaterThan(3);
+  expect(state().notice).toBeNull();
+});

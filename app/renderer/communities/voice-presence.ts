@@ -71,8 +71,11 @@ export class VoicePresence implements AccountPart {
     } catch (error) {
       // The next connection loads it again.
       if (!realtime.connected) return;
-      this.loadFailure = userErrorMessage(error);
-      this.showNotice(this.loadFailure);
+      // Said once: the user may have closed it.
+      if (!this.loadFailure) {
+        this.loadFailure = userErrorMessage(error);
+        this.showNotice(this.loadFailure);
+      }
       // Until then the channels look empty.
       this.retry = setTimeout(() => void this.loading.run(), RETRY_MS);
     }

@@ -33,10 +33,11 @@ export const relationships: Family = {
       );
       const found = others.filter(matches);
       // Behind many longer names, the very person who was asked for would be cut off.
-      const exact = found.filter((user) =>
-        [user.username ?? '', people.nameFor(userId, user)].some((name) => foldCase(name) === query),
-      );
-      const shown = [...new Set([...exact, ...found])].slice(0, MOST_RESULTS);
+      const isNamed = (test: (name: string) => boolean) => (user: UserRow) =>
+        [user.username ?? '', people.nameFor(userId, user)].some((name) => test(foldCase(name)));
+      const exact = found.filter(isNamed((name) => name === query));
+      const ofThatName = found.filter(isNamed((name) => name.split(/\s+/).includes(query)));
+      const shown = [...new Set([...exact, ...ofThatName, ...found])].slice(0, MOST_RESULTS);
       return { users: shown.map((user) => people.publicProfile(userId, user)) };
     });
 
