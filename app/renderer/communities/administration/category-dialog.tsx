@@ -33,7 +33,6 @@ export function CategoryDialog({ community, dialog, onClose }: CommunityDialogPr
           <form className={styles.form} onSubmit={submit}>
             <Field
               label="Название"
-              autoFocus
               maxLength={100}
               value={fields.name}
               error={error}

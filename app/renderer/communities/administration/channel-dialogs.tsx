@@ -68,7 +68,6 @@ function ChannelForm({
           <form className={styles.form} onSubmit={submit}>
             <Field
               label="Название"
-              autoFocus
               maxLength={100}
               value={name}
               error={error}

@@ -36,7 +36,6 @@ export function CreateCommunityDialog({ onClose }: { onClose: () => void }) {
         <form className={styles.form} onSubmit={submit}>
           <Field
             label="Название"
-            autoFocus
             required
             maxLength={100}
             value={name}

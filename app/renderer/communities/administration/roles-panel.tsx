@@ -197,7 +197,6 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
             <Field
               label="Название"
               required
-              autoFocus={!role}
               maxLength={100}
               disabled={!isEditable || role?.isEveryone}
               value={fields.name}

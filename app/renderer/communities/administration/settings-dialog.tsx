@@ -176,7 +176,6 @@ function DeleteCommunityDialog({ community, onClose, onDeleted }: DeleteCommunit
         <form className={styles.form} onSubmit={submit}>
           <Field
             label={`Введите «${community.name}»`}
-            autoFocus
             autoComplete="off"
             value={typed}
             aria-invalid={(typed !== '' && !isTyped) || undefined}

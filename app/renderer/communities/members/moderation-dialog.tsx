@@ -89,7 +89,6 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
           {isTransfer && (
             <Field
               label={`Введите «${community.name}»`}
-              autoFocus
               autoComplete="off"
               aria-invalid={(typed !== '' && !isTyped) || undefined}
               value={typed}

@@ -113,7 +113,10 @@ export function MessageScroller<Item>({
     const indexes = items.flatMap((item, index) => (kept.has(keyOf(item)) ? [index] : []));
     const [first = 0, last = -1] = [indexes[0], indexes.at(-1)];
     if (last - first >= MAX_KEPT_ROWS) return indexes;
-    return Array.from({ length: last - first + 1 }, (_, offset) => first + offset);
+    // With their neighbours, to which the arrow keys lead also when the row was scrolled out of sight.
+    const start = Math.max(0, first - 1);
+    const end = Math.min(items.length - 1, last + 1);
+    return Array.from({ length: end - start + 1 }, (_, offset) => start + offset);
   }, [kept, items, keyOf]);
 
   /** The arrows go from message to message; everything else scrolls as usual. */

@@ -1,4 +1,5 @@
 import type { ReplyQuote } from '@nadri/api-client';
+import { useId } from 'react';
 import { AttachmentThumbnail } from '../../attachments/attachment-thumbnail';
 import { shownFileName } from '../../content/file-name';
 import { plainPreview } from '../../content/markdown/plain-preview';
@@ -14,6 +15,7 @@ interface ReplyQuoteCardProps {
 
 /** The message that this one replies to. */
 export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCardProps) {
+  const id = useId();
   const { attachment } = quote;
   const fileName = attachment && shownFileName(attachment.originalName);
   const attachmentName = attachment?.type === 'voice' ? 'Голосовое сообщение' : fileName;
@@ -26,7 +28,7 @@ export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCa
           isPicture={isPicture}
         />
       )}
-      <span className={styles.lines} data-clamped={attachment ? 1 : 2}>
+      <span id={id} className={styles.lines} data-clamped={attachment ? 1 : 2}>
         <bdi>{quote.senderDisplayName || fallbackName || 'Пользователь Nadri'}</bdi>
         <span title={fileName}>
           {attachment?.missingAt
@@ -47,6 +49,7 @@ export function ReplyQuoteCard({ quote, fallbackName, onNavigate }: ReplyQuoteCa
       type="button"
       data-slot="reply-quote"
       aria-label="Перейти к исходному сообщению"
+      aria-describedby={id}
       className={styles.quote}
       onClick={onNavigate}
     >
