@@ -167,6 +167,22 @@ describe('closing the main window', () => {
     expect(main().isVisible).toBe(false);
   });
 
+  it('gets its icon in a tray that the desktop starts after its applications', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    vi.useFakeTimers();
+    const { platform, main } = await start({
+      argv: ['nadri', '--autostart'],
+      prepare: (platform) => {
+        platform.hasTray = false;
+      },
+    });
+    platform.hasTray = true;
+    await vi.advanceTimersByTimeAsync(10_000);
+    platform.trayMenu?.onMenu('open');
+    expect(main().isVisible).toBe(true);
+    expect(console.error).toHaveBeenCalledOnce();
+  });
+
   it('keeps the window and stores nothing when there is no tray', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const { platform, main } = await start({

@@ -9,13 +9,18 @@ export interface TrayControllerOptions {
   logCreationError: (error: unknown) => void;
 }
 
+/** When the user signs in, the desktop may start its status area after its applications. */
+const RETRIES_MS = [2_000, 5_000, 15_000, 60_000];
+
 export class TrayController {
   private icon: { destroy(): void } | null = null;
   private isShown = true;
+  private readonly retries = RETRIES_MS.values();
+  private retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly options: TrayControllerOptions) {}
 
-  async create(): Promise<boolean> {
+  async create(isRetry = false): Promise<boolean> {
     if (this.icon) return true;
     const { tray, iconPath, openMainWindow, quitApplication } = this.options;
     try {
@@ -26,7 +31,7 @@ export class TrayController {
         tooltip: 'Nadri',
         menu: [
           { id: 'open', label: 'Открыть Nadri' },
-          { id: 'quit', label: 'Выйти' },
+          { id: 'quit', label: 'Выйти', isApart: true },
         ],
         onClick: openMainWindow,
         onMenu: (id) => (id === 'quit' ? quitApplication() : openMainWindow()),
@@ -39,7 +44,9 @@ export class TrayController {
         },
       });
     } catch (error) {
-      this.options.logCreationError(error);
+      if (!isRetry) this.options.logCreationError(error);
+      const { value: pause } = this.retries.next();
+      if (pause) this.retry = setTimeout(() => void this.create(true), pause);
     }
     return this.isAvailable();
   }
@@ -49,6 +56,7 @@ export class TrayController {
   }
 
   destroy(): void {
+    clearTimeout(this.retry);
     this.icon?.destroy();
     this.icon = null;
   }

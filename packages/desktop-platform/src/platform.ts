@@ -271,6 +271,8 @@ export interface SecretStore {
 export interface TrayMenuItem {
   id: string;
   label: string;
+  /** A line above it parts it from the others. */
+  isApart?: boolean;
 }
 
 export interface PlatformTray {

@@ -117,7 +117,7 @@ test('the tray shows icon and menu, reports clicks, and comes back with the desk
     tooltip: 'Nadri',
     menu: [
       { id: 'open', label: 'Открыть' },
-      { id: 'quit', label: 'Выйти' },
+      { id: 'quit', label: 'Выйти', isApart: true },
     ],
     onClick: () => void events.push('click'),
     onMenu: (id: string) => void events.push(id),
@@ -164,11 +164,12 @@ test('the tray shows icon and menu, reports clicks, and comes back with the desk
   const menu = { ...item, path: properties.Menu!.value as string, interface: 'com.canonical.dbusmenu' };
   const [, layout] = (await panel.call(menu, 'GetLayout', 'iias', [0, -1, []])) as [
     number,
-    [number, unknown, Variant<[number, { label: Variant }]>[]],
+    [number, unknown, Variant<[number, Record<string, Variant>]>[]],
   ];
-  const entries = layout[2].map(({ value: [id, { label }] }) => [id, label.value]);
+  const entries = layout[2].map(({ value: [id, { label, type }] }) => [id, (label ?? type)?.value]);
   expect(entries).toEqual([
     [1, 'Открыть'],
+    [1002, 'separator'],
     [2, 'Выйти'],
   ]);
   await panel.call(menu, 'EventGroup', 'a(isvu)', [[[2, 'clicked', new Variant('s', ''), 0]]]);

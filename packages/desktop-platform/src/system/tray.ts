@@ -93,6 +93,9 @@ TrayItem.configureMembers({
 
 type MenuNode = [id: number, properties: Record<string, Variant>, children: Variant[]];
 
+/** The number of the line above an entry is that much higher than its own. */
+const LINE = 1000;
+
 /** A flat menu: entry n has the number n + 1, the menu itself is 0. */
 class TrayMenu extends Interface {
   readonly Version = 3;
@@ -109,7 +112,10 @@ class TrayMenu extends Interface {
   }
 
   GetLayout(parent: number, depth: number): [revision: number, layout: MenuNode] {
-    const children = parent === 0 && depth !== 0 ? this.items.map((_, index) => this.#node(index + 1)) : [];
+    const entries = this.items.flatMap(({ isApart }, index) =>
+      isApart ? [LINE + index + 1, index + 1] : [index + 1],
+    );
+    const children = parent === 0 && depth !== 0 ? entries.map((id) => this.#node(id)) : [];
     const [id, properties] = this.#node(parent);
     return [1, [id, properties, children.map((node) => new Variant('(ia{sv}av)', node))]];
   }
@@ -142,6 +148,7 @@ class TrayMenu extends Interface {
   }
 
   #node(id: number): MenuNode {
+    if (id > LINE) return [id, { type: new Variant('s', 'separator') }, []];
     const label = this.items[id - 1]?.label;
     if (label === undefined) return [id, { 'children-display': new Variant('s', 'submenu') }, []];
     // An underscore would mark the next letter as the entry's key.
