@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { availableParallelism, loadavg } from 'node:os';
 
 /** How often a page is asked for a sign of life. */
@@ -5,9 +6,18 @@ export const PULSE_MS = 1000;
 /** So many beats pass before a silent page counts as stuck. Long work of a page stays well below. */
 const PATIENCE = 15;
 
+/** How many want a processor at this moment: the average follows only within a minute. */
+function runningNow(): number {
+  try {
+    return Number(/(\d+)\//.exec(readFileSync('/proc/loadavg', 'utf8'))?.[1]) || 0;
+  } catch {
+    return 0;
+  }
+}
+
 /** What a beat counts: on a busy machine a page gets only its share of the time. */
 function shareOfTime(): number {
-  return Math.min(1, availableParallelism() / (loadavg()[0] || 1));
+  return Math.min(1, availableParallelism() / Math.max(loadavg()[0] ?? 0, runningNow(), 1));
 }
 
 /**
