@@ -80,6 +80,12 @@ export async function createRnnoiseEnhancer(
     isClosed = true;
     node?.port.postMessage({ type: 'stop' });
     node?.disconnect();
+    // The engine keeps the node until the page ends, and with it whatever its listeners can reach.
+    if (node) {
+      node.onprocessorerror = null;
+      node.port.onmessage = null;
+      node.port.close();
+    }
     stopTracks(output);
     await context.close().catch(() => {});
   };
