@@ -1,10 +1,11 @@
 // Builds what runs: the host, its bridge scripts, the pages, the local service and the MLS core program.
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { ensureNodeModules, root } from './setup.mjs';
 
 const distribution = join(root, 'app/dist');
+const KEPT_MS = 24 * 60 * 60 * 1000;
 
 /** Our own packages are bundled from source; installed ones stay outside and are loaded by Node. */
 const installedPackagesOutside = {
@@ -75,10 +76,19 @@ export async function buildWeb(folder) {
   await vite.build({ ...webPages, build: { outDir: folder } });
 }
 
+/** Applications that already run load some files late, by the names that their own build gave them. */
+function removeOldFiles() {
+  if (!existsSync(distribution)) return;
+  for (const entry of readdirSync(distribution, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile() && Date.now() - statSync(path).mtimeMs > KEPT_MS) rmSync(path);
+  }
+}
+
 export async function buildAll() {
   const esbuild = await import('esbuild');
   const vite = await import('vite');
-  rmSync(distribution, { recursive: true, force: true });
+  removeOldFiles();
   await Promise.all([
     ...Object.values(configurations()).map((configuration) => esbuild.build(configuration)),
     vite.build({ configFile: join(root, 'app/vite.config.ts'), logLevel: 'warn' }),

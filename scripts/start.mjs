@@ -64,10 +64,10 @@ async function serviceState() {
 }
 
 /** One service serves every profile: a second start uses the running one. */
-async function startService() {
+async function startService(isVital = !watch) {
   if (process.env.NADRI_API_ORIGIN) return;
   const state = await serviceState();
-  if (state === 'ready') return;
+  if (state === 'ready' || stopping) return;
   if (state === 'absent') {
     const args = ['--data', join(root, '.run', 'service'), '--port', new URL(origin).port];
     args.push('--web', join(root, 'app/dist/web'));
@@ -85,7 +85,7 @@ async function startService() {
   }
   if (stopping) return;
   console.error('Локальный сервис не запустился.');
-  if (!watch) stop(1);
+  if (isVital) stop(1);
 }
 
 function startHost() {
@@ -136,4 +136,9 @@ if (watch) {
   await buildAll();
   await startService();
   startHost();
+  // The service ends with the start that ran it: another one takes it over.
+  while (!stopping) {
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    if (!children.service) await startService(false);
+  }
 }
