@@ -15,6 +15,7 @@ import { subscribeRealtime } from '../core/realtime-subscription';
 import { SingleRun, SingleRuns } from '../core/single-run';
 import { readStoredJson } from '../core/stored-json';
 import { userErrorMessage } from '../core/user-error-message';
+import { ChannelMembers } from './channel-members';
 import {
   type ChannelPlace,
   layoutOf,
@@ -111,12 +112,6 @@ type Loaded = 'list' | 'record' | 'members';
 
 const NO_ERRORS: Readonly<Record<Loaded, string | null>> = { list: null, record: null, members: null };
 
-const LONG_READ_MS = 300;
-/** So many times as long as it took. */
-const REST_AFTER_LONG_READ = 10;
-/** The computer may have slept while it read. */
-const MAX_REST_MS = 600_000;
-
 /** The account's communities: what they are, what is open, and the order of their channels. */
 export class Communities implements AccountPart {
   readonly state = createStore<CommunitiesState>(() => EMPTY);
@@ -132,11 +127,7 @@ export class Communities implements AccountPart {
   private readonly unsureCreations = new UnsureCreations();
   private readonly leaving = new Set<string>();
   private lastPinChange: Promise<void> = Promise.resolve();
-  /** Thousands of members are read again at each change of their community: changes in a row share one reading. */
-  private readonly nextMembersReadAt = new Map<string, number>();
-  private membersRest: ReturnType<typeof setTimeout> | undefined;
-  /** For each reading of members under way, who came or went since it began: newer than its response. */
-  private readonly presenceChanges = new Set<Map<string, boolean>>();
+  private readonly members: ChannelMembers;
   private pause: ReturnType<typeof setTimeout> | null = null;
   private isListDue = false;
   private readonly dueRecords = new Set<string>();
@@ -149,6 +140,12 @@ export class Communities implements AccountPart {
     this.mutes = new CommunityMutes(services, (communityId) =>
       this.state.getState().records[communityId]?.channels.map(({ id }) => id),
     );
+    this.members = new ChannelMembers(this.api, {
+      isOpen: (communityId, channelId) => this.isOpen(communityId, channelId),
+      shown: () => this.state.getState().channelMembers,
+      show: (channelMembers) => this.state.setState({ channelMembers }),
+      setError: (error) => this.setLoadError('members', error),
+    });
     this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
   }
 
@@ -172,8 +169,8 @@ export class Communities implements AccountPart {
       'chat:read': (event) => {
         if (event.userId === userId) chatChanged(event);
       },
-      'presence:user_online': (event) => this.setOnline(event.userId, true),
-      'presence:user_offline': (event) => this.setOnline(event.userId, false),
+      'presence:user_online': ({ userId: id }) => this.members.setOnline(id, true),
+      'presence:user_offline': ({ userId: id }) => this.members.setOnline(id, false),
       // The service doesn't repeat what it reported during an outage.
       'realtime:ready': () => this.othersChanged(),
     });
@@ -186,7 +183,7 @@ export class Communities implements AccountPart {
       for (const stop of stops) stop();
       if (this.pause) clearTimeout(this.pause);
       this.pause = null;
-      clearTimeout(this.membersRest);
+      this.members.stop();
     };
   }
 
@@ -231,12 +228,12 @@ export class Communities implements AccountPart {
     void this.loadPins(communityId);
     await this.recordLoad(communityId).run();
     const channelId = this.state.getState().selectedChannelIds[communityId];
-    if (channelId) this.loadMembers(communityId, channelId);
+    if (channelId) this.members.load(communityId, channelId);
   }
 
   /** After the user has changed a member, and wants to see it. */
   membersChanged(communityId: string): void {
-    this.nextMembersReadAt.clear();
+    this.members.endRest();
     void this.refresh(communityId);
   }
 
@@ -279,48 +276,9 @@ export class Communities implements AccountPart {
     return channels[0]?.id ?? null;
   }
 
-  private loadMembers(communityId: string, channelId: string): void {
-    if (!this.isOpen(communityId, channelId)) return;
-    clearTimeout(this.membersRest);
-    const rest = (this.nextMembersReadAt.get(channelId) ?? 0) - performance.now();
-    const isShown = channelId in this.state.getState().channelMembers;
-    if (rest > 0 && isShown) {
-      this.membersRest = setTimeout(() => this.loadMembers(communityId, channelId), rest);
-      return;
-    }
-    void this.loads.of(`members:${channelId}`, () => this.readMembers(communityId, channelId)).run();
-  }
-
   private isOpen(communityId: string, channelId: string): boolean {
     const { selectedChannelIds, selectedCommunityId } = this.state.getState();
     return selectedCommunityId === communityId && selectedChannelIds[communityId] === channelId;
-  }
-
-  private async readMembers(communityId: string, channelId: string): Promise<void> {
-    const startedAt = performance.now();
-    const changed = new Map<string, boolean>();
-    this.presenceChanges.add(changed);
-    const response = await this.api
-      .getChannelMembers(communityId, channelId)
-      .catch((error: unknown) => ({ error, members: null }));
-    this.presenceChanges.delete(changed);
-    const duration = performance.now() - startedAt;
-    if (response.members && duration > LONG_READ_MS) {
-      const rest = Math.min(duration * REST_AFTER_LONG_READ, MAX_REST_MS);
-      this.nextMembersReadAt.set(channelId, startedAt + rest);
-    }
-    // Only the open channel's members are kept: there may be thousands.
-    if (!this.isOpen(communityId, channelId)) return;
-    if (!response.members) {
-      this.setLoadError('members', userErrorMessage(response.error));
-      return;
-    }
-    const members = response.members.map((member) => {
-      const online = changed.get(member.userId);
-      return online === undefined ? member : { ...member, online };
-    });
-    this.state.setState({ channelMembers: { [channelId]: members } });
-    this.setLoadError('members', null);
   }
 
   private async readRoles(communityId: string): Promise<void> {
@@ -352,19 +310,6 @@ export class Communities implements AccountPart {
       this.isListDue = false;
       this.dueRecords.clear();
     }, CHAT_EVENT_PAUSE_MS);
-  }
-
-  private setOnline(userId: string, online: boolean): void {
-    for (const changed of this.presenceChanges) changed.set(userId, online);
-    const { channelMembers } = this.state.getState();
-    const changed = Object.entries(channelMembers).map(([channelId, members]) => {
-      const isOther = members.some((member) => member.userId === userId && member.online !== online);
-      const update = (member: CommunityMember) => (member.userId === userId ? { ...member, online } : member);
-      return [channelId, isOther ? members.map(update) : members] as const;
-    });
-    if (changed.some(([channelId, members]) => channelMembers[channelId] !== members)) {
-      this.state.setState({ channelMembers: Object.fromEntries(changed) });
-    }
   }
 
   private gone(communityId: string): void {
@@ -429,7 +374,7 @@ export class Communities implements AccountPart {
       this.setLoadError('members', null);
       // A channel that is not in the record yet comes with the next one.
       const isKnown = records[communityId]?.channels.some(({ id }) => id === channelId);
-      if (isKnown) this.loadMembers(communityId, channelId);
+      if (isKnown) this.members.load(communityId, channelId);
       else void this.refresh(communityId);
     }
     if (!communities.some(({ id }) => id === communityId)) void this.list.run();
