@@ -80,10 +80,6 @@ export class CloseRequestController {
     return { ok: true };
   }
 
-  isCloseDialogPending(): boolean {
-    return this.dialogPending !== null;
-  }
-
   /** The page that showed the dialog is gone, and nobody will answer. */
   dropPageDialog(): void {
     if (this.dialogPending === 'page') this.dialogPending = null;

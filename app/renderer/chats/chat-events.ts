@@ -1,7 +1,7 @@
 import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
 import { callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
+import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import type { Message } from '../content/message';
-import { messagePreviewText } from '../content/message-preview';
 import { readMentions } from '../content/peer-records';
 import { callMessage, readCall, readPlainMessage, readReactions } from '../content/plain-messages';
 import type { AccountPart } from '../core/account-part';

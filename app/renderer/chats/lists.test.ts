@@ -1,5 +1,5 @@
+import { messagePreviewText, notificationBodyText } from '@nadri/shared/chat/message-content';
 import { expect, test } from 'vitest';
-import { messagePreviewText, notificationBodyText } from '../content/message-preview';
 import { participantCountLabel } from '../content/participant-count';
 import { unreadBadgeText } from '../ui/unread-count-badge';
 import { typingLabel } from './list/entry-texts';

@@ -1,7 +1,7 @@
 import type { CallRecord } from '@nadri/api-client';
+import { notificationBodyText } from '@nadri/shared/chat/message-content';
 import type { DesktopNotificationPayload } from '../../src/bridge/types';
 import type { Message } from '../content/message';
-import { notificationBodyText } from '../content/message-preview';
 import { areMessagePreviewsShown } from '../core/notification-settings';
 import type { MentionEvent } from '../core/realtime-events';
 import type { ProtectedChats } from '../e2ee/protected-chats';

@@ -236,10 +236,6 @@ export class RealtimeClient {
 
   // Requests with an acknowledgement
 
-  presenceMe(): Promise<unknown> {
-    return this.acknowledged('presence:me');
-  }
-
   presenceList(): Promise<{ onlineUserIds: string[] }> {
     return this.acknowledged('presence:list');
   }

@@ -4,7 +4,7 @@ import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
-import { type RunningUpload, runInOrder, Turn } from './coordination';
+import { type RunningUpload, shareRun, type Turn } from './coordination';
 import type { DeviceLink } from './device-link';
 import { chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
@@ -16,6 +16,16 @@ const MAX_FILES = 10;
 const LEAST_UPLOAD_MS = 60_000;
 const SLOWEST_BYTES_PER_MS = 8;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
+
+interface MessageWithFiles {
+  chatId: string;
+  textSource: string;
+  contentFormat: ContentFormat;
+  items: readonly AttachmentItem[];
+  draftVersion?: DraftVersion | undefined;
+  messageId?: string | undefined;
+  messageData?: MessageData | undefined;
+}
 
 /** Sends messages with files. What is being uploaded survives a restart. */
 export class Attachments {
@@ -38,52 +48,35 @@ export class Attachments {
     for (const { isUnattended, controller } of this.link.coordination.uploads.values()) {
       if (isUnattended) controller.abort();
     }
+    const message = { chatId, textSource, contentFormat, items, draftVersion, messageId, messageData };
     return this.inOneTab(chatId, async (turn) => {
       if (takenBack?.aborted) throw new Error(interruptedText);
-      return this.abortable(chatId, false, (running) =>
-        this.sendAttachmentsUnlocked(
-          turn,
-          running,
-          chatId,
-          textSource,
-          contentFormat,
-          items,
-          draftVersion,
-          messageId,
-          messageData,
-        ),
-      );
+      return this.abortable(chatId, false, (running) => this.sendInTurn(turn, running, message));
     });
   }
 
   /** Continues the chat's interrupted upload; returns its message's id. */
   async resumeAttachmentUpload(chatId: string): Promise<string | null> {
     const { uploads } = await this.link.store.attachment_uploads();
-    return uploads.some((one) => one.chatId === chatId) ? this.resumeInTurn(chatId) : null;
+    return uploads.some((one) => one.chatId === chatId) ? this.resume(chatId) : null;
   }
 
-  private resumeInTurn(chatId: string, isUnattended = false): Promise<string | null> {
-    return this.inOneTab(chatId, (turn) => this.resumePending(turn, chatId, isUnattended));
-  }
-
-  /** Other tabs would upload the same files again. They can take them back all the same. */
-  private inOneTab<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
-    return this.link.inOneTab(`attachments-${chatId}`, () => this.serializeAttachments(chatId, step));
-  }
-
-  private async resumePending(turn: Turn, chatId: string, isUnattended: boolean): Promise<string | null> {
-    await this.link.store.attachment_upload_take({ chatId });
-    const { pending } = await this.link.store.attachment_upload_status();
-    if (pending?.chatId !== chatId) return null;
-    return this.abortable(chatId, isUnattended, async (running) => {
-      const upload = await this.pendingUpload();
-      if (!upload || upload.messageId !== pending.messageId) return null;
-      try {
-        return await this.resumeAttachmentUploadUnlocked(turn, running, upload);
-      } catch (error) {
-        if (!(await this.giveUpLostUpload(upload, error))) throw error;
-        return null;
-      }
+  private resume(chatId: string, isUnattended = false): Promise<string | null> {
+    return this.inOneTab(chatId, async (turn) => {
+      await this.link.store.attachment_upload_take({ chatId });
+      const { pending } = await this.link.store.attachment_upload_status();
+      if (pending?.chatId !== chatId) return null;
+      return this.abortable(chatId, isUnattended, async (running) => {
+        // Reading large files takes a while, and their user may already take them back.
+        const upload = await this.pendingUpload();
+        if (upload?.messageId !== pending.messageId) return null;
+        try {
+          return await this.finish(turn, running, upload);
+        } catch (error) {
+          if (!(await this.giveUpLostUpload(upload, error))) throw error;
+          return null;
+        }
+      });
     });
   }
 
@@ -103,25 +96,25 @@ export class Attachments {
    * takes minutes.
    */
   finishInterruptedUpload(): void {
-    const { attachments } = this.link.coordination;
-    const key = `${this.link.userId}:interrupted`;
-    if (!attachments.has(key)) runInOrder(attachments, key, () => this.resumeAll()).catch(() => {});
+    const { resumptions } = this.link.coordination;
+    shareRun(resumptions, this.link.userId, () => this.resumeAll()).catch(() => {});
   }
 
   private async resumeAll(): Promise<void> {
     const { uploads } = await this.link.store.attachment_uploads();
     for (const { chatId } of uploads) {
       // The chat that it belongs to shows what is wrong with it.
-      await this.resumeInTurn(chatId, true).catch(() => {});
+      await this.resume(chatId, true).catch(() => {});
     }
   }
 
-  /** One after another in each chat. Those of other chats wait for each other only for a moment. */
+  /** Other tabs would upload the same files again. They can take them back all the same. */
+  private inOneTab<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
+    return this.link.inOneTab(`attachments-${chatId}`, () => this.serializeAttachments(chatId, step));
+  }
+
   serializeAttachments<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
-    const { userId } = this.link;
-    const { attachments } = this.link.coordination;
-    const enter = (work: () => Promise<void>) => runInOrder(attachments, userId, work);
-    return runInOrder(attachments, `${userId}:${chatId}`, () => Turn.take(enter, step));
+    return this.link.inTurn(this.link.coordination.attachments, chatId, step);
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
@@ -154,38 +147,43 @@ export class Attachments {
     return this.link.store.attachment_upload_bind({ messageId, clientEventId });
   }
 
-  private async sendAttachmentsUnlocked(
-    turn: Turn,
-    running: RunningUpload,
-    chatId: string,
-    textSource: string,
-    contentFormat: ContentFormat,
-    items: readonly AttachmentItem[],
-    draftVersion?: DraftVersion,
-    givenId?: string,
-    givenData?: MessageData,
-  ): Promise<string> {
+  private async sendInTurn(turn: Turn, running: RunningUpload, message: MessageWithFiles): Promise<string> {
+    const { chatId, messageId } = message;
     await this.link.store.attachment_upload_take({ chatId });
     const earlier = await this.pendingUpload();
     // A message that a catch-up has delivered leaves its upload behind, which would keep the next files from going out.
     const isOver =
-      earlier && givenId && (await this.log.delivery.storedMessage(earlier.chatId, earlier.messageId));
+      earlier && messageId && (await this.log.delivery.storedMessage(earlier.chatId, earlier.messageId));
     if (isOver) await this.link.store.attachment_upload_clear({ messageId: earlier.messageId });
-    if (givenId && (await this.log.delivery.storedMessage(chatId, givenId))) return givenId;
+    if (messageId && (await this.log.delivery.storedMessage(chatId, messageId))) return messageId;
     // The upload of another chat waits there.
     if (earlier?.chatId === chatId && !isOver) {
-      const resuming = this.resumeAttachmentUploadUnlocked(turn, running, earlier);
-      if (!givenId || earlier.messageId === givenId) return resuming;
+      const finishing = this.finish(turn, running, earlier);
+      if (!messageId || earlier.messageId === messageId) return finishing;
       // An interruption has left it: its files go first.
-      await resuming.catch(() => {
+      await finishing.catch(() => {
         throw new Error(otherAttachmentsUnderWayText);
       });
     }
+    const upload = await this.encrypt(message);
+    const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
+    if (pending.messageId !== upload.messageId) {
+      throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
+    }
+    try {
+      return await this.finish(turn, running, upload);
+    } catch (error) {
+      await this.giveUpLostUpload(upload, error);
+      throw error;
+    }
+  }
+
+  private async encrypt(message: MessageWithFiles): Promise<PendingAttachmentUpload> {
+    const { chatId, textSource, contentFormat, items, draftVersion, messageId, messageData } = message;
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
     if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
       throw new Error(tooManyAttachmentsText);
     }
-
     const attachments: AttachmentEnvelope[] = [];
     const objects: PendingAttachmentUpload['objects'] = [];
     for (const item of items) {
@@ -195,35 +193,21 @@ export class Attachments {
         objects.push({ envelope, ciphertext: b64(new Uint8Array(await ciphertext.arrayBuffer())) });
       }
     }
-    const messageId = givenId ?? crypto.randomUUID();
-    const upload: PendingAttachmentUpload = {
+    return {
       chatId,
-      messageId,
+      messageId: messageId ?? crypto.randomUUID(),
       clientEventId: crypto.randomUUID(),
-      messageData: await this.log.sending.previewData(textSource, contentFormat, givenData),
+      messageData: await this.log.sending.previewData(textSource, contentFormat, messageData),
       textSource,
       contentFormat,
       attachments,
       objects,
       ...(draftVersion && { draftVersion }),
     };
-    const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
-    if (pending.messageId !== messageId) {
-      throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
-    }
-    try {
-      return await this.resumeAttachmentUploadUnlocked(turn, running, upload);
-    } catch (error) {
-      await this.giveUpLostUpload(upload, error);
-      throw error;
-    }
   }
 
-  private async resumeAttachmentUploadUnlocked(
-    turn: Turn,
-    running: RunningUpload,
-    upload: PendingAttachmentUpload,
-  ): Promise<string> {
+  /** Uploads what is missing, sends the message and forgets the upload. */
+  private async finish(turn: Turn, running: RunningUpload, upload: PendingAttachmentUpload): Promise<string> {
     const { chatId, messageId } = upload;
     running.messageId = messageId;
     if (!(await this.log.delivery.storedMessage(chatId, messageId))) {

@@ -31,35 +31,53 @@ export interface UnreadyDevice {
   hadKeys: boolean;
 }
 
-export interface CryptoCoordination {
+/** A group that was in order when it was last looked through. */
+export interface OrderlyGroup {
+  /** What the list of chats said of the group then. */
+  line: string;
+  /** On the monotonic clock. */
+  trustedUntil: number;
+}
+
+export class CryptoCoordination {
   /** By account: chat synchronisations. */
-  sync: Queue;
+  readonly sync: Queue = new Map();
   /** By account, and by account and chat: deliveries of commits. */
-  commit: Queue;
+  readonly commit: Queue = new Map();
   /** By account and chat: enrolments that are continued. */
-  enrollment: Queue;
+  readonly enrollment: Queue = new Map();
   /** By account and chat. */
-  uploads: Map<string, RunningUpload>;
+  readonly uploads = new Map<string, RunningUpload>();
   /** By account, and by account and chat: attachment sends and resumptions. */
-  attachments: Queue;
+  readonly attachments: Queue = new Map();
+  /** By account: all its interrupted uploads, which go on one after another. */
+  readonly resumptions = new Map<string, Promise<unknown>>();
   /** By account and chat: membership changes, leaf updates and welcome refreshes. */
-  membership: Queue;
+  readonly membership: Queue = new Map();
   /** By account: publications of key packages. */
-  keyPackages: Queue;
+  readonly keyPackages: Queue = new Map();
   /** By account and chat of two that was begun here: the other person. */
-  partners: Map<string, string>;
+  readonly partners = new Map<string, string>();
   /** By device, or by chat and device where only that chat denies its keys. */
-  unreadyDevices: Map<string, UnreadyDevice>;
+  readonly unreadyDevices = new Map<string, UnreadyDevice>();
   /** By origin, account, device and welcome: acknowledgements already asked for. */
-  welcomeAcks: Map<string, Promise<unknown>>;
+  readonly welcomeAcks = new Map<string, Promise<unknown>>();
   /** By origin, account and chat. */
-  syncFlights: Map<string, Flight<ApplicationPayload[]>>;
+  readonly syncFlights = new Map<string, Flight<ApplicationPayload[]>>();
   /** By account, and by account and chat: encrypted sends. */
-  sends: Queue;
+  readonly sends: Queue = new Map();
   /** By origin and account. */
-  selfSyncFlights: Map<string, Flight<void>>;
+  readonly selfSyncFlights = new Map<string, Flight<void>>();
   /** By origin and account: the registration of the account's first device. */
-  registration: Map<string, Promise<unknown>>;
+  readonly registration = new Map<string, Promise<unknown>>();
+  /** By account: changes of this device's signing key. */
+  readonly rotations = new Map<string, Promise<unknown>>();
+  /** By account: restores with a code. */
+  readonly restores = new Map<string, Promise<unknown>>();
+  /** By account. */
+  readonly backups: Queue = new Map();
+  /** By account and chat. */
+  readonly orderlyGroups = new Map<string, OrderlyGroup>();
 }
 
 export interface CoordinationScope {
@@ -68,23 +86,11 @@ export interface CoordinationScope {
 
 /** The page has one; a process that plays several devices keeps one for each. */
 export function cryptoCoordination(scope: CoordinationScope): CryptoCoordination {
-  scope.__nadriCryptoCoordination ??= {};
-  const maps = scope.__nadriCryptoCoordination;
-  maps.sync ??= new Map();
-  maps.commit ??= new Map();
-  maps.enrollment ??= new Map();
-  maps.uploads ??= new Map();
-  maps.attachments ??= new Map();
-  maps.membership ??= new Map();
-  maps.keyPackages ??= new Map();
-  maps.partners ??= new Map();
-  maps.unreadyDevices ??= new Map();
-  maps.welcomeAcks ??= new Map();
-  maps.syncFlights ??= new Map();
-  maps.sends ??= new Map();
-  maps.selfSyncFlights ??= new Map();
-  maps.registration ??= new Map();
-  return maps as CryptoCoordination;
+  const found = scope.__nadriCryptoCoordination;
+  if (found instanceof CryptoCoordination) return found;
+  const coordination = Object.assign(new CryptoCoordination(), found);
+  scope.__nadriCryptoCoordination = coordination;
+  return coordination;
 }
 
 /**

@@ -43,7 +43,7 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly bindPushInstallation = method(this.parts.notifications, 'bindPushInstallation');
 
   // Groups
-  readonly chatState = method(this.parts.log.groups, 'chatState');
+  readonly chatState = method(this.parts.log.groups, 'groupState');
   readonly joinWelcomes = method(this.parts.log.welcomes, 'joinWelcomes');
   readonly sync = method(this.parts.log.receiving, 'sync');
   readonly updateLeaf = method(this.parts.log.membership, 'updateLeaf');
@@ -60,7 +60,6 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly localPreviews = method(this.parts.histories, 'localPreviews');
   readonly latestMessage = method(this.parts.histories, 'latestMessage');
   readonly localContent = method(this.parts.histories, 'localContent');
-  readonly searchLocal = method(this.parts.histories, 'searchLocal');
   readonly sharedLocal = method(this.parts.histories, 'sharedLocal');
 
   // Writing

@@ -7,13 +7,17 @@ import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { ReceivedEvent, StoreOp, StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
 import { refreshDelayMs } from '../core/session-refresh';
+import { AnswerMemory } from './answer-memory';
 import {
   type CryptoCoordination,
   cryptoCoordination,
   deviceProofNow,
   observeServerClock,
+  type Queue,
   type RunningUpload,
+  runInOrder,
   setContactMarker,
+  Turn,
 } from './coordination';
 import type { ChatCryptoState } from './groups/chat-records';
 import { storeClient } from './store-client';
@@ -51,8 +55,6 @@ type RequestTerms = [
 /** Without any sign of the service. A long answer may take longer, and so may a body that is on its way. */
 const REQUEST_TIMEOUT_MS = 15_000;
 const SLOWEST_BYTES_PER_MS = 8;
-/** A step may wait for its user, who changes things meanwhile. */
-const LONGEST_SNAPSHOT_MS = 10_000;
 const HALF_DONE = /Pending operation must be resolved|Credential transition pending/;
 const PENDING_RETRIES = 40;
 const PENDING_RETRY_MS = 50;
@@ -78,10 +80,6 @@ const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
 
 const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
 const LABELLED_ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/gi;
-const CACHED_PATH = /^\/crypto\/chats\/[^/?]+\/(?:rosters|state|reset-admissions)$/;
-/** Of the account itself. */
-const ACCOUNT_PATH =
-  /^\/crypto\/(?:devices|transfers|welcomes|key-packages\/available|recovery(?:\/chats|\/device-keys)?|self\/(?:state|drafts|welcomes))$/;
 const GROUP_STATE_PATH = /^\/crypto\/chats\/([^/?]+)\/state$/;
 const UPLOAD_PATH = /^\/crypto\/chats\/([^/]+)\/(?:events|attachments)$/;
 
@@ -111,11 +109,7 @@ const idsOf = (body: RequestBody | undefined) => {
  * Talks to the account's protected store and, with proofs signed by this device, to the service. Holds no key material.
  * Objects are made freely, one for a screen or an action; what they must share lives in `coordination`.
  */
-export class DeviceLink {
-  private metadataOperations = 0;
-  operationMetadata: Map<string, Promise<unknown>> | undefined;
-  private metadataTakenAt = 0;
-  private accountSnapshot: { answers: Map<string, Promise<unknown>>; takenAt: number } | undefined;
+export class DeviceLink extends AnswerMemory {
   /** Fails unless the state continues what this device knows of the chat's group. No other state is ever given out. */
   checkGroupState?: (chatId: string, state: ChatCryptoState) => Promise<void>;
   /** The account's protected store. */
@@ -126,7 +120,9 @@ export class DeviceLink {
     readonly userId: string,
     readonly baseUrl: string = API_ORIGIN,
     readonly services: TransportServices = pageServices,
-  ) {}
+  ) {
+    super();
+  }
 
   get coordination(): CryptoCoordination {
     return cryptoCoordination(this.services.scope);
@@ -202,61 +198,19 @@ export class DeviceLink {
     return locks.request(`nadri-e2ee-${name}-${this.userId}`, step);
   }
 
+  /**
+   * Runs the step as a turn: one after another in each chat, and one at a time in the account's place. With a lock, tabs of
+   * a browser share that place.
+   */
+  inTurn<T>(queue: Queue, chatId: string, step: (turn: Turn) => Promise<T>, lock?: string): Promise<T> {
+    const enter = (work: () => Promise<void>) =>
+      runInOrder(queue, this.userId, () => (lock ? this.inOneTab(lock, work) : work()));
+    return runInOrder(queue, `${this.userId}:${chatId}`, () => Turn.take(enter, step));
+  }
+
   /** This device's signature of a text, in base64. */
   async sign(text: string): Promise<string> {
     return (await this.store.sign({ bytes: encodeSignedText(text) })).signature;
-  }
-
-  /** Within the step, the service is asked once for the rosters, the state and the reset admissions of a chat. */
-  async withMetadataSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    this.metadataOperations++;
-    const created = this.metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
-    // Two operations at a time could give each other old responses: both continue without.
-    this.operationMetadata = created;
-    this.metadataTakenAt = performance.now();
-    try {
-      return await step();
-    } finally {
-      this.metadataOperations--;
-      if (this.operationMetadata === created) this.operationMetadata = undefined;
-      created?.clear();
-    }
-  }
-
-  /** Within the step, what the service knows of the account is asked for once, until this object changes something. */
-  async withAccountSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    this.accountSnapshot = { answers: new Map(), takenAt: performance.now() };
-    try {
-      return await step();
-    } finally {
-      this.accountSnapshot = undefined;
-    }
-  }
-
-  /** What was read may be out of date: it is asked for again. */
-  forgetAnswers(): void {
-    this.operationMetadata?.clear();
-    this.accountSnapshot?.answers.clear();
-  }
-
-  /** What the step has read of chats, for `recallAnswers` if the request that comes next changes nothing. */
-  get chatAnswers(): ReadonlyMap<string, Promise<unknown>> {
-    return new Map(this.operationMetadata);
-  }
-
-  recallAnswers(answers: ReadonlyMap<string, Promise<unknown>>): void {
-    const now = performance.now();
-    if (now - this.metadataTakenAt > LONGEST_SNAPSHOT_MS) this.metadataTakenAt = now;
-    else for (const [path, answer] of answers) this.operationMetadata?.set(path, answer);
-  }
-
-  private get accountAnswers(): Map<string, Promise<unknown>> | undefined {
-    const snapshot = this.accountSnapshot;
-    if (snapshot && performance.now() - snapshot.takenAt > LONGEST_SNAPSHOT_MS) {
-      snapshot.answers.clear();
-      snapshot.takenAt = performance.now();
-    }
-    return snapshot?.answers;
   }
 
   async request<Answer = ServiceAnswer>(
@@ -267,12 +221,8 @@ export class DeviceLink {
     expectedIdentity?: DeviceIdentity,
   ): Promise<Answer> {
     if (method !== 'GET') this.forgetAnswers();
-    const cache = CACHED_PATH.test(path)
-      ? this.operationMetadata
-      : ACCOUNT_PATH.test(path)
-        ? this.accountAnswers
-        : undefined;
-    if (method !== 'GET' || !cache) {
+    const cache = method === 'GET' && this.answersFor(path);
+    if (!cache) {
       return this.requestUncached<Answer>(method, path, body, proof, expectedIdentity);
     }
     let pending = cache.get(path);

@@ -4,13 +4,7 @@ import type { DeferredContext, DeferredEnvelope } from '@nadri/shared/e2ee/defer
 import { isGroupChangeRefused, isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
-import {
-  groupSharedMedia,
-  type LocalMessage,
-  type MessageSearchResult,
-  type SharedContentItem,
-  searchMessageFragments,
-} from '../content/local-content';
+import { groupSharedMedia, type LocalMessage, type SharedContentItem } from '../content/local-content';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
 import { isOverSoon } from './coordination';
@@ -161,7 +155,7 @@ export class History {
   /** Takes over what was written for this device before it was let into the group. */
   private async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
     if (!alive() || !this.link.services.isOnline()) return;
-    const state = await this.log.groups.chatState(chatId);
+    const state = await this.log.groups.groupState(chatId);
     if (state?.membershipPolicy !== DEFERRED_HISTORY_POLICY) return;
     try {
       await this.importDeferredPages(chatId, state, alive);
@@ -226,7 +220,7 @@ export class History {
     if (!alive()) return this.localPending(chatId, known);
     const [local, state, me] = await Promise.all([
       this.log.groups.localCheckpoint(chatId),
-      this.log.groups.chatState(chatId),
+      this.log.groups.groupState(chatId),
       this.link.identity(),
     ]);
     if (!alive()) return this.localPending(chatId, known);
@@ -264,10 +258,6 @@ export class History {
         registerEncryptedAttachment(chatId, envelope, this.link.baseUrl),
       ),
     }));
-  }
-
-  async searchLocal(chatId: string, query: string): Promise<MessageSearchResult[]> {
-    return searchMessageFragments(await this.localContent(chatId), query);
   }
 
   async sharedLocal(chatId: string, category: SharedContentCategory): Promise<SharedContentItem[]> {

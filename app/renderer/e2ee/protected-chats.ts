@@ -12,7 +12,6 @@ const OPERATIONS = [
   'localPreviews',
   'latestMessage',
   'localContent',
-  'searchLocal',
   'sharedLocal',
   // Writing
   'beginDirect',

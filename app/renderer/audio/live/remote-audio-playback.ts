@@ -99,10 +99,6 @@ export class RemoteAudioPlayback {
     private readonly onOutputFallback: (target: 'default' | null) => void = () => {},
   ) {}
 
-  get participantCount(): number {
-    return this.paths.size;
-  }
-
   /** Never rejects: failures are reported. */
   async connect(key: string, track: MediaStreamTrack, options: RemotePlaybackOptions): Promise<void> {
     const known = this.paths.get(key);

@@ -179,9 +179,7 @@ export class Outbox implements AccountPart {
       const chatId = item.chatId ?? (await this.createChat(item, onChatCreated));
       const mode = await this.services.modes.cryptoMode(chatId);
       const isPlain = mode === 'legacy_plain';
-      if (mode === 'e2ee_enrolling') {
-        await this.services.protectedChats.resumeEnrollment(chatId, false, 'send');
-      }
+      if (mode === 'e2ee_enrolling') await this.services.protectedChats.resumeEnrollment(chatId, 'send');
       const messageId = await (isPlain ? this.sendPlain(chatId, item) : this.sendProtected(chatId, item));
       this.services.delivered(chatId, item);
       return messageId;

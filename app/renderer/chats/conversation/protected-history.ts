@@ -1,6 +1,6 @@
 import { callHistoryLabel } from '@nadri/shared/calls/call-record';
+import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import type { Message } from '../../content/message';
-import { messagePreviewText } from '../../content/message-preview';
 import { ProtectedMessages } from '../../content/protected-messages';
 import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import { CallHistoryStore } from './call-history-store';
@@ -40,7 +40,7 @@ export class ProtectedHistory extends History {
     // A first message that still waits must not keep the others from being read.
     let failure: unknown;
     if (isFirst && isOnline()) {
-      await protectedChats.resumeEnrollment(chatId, true).catch((error) => {
+      await protectedChats.resumeEnrollment(chatId, 'first message').catch((error) => {
         failure = error;
       });
     }

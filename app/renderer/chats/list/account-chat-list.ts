@@ -1,6 +1,6 @@
 import type { Chat, ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import { createStore } from 'zustand/vanilla';
-import { messagePreviewText } from '../../content/message-preview';
 import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';

@@ -21,7 +21,6 @@ import type { GroupWaitingNotice } from '../groups/welcomes';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import { recoveryFlights } from './recovery-flights';
 
 export type ArchivePurpose = 'recovery' | 'transfer';
 
@@ -244,8 +243,9 @@ export class Backups {
   }
 
   betweenBackups<T>(step: () => Promise<T>): Promise<T> {
-    const { backups } = recoveryFlights(this.link.services.scope);
-    return runInOrder(backups, this.link.userId, () => this.link.inOneTab('backup', step));
+    return runInOrder(this.link.coordination.backups, this.link.userId, () =>
+      this.link.inOneTab('backup', step),
+    );
   }
 
   private async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {

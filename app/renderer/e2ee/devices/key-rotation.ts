@@ -10,7 +10,6 @@ import { errorText } from '../transport-errors';
 import type { Backups } from './backups';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
-import { recoveryFlights } from './recovery-flights';
 
 const POST_TRIES = 8;
 
@@ -25,8 +24,9 @@ export class KeyRotation {
   ) {}
 
   rotateSigningCredential(): Promise<{ completed: true }> {
-    const { rotations } = recoveryFlights(this.link.services.scope);
-    return shareRun(rotations, this.link.userId, () => this.rotateSigningCredentialUnlocked());
+    return shareRun(this.link.coordination.rotations, this.link.userId, () =>
+      this.rotateSigningCredentialUnlocked(),
+    );
   }
 
   private async rotateSigningCredentialUnlocked(): Promise<{ completed: true }> {
@@ -46,11 +46,12 @@ export class KeyRotation {
     await selfGroup.joinForCredentialUpdate();
     const lacksKey = (state: ChatCryptoState | undefined) =>
       state && memberDevices(state).has(me.id) && state.credentialBindings[me.id] !== publicKey;
-    const selfState = await this.link.request<ChatCryptoState | undefined>('GET', '/crypto/self/state');
-    if (lacksKey(selfState)) await selfGroup.membership.updateLeaf(this.log.groups.selfChatId);
+    const { selfChatId } = this.log.groups;
+    if (lacksKey(await this.log.groups.groupState(selfChatId)))
+      await selfGroup.membership.updateLeaf(selfChatId);
     for (const { chatId } of chats) {
       try {
-        if (lacksKey(await this.log.groups.chatState(chatId))) await this.log.membership.updateLeaf(chatId);
+        if (lacksKey(await this.log.groups.groupState(chatId))) await this.log.membership.updateLeaf(chatId);
       } catch (error) {
         // A chat that waits, for example for the user to accept a contact's new identity, gets the key by its maintenance.
         console.warn('[crypto] a group does not have the new key yet', chatId, error);

@@ -15,7 +15,6 @@ import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-
 import type { Backups, RecoveryChat } from './backups';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
-import { recoveryFlights } from './recovery-flights';
 
 export interface EmergencyCodeList {
   codes: string[] | null;
@@ -140,8 +139,7 @@ export class Restore {
   // Restore
 
   restore(code?: string): Promise<RestoreResult> {
-    const { restores } = recoveryFlights(this.link.services.scope);
-    return shareRun(restores, this.link.userId, () => this.restoreUnlocked(code));
+    return shareRun(this.link.coordination.restores, this.link.userId, () => this.restoreUnlocked(code));
   }
 
   private async restoreUnlocked(code?: string): Promise<RestoreResult> {

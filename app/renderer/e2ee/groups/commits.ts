@@ -1,5 +1,5 @@
 import type { AllowedDevices, OfferedCommit } from '@nadri/shared/e2ee/store/store-operations';
-import { runInOrder, Turn } from '../coordination';
+import type { Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import type { ChatCryptoState } from './chat-records';
@@ -69,13 +69,8 @@ export class Commits {
     return allowed;
   }
 
-  /** One after another in each chat, and one at a time in the account's place. */
   private inTurn<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
-    const { link } = this;
-    const { commit } = link.coordination;
-    const enter = (work: () => Promise<void>) =>
-      runInOrder(commit, link.userId, () => link.inOneTab('commit', work));
-    return runInOrder(commit, `${link.userId}:${chatId}`, () => Turn.take(enter, step));
+    return this.link.inTurn(this.link.coordination.commit, chatId, step, 'commit');
   }
 
   /** Goes on with the change that the chat has on its way. Fails when the service refuses it. */

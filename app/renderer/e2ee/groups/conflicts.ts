@@ -9,8 +9,6 @@ import { apiFailureStatus, errorText } from '../transport-errors';
 /** In a busy chat somebody else is often first. */
 export const MAX_CONFLICTS = 8;
 
-export const thisDeviceWaiting = 'Защищённый чат ожидает подключения этого устройства.';
-
 /** The group has changed while a commit was being prepared. Where nobody tries again at once, the outbox will. */
 export class GroupMovedError extends Error {
   constructor() {

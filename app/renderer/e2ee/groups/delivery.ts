@@ -2,7 +2,7 @@ import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
-import { type GiveWay, runInOrder, Turn } from '../coordination';
+import type { GiveWay, Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { chatPath } from './chat-records';
@@ -90,18 +90,13 @@ export class Delivery {
     return messages.find((message) => message.messageId === messageId);
   }
 
-  /** One after another in each chat, and one at a time in the account's place, in a browser also across its tabs. */
   private inTurn<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
-    const { link } = this;
-    const { sends } = link.coordination;
-    const enter = (work: () => Promise<void>) =>
-      runInOrder(sends, link.userId, () => link.inOneTab('send', work));
-    return runInOrder(sends, `${link.userId}:${chatId}`, () =>
-      Turn.take(enter, async (turn) => {
-        this.turns.set(chatId, turn);
-        return step(turn).finally(() => this.turns.delete(chatId));
-      }),
-    );
+    const { sends } = this.link.coordination;
+    const follow = (turn: Turn) => {
+      this.turns.set(chatId, turn);
+      return step(turn).finally(() => this.turns.delete(chatId));
+    };
+    return this.link.inTurn(sends, chatId, follow, 'send');
   }
 
   /** The event that the chat has on its way, wherever it waits. */
@@ -212,17 +207,17 @@ export class Delivery {
 
   /** Cancelled on the service first, an event can't be taken late; one that the service has already counts as sent. */
   async withdraw(send: Withdrawal): Promise<'accepted' | 'cancelled'> {
-    if (await this.hasArrived(send)) return 'accepted';
-    await this.cancel(send);
-    return 'cancelled';
+    const outcome = await this.cancelAtService(send);
+    if (outcome === 'cancelled') await this.cancel(send);
+    return outcome;
   }
 
   /** If the service doesn't have the event yet, it will never take it. */
-  private async hasArrived(send: Withdrawal): Promise<boolean> {
+  private async cancelAtService(send: Withdrawal): Promise<'accepted' | 'cancelled'> {
     const { chatId, messageId, clientEventId, attachmentObjectIds: objectIds = [] } = send;
     const body = { clientEventId, objectIds };
     const answer = await this.link.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
-    if (answer.status !== 'accepted') return false;
+    if (answer.status !== 'accepted') return 'cancelled';
     const isThis = (one: OfferedSend | null) =>
       one?.clientEventId === clientEventId && one.bytes === answer.bytes;
     const deferred = await this.deferredSend(chatId);
@@ -232,19 +227,19 @@ export class Delivery {
     } else if (!isThis(await this.pendingSend(chatId)) && !(await this.storedMessage(chatId, messageId))) {
       throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
     }
-    return true;
+    return 'accepted';
   }
 
   /** When the chat has moved on, the message is encrypted again after catching up, and sent under a new event id. */
-  private async deliver(pending: OfferedSend, giveWay: GiveWay, rebasing: boolean): Promise<void> {
+  private async deliver(pending: OfferedSend, giveWay: GiveWay, isInSend: boolean): Promise<void> {
     const { chatId, messageId, clientEventId, payload } = pending;
     try {
-      await this.posting.acknowledge(pending, await giveWay(this.posting.post(pending, rebasing)));
+      await this.posting.acknowledge(pending, await giveWay(this.posting.post(pending, isInSend)));
     } catch (error) {
       if (!(error instanceof TooLateError)) throw error;
       await this.link.store.abort_send({ chatId, clientEventId });
       // The caller that encrypts it again tries again itself.
-      if (rebasing) throw error;
+      if (isInSend) throw error;
       await this.posting.catchUpAndResend(pending, error);
       if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
       await this.assertSent(chatId, payload);
@@ -255,11 +250,9 @@ export class Delivery {
    * Encrypts the message again. Outside of a send this waits in the queue as a whole: if it had prepared the message
    * before, a send that is catching up could read nothing meanwhile.
    */
-  resendDeferred({ chatId, messageId }: HeldSend, rebasing: boolean): Promise<void> {
+  resendDeferred({ chatId, messageId }: HeldSend, isInSend: boolean): Promise<void> {
     const step = async (turn?: Turn) => {
-      const deferred = await this.deferredSend(chatId);
-      if (deferred?.messageId !== messageId) return;
-      if (deferred.mayHaveArrived && (await this.hasArrived(deferred))) return;
+      if (!(await this.unsentDeferred(chatId, messageId))) return;
       await this.makeRoomFor(chatId);
       const event = { chatId, clientEventId: crypto.randomUUID(), ...(await this.nextPosition(chatId)) };
       try {
@@ -270,18 +263,24 @@ export class Delivery {
       }
       await this.deliverPending(turn);
     };
-    return rebasing ? step() : this.inTurn(chatId, step);
+    return isInSend ? step() : this.inTurn(chatId, step);
   }
 
   /** Takes the message back if it is to be encrypted again, and returns whether it was. */
   takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
     return this.inTurn(chatId, async () => {
-      const deferred = await this.deferredSend(chatId);
-      if (deferred?.messageId !== messageId) return false;
-      if (deferred.mayHaveArrived && (await this.hasArrived(deferred))) return false;
-      await this.cancel(deferred);
-      return true;
+      const deferred = await this.unsentDeferred(chatId, messageId);
+      if (deferred) await this.cancel(deferred);
+      return deferred !== null;
     });
+  }
+
+  /** The message if it is to be encrypted again, and the service will never take the event that it had before. */
+  private async unsentDeferred(chatId: string, messageId: string): Promise<HeldSend | null> {
+    const deferred = await this.deferredSend(chatId);
+    if (deferred?.messageId !== messageId) return null;
+    const isSent = deferred.mayHaveArrived && (await this.cancelAtService(deferred)) === 'accepted';
+    return isSent ? null : deferred;
   }
 
   private async cancel({ chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>): Promise<void> {

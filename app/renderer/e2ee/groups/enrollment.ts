@@ -1,9 +1,8 @@
-import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
+import { DirectEnrollmentPending, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { chatPath, memberDevices } from './chat-records';
-import { thisDeviceWaiting } from './conflicts';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
 import type { MessageData } from './sending';
@@ -21,6 +20,9 @@ export interface DirectEnrollment {
   /** The chat is not protected: its messages go the plain way. */
   legacy: boolean;
 }
+
+/** To keep the chat in order, to send the first message if it still waits, or because another send follows. */
+type EnrollmentPurpose = 'upkeep' | 'first message' | 'send';
 
 /** Sets up the protection of chats. */
 export class Enrollment {
@@ -79,13 +81,8 @@ export class Enrollment {
     if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
-  /** With `onlyWithInitial` it only matters whether a first message still waits; `send` says that a send follows. */
-  resumeEnrollment(
-    chatId: string,
-    onlyWithInitial = false,
-    reason: 'maintenance' | 'send' = 'maintenance',
-  ): Promise<void> {
-    return this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, onlyWithInitial, reason));
+  resumeEnrollment(chatId: string, purpose: EnrollmentPurpose = 'upkeep'): Promise<void> {
+    return this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
   }
 
   private inOrder<T>(chatId: string, step: () => Promise<T>): Promise<T> {
@@ -108,23 +105,19 @@ export class Enrollment {
     });
   }
 
-  private async resumeEnrollmentUnlocked(
-    chatId: string,
-    onlyWithInitial: boolean,
-    reason: 'maintenance' | 'send',
-  ): Promise<void> {
+  private async resumeEnrollmentUnlocked(chatId: string, purpose: EnrollmentPurpose): Promise<void> {
     // On a fresh installation this makes the store of the account.
     await this.link.identity();
     const { initial } = await this.link.store.get_initial_send({ chatId });
-    if (onlyWithInitial && !initial) return;
+    if (purpose === 'first message' && !initial) return;
     const chat = await this.chat(chatId);
     if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
     const isProtected = chat.cryptoMode === 'e2ee_required';
-    if (reason === 'send' && isProtected && !initial) return;
+    if (purpose === 'send' && isProtected && !initial) return;
 
     // The account's first device may have signed in this moment.
     if (!isProtected) await this.log.rosters.registerFirstDevice();
-    if (isProtected && !onlyWithInitial) await this.maintain(chatId);
+    if (isProtected && purpose !== 'first message') await this.maintain(chatId);
     if (!isProtected && !(await this.finishReadyEnrollment(chatId))) await this.initiate(chatId, chat);
     if (!initial || !(await this.isProtected(chatId))) return;
 
@@ -145,7 +138,7 @@ export class Enrollment {
   private async maintain(chatId: string): Promise<void> {
     const { groupId } = await this.log.groups.localCheckpoint(chatId);
     if (!groupId) return;
-    const state = await this.log.groups.chatState(chatId);
+    const state = await this.log.groups.groupState(chatId);
     const me = await this.link.identity();
     if (state?.groupId !== groupId || !memberDevices(state).has(me.id)) return;
     await this.log.receiving.sync(chatId);
@@ -164,7 +157,7 @@ export class Enrollment {
   private async completeClaimedEnrollment(chatId: string): Promise<void> {
     const [{ allowed }, state, me, local] = await Promise.all([
       this.log.rosters.groupDevices(chatId),
-      this.log.groups.chatState(chatId),
+      this.log.groups.groupState(chatId),
       this.link.identity(),
       this.log.groups.localCheckpoint(chatId),
     ]);
@@ -208,7 +201,7 @@ export class Enrollment {
     await this.log.welcomes.joinWelcomes(chatId);
     if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return false;
     await this.log.policy.enableReadyMembership(chatId);
-    const state = await this.log.groups.chatState(chatId);
+    const state = await this.log.groups.groupState(chatId);
     const me = await this.link.identity();
     if (!hasMembershipPolicy(state) || !memberDevices(state).has(me.id)) return false;
     await this.log.receiving.sync(chatId);

@@ -49,9 +49,9 @@ export class GroupPolicy {
   ) {}
 
   async membershipDifference(chatId: string): Promise<MembershipDifference> {
-    const [{ rosters, undecided, pending }, state] = await Promise.all([
+    const [{ rosters, undecided, outside }, state] = await Promise.all([
       this.rosters.groupDevices(chatId),
-      this.groups.chatState(chatId),
+      this.groups.groupState(chatId),
     ]);
     const present = memberDevices(state);
     const readable = this.readersOf(chatId, rosters, state);
@@ -61,7 +61,7 @@ export class GroupPolicy {
       activeDevices(roster).filter(({ id }) => present.has(id) || !undecided.has(id));
 
     if (state && hasMembershipPolicy(state)) {
-      const users = readable.filter(({ userId }) => !pending.has(userId));
+      const users = readable.filter(({ userId }) => !outside.has(userId));
       const joinable = new Set(state.joinableDeviceIds);
       const devices = users.flatMap((roster) =>
         devicesOf(roster).map(({ id, credentialPublicKey }) => ({
@@ -164,7 +164,7 @@ export class GroupPolicy {
 
   /** Switches the group to admitting devices as they become ready, when the service offers it. */
   async enableReadyMembership(chatId: string): Promise<void> {
-    const state = await this.groups.chatState(chatId);
+    const state = await this.groups.groupState(chatId);
     const isOffered = state?.canUseReadyDevices || state?.canUseDeferredHistory;
     if (!state || !isOffered || hasMembershipPolicy(state)) return;
     const { groupId } = await this.groups.localCheckpoint(chatId);
@@ -197,7 +197,7 @@ export class GroupPolicy {
       // Another member may have been first; what counts is the policy that holds now.
       if (apiFailureStatus(error) !== 409) throw error;
     }
-    if ((await this.groups.chatState(chatId))?.membershipPolicy !== policy) {
+    if ((await this.groups.groupState(chatId))?.membershipPolicy !== policy) {
       throw new Error('Группа ждёт согласования подключения устройств.');
     }
   }

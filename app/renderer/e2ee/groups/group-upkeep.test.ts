@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { CryptoCoordination } from '../coordination';
 import { GroupUpkeep } from './group-upkeep';
 
 /** An account in many groups; one of them, the first, can't be brought into order. */
@@ -12,7 +13,7 @@ function openAccount(count: number) {
   const parts = {
     link: {
       userId: 'anna',
-      services: { scope: {} },
+      coordination: new CryptoCoordination(),
       store: {
         deferred_send: async () => ({ deferred: null }),
         set_aside_chats: async () => ({ chatIds: [] }),

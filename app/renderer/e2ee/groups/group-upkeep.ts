@@ -1,7 +1,6 @@
 import type { Attachments } from '../attachments';
 import type { DeviceLink } from '../device-link';
 import type { Backups, RecoveryChat } from '../devices/backups';
-import { recoveryFlights } from '../devices/recovery-flights';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Enrollment } from './enrollment';
 import type { GroupLog } from './group-log';
@@ -126,7 +125,7 @@ export class GroupUpkeep {
   }
 
   private get orderlyGroups() {
-    return recoveryFlights(this.link.services.scope).orderlyGroups;
+    return this.link.coordination.orderlyGroups;
   }
 
   private keyOf = ({ chatId }: RecoveryChat) => `${this.link.userId}:${chatId}`;

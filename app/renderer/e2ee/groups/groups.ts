@@ -1,3 +1,4 @@
+import { thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type {
   GroupMemberKey,
   LeafRefresh,
@@ -7,7 +8,6 @@ import type {
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus } from '../transport-errors';
 import { type ChatCryptoState, type ChatRoster, type CryptoEvent, chatPath } from './chat-records';
-import { thisDeviceWaiting } from './conflicts';
 
 export interface AcceptedEvent {
   sequence: number;
@@ -30,13 +30,9 @@ export class Groups {
     return chatId === this.selfChatId ? '/crypto/self' : chatPath(chatId);
   }
 
+  /** Undefined as long as there is no group. */
   groupState(chatId: string): Promise<ChatCryptoState | undefined> {
     return this.link.request('GET', `${this.groupPath(chatId)}/state`);
-  }
-
-  /** Undefined as long as the chat has no group. */
-  chatState(chatId: string): Promise<ChatCryptoState | undefined> {
-    return this.link.request('GET', `${chatPath(chatId)}/state`);
   }
 
   async requireGroupState(chatId: string): Promise<ChatCryptoState> {

@@ -4,6 +4,7 @@ import {
   groupAccessWaiting,
   groupChangeRefused,
   isEnrollmentKeyWaiting,
+  thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { runInOrder } from '../coordination';
 import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
@@ -15,15 +16,8 @@ import {
   readableVersions,
   readingDevices,
 } from './chat-records';
-import type { CommitOffer, Commits } from './commits';
-import {
-  GroupMovedError,
-  isConflict,
-  MAX_CONFLICTS,
-  pauseAfterConflict,
-  thisDeviceWaiting,
-  untrustedLeaf,
-} from './conflicts';
+import type { Commits } from './commits';
+import { GroupMovedError, isConflict, MAX_CONFLICTS, pauseAfterConflict, untrustedLeaf } from './conflicts';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
@@ -218,7 +212,7 @@ export class Membership {
     for (let poll = 0; poll < KEY_PACKAGE_POLLS; poll++) {
       await pause(KEY_PACKAGE_POLL_MS);
       this.link.forgetAnswers();
-      if (memberDevices(await this.groups.chatState(chatId)).has(deviceId)) {
+      if (memberDevices(await this.groups.groupState(chatId)).has(deviceId)) {
         await this.follower.catchUp(chatId);
         return undefined;
       }
@@ -321,14 +315,6 @@ export class Membership {
       );
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
-    await this.commitRefresh(chatId, offer, versions);
-  }
-
-  private async commitRefresh(
-    chatId: string,
-    offer: Omit<CommitOffer, 'membershipAction'>,
-    versions: Record<string, number>,
-  ): Promise<void> {
     await this.commits.commit(chatId, { membershipAction: 'refresh', ...offer }, versions);
   }
 }

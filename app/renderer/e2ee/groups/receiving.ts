@@ -1,4 +1,5 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
+import { thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import { joinFlight, runInOrder } from '../coordination';
@@ -6,7 +7,7 @@ import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { type CryptoEvent, readableVersions } from './chat-records';
 import type { Commits } from './commits';
-import { isConflict, thisDeviceWaiting } from './conflicts';
+import { isConflict } from './conflicts';
 import type { Delivery } from './delivery';
 import type { GroupPolicy } from './group-policy';
 import type { Groups } from './groups';
@@ -17,13 +18,6 @@ import type { Welcomes } from './welcomes';
 /** Who may appear in the chat's group and whom each device belongs to. */
 interface ChatDevices extends GroupDevices {
   owners: Record<string, string>;
-}
-
-interface CatchUp {
-  /** Catches up in the middle of a send, whose message is sent again on the way. */
-  rebasing: boolean;
-  onEventsPage: () => void;
-  payloads: ApplicationPayload[];
 }
 
 const MAX_READMISSIONS = 8;
@@ -62,16 +56,28 @@ export class Receiving {
     return runInOrder(this.link.coordination.sync, this.link.userId, catchUp, false);
   }
 
-  /** Outside the queue of synchronisations. */
+  /** Outside the queue of synchronisations. With `isInSend` a send catches up, whose message is sent again on the way. */
   async syncUnlocked(
     chatId: string,
-    rebasing = false,
+    isInSend = false,
     onEventsPage: () => void = () => {},
-    readmissions = 0,
   ): Promise<ApplicationPayload[]> {
-    const catchUp: CatchUp = { rebasing, onEventsPage, payloads: [] };
-    let devices = await this.chatDevices(chatId);
-    await this.deliverPending(chatId, rebasing);
+    const payloads: ApplicationPayload[] = [];
+    for (let readmissions = 0; readmissions <= MAX_READMISSIONS; readmissions++) {
+      if (await this.readOn(chatId, isInSend, onEventsPage, payloads)) return payloads;
+    }
+    throw new Error(thisDeviceWaiting);
+  }
+
+  /** False when this device has had to join the group again, and goes on from there. */
+  private async readOn(
+    chatId: string,
+    isInSend: boolean,
+    onEventsPage: () => void,
+    payloads: ApplicationPayload[],
+  ): Promise<boolean> {
+    let devices = await this.readDevices(chatId);
+    await this.deliverPending(chatId, isInSend);
     await this.welcomes.ensureCurrentAdmission(chatId);
 
     const me = await this.link.identity();
@@ -82,7 +88,7 @@ export class Receiving {
       if (!page.length) break;
       if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
         // What this device sends meanwhile may be on the page before it is acknowledged here.
-        await this.deliverPending(chatId, rebasing);
+        await this.deliverPending(chatId, isInSend);
         const { sequence } = await this.groups.localCheckpoint(chatId);
         if (sequence > cursor) {
           cursor = sequence;
@@ -94,15 +100,13 @@ export class Receiving {
       );
       if (isNews) {
         this.link.forgetAnswers();
-        devices = await this.chatDevices(chatId);
+        devices = await this.readDevices(chatId);
       }
       const batches = [...this.batches(page)];
       for (let batch = batches.shift(); batch; batch = batches.shift()) {
         try {
-          for (const [index, event] of batch.entries()) {
-            assertFollows(event, cursor + index + 1, devices.allowed, me.id);
-          }
-          catchUp.payloads.push(...(await this.receive(chatId, batch, devices)));
+          assertFollow(batch, cursor, devices.allowed, me.id);
+          payloads.push(...(await this.receive(chatId, batch, devices)));
         } catch (error) {
           const { sequence } = await this.groups.localCheckpoint(chatId);
           if (!errorText(error).includes('SECURITY_') && sequence > cursor) {
@@ -118,17 +122,15 @@ export class Receiving {
           if (!(await this.welcomes.recoverReadmission(chatId, error))) {
             await this.welcomes.refuseEvent(chatId, error);
           }
-          if (readmissions === MAX_READMISSIONS) throw new Error(thisDeviceWaiting);
-          const rest = await this.syncUnlocked(chatId, rebasing, onEventsPage, readmissions + 1);
-          return [...catchUp.payloads, ...rest];
+          return false;
         }
         cursor = batch.at(-1)!.sequence;
       }
     }
-    // Who has vouched for them may have come into the group on the way.
-    if (devices.undecided.size) devices = await this.chatDevices(chatId);
-    await this.resendDeferred(chatId, rebasing);
-    return catchUp.payloads;
+    // Their sponsor may have come into the group on the way.
+    if (devices.undecided.size) await this.readDevices(chatId);
+    await this.resendDeferred(chatId, isInSend);
+    return true;
   }
 
   /**
@@ -137,7 +139,7 @@ export class Receiving {
    */
   async takeNews(chatId: string, events: readonly CryptoEvent[]): Promise<boolean> {
     if (!events.length || events.length > MAX_NEWS) return false;
-    const devices = await this.chatDevices(chatId);
+    const devices = await this.readDevices(chatId);
     const me = await this.link.identity();
     for (;;) {
       const { sequence, epoch } = await this.groups.localCheckpoint(chatId);
@@ -145,9 +147,7 @@ export class Receiving {
       const [batch] = this.batches(events.filter((event) => event.sequence > sequence));
       if (!batch) return true;
       try {
-        for (const [index, event] of batch.entries()) {
-          assertFollows(event, sequence + index + 1, devices.allowed, me.id);
-        }
+        assertFollow(batch, sequence, devices.allowed, me.id);
         await this.receive(chatId, batch, devices);
       } catch {
         // Another reader may have been faster. Otherwise catching up in the ordinary way shows what is wrong.
@@ -156,7 +156,8 @@ export class Receiving {
     }
   }
 
-  private async chatDevices(chatId: string): Promise<ChatDevices> {
+  /** Informs the store, too: it then shows what it has withheld of devices that this one believes by now. */
+  private async readDevices(chatId: string): Promise<ChatDevices> {
     const devices = await this.rosters.groupDevices(chatId);
     const owners = Object.fromEntries(
       devices.rosters.flatMap((roster) => roster.devices.map(({ id }) => [id, roster.userId])),
@@ -165,9 +166,9 @@ export class Receiving {
     return { ...devices, owners };
   }
 
-  private async deliverPending(chatId: string, rebasing: boolean): Promise<void> {
+  private async deliverPending(chatId: string, isInSend: boolean): Promise<void> {
     await this.commits.deliverPendingCommit(chatId);
-    if (rebasing) await this.delivery.retryPendingSendUnlocked(chatId);
+    if (isInSend) await this.delivery.retryPendingSendUnlocked(chatId);
     else await this.delivery.retryPendingSend(chatId);
   }
 
@@ -232,7 +233,7 @@ export class Receiving {
   }
 
   /** The message that is to be encrypted again goes out as soon as its chat allows. */
-  private async resendDeferred(chatId: string, rebasing: boolean): Promise<void> {
+  private async resendDeferred(chatId: string, isInSend: boolean): Promise<void> {
     const deferred = await this.delivery.deferredSend(chatId);
     if (!deferred) return;
     if (await this.posting.isPaused(deferred)) {
@@ -243,7 +244,7 @@ export class Receiving {
     if (!ready || (await this.policy.strangers(chatId))) return;
     const { rotationRequired } = await this.groups.localCheckpoint(chatId);
     if (rotationRequired && !(await this.renewOwnKeys(chatId))) return;
-    await this.delivery.resendDeferred(deferred, rebasing);
+    await this.delivery.resendDeferred(deferred, isInSend);
   }
 
   private async renewOwnKeys(chatId: string): Promise<boolean> {
@@ -261,13 +262,15 @@ export class Receiving {
   }
 }
 
-function assertFollows(
-  event: CryptoEvent,
-  sequence: number,
+function assertFollow(
+  batch: readonly CryptoEvent[],
+  cursor: number,
   allowed: AllowedDevices,
   ownDeviceId: string,
 ): void {
-  if (event.sequence !== sequence) throw new Error('MLS event gap');
-  if (!Object.hasOwn(allowed, event.senderDeviceId)) throw new Error('SECURITY_UNTRUSTED_SENDER');
-  if (event.senderDeviceId === ownDeviceId) throw new Error('SECURITY_MLS_LOCAL_ROLLBACK');
+  for (const [index, { sequence, senderDeviceId }] of batch.entries()) {
+    if (sequence !== cursor + index + 1) throw new Error('MLS event gap');
+    if (!Object.hasOwn(allowed, senderDeviceId)) throw new Error('SECURITY_UNTRUSTED_SENDER');
+    if (senderDeviceId === ownDeviceId) throw new Error('SECURITY_MLS_LOCAL_ROLLBACK');
+  }
 }

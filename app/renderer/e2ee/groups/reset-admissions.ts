@@ -11,7 +11,6 @@ import type { GroupMemberKey } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
 import {
   activeDevices,
-  type ChatCryptoState,
   type ChatRoster,
   chatPath,
   devicesSince,
@@ -34,9 +33,9 @@ export interface GroupResetContext extends AdmissionAnswer {
    */
   believed: Set<string>;
   /** Participants whose last reset nobody has let into the group yet, also when they are said to read no more. */
-  pending: Set<string>;
+  outside: Set<string>;
   /** Whose last reset has no admission on the service. */
-  needsEndorsement: Set<string>;
+  unsponsored: Set<string>;
 }
 
 /** What the store makes of a participant's roster. */
@@ -136,8 +135,8 @@ export class ResetAdmissions {
     const context: GroupResetContext = {
       ...NO_ANSWER,
       believed: new Set(),
-      pending: new Set(),
-      needsEndorsement: new Set(),
+      outside: new Set(),
+      unsponsored: new Set(),
     };
     const resets = rosters.flatMap((roster) => {
       const event = lastReset(roster);
@@ -157,22 +156,22 @@ export class ResetAdmissions {
     Object.assign(context, answer);
     if (!answer.scoped) return context;
 
-    const state = await this.link.request<ChatCryptoState | undefined>('GET', `${chatPath(chatId)}/state`);
-    const local = await this.link.store.get_checkpoint({ chatId });
+    const state = await this.groups.groupState(chatId);
+    const local = await this.groups.localCheckpoint(chatId);
     const committed = local.groupId ? await this.groups.committedMembers(chatId) : [];
     const groupId = local.groupId || state?.groupId || '';
     const { admissions } = answer;
     const { believed } = context;
     const computation = { chatId, groupId, rosters, committed, admissions, believed, compared };
-    await this.believeVouchedFor(computation, resets);
+    await this.believeSponsored(computation, resets);
 
     const members = memberDevices(state);
     for (const reset of resets) {
       const { userId } = reset.roster;
-      const isEndorsed = !!admissionOf(admissions, reset);
+      const isSponsored = !!admissionOf(admissions, reset);
       const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
-      if (!isEndorsed) context.needsEndorsement.add(userId);
-      if (!isInside && !(isEndorsed && believed.has(userId))) context.pending.add(userId);
+      if (!isSponsored) context.unsponsored.add(userId);
+      if (!isInside && !(isSponsored && believed.has(userId))) context.outside.add(userId);
     }
     const me = await this.link.identity();
     if (state?.groupId && hasCredential(committed, me)) {
@@ -184,13 +183,13 @@ export class ResetAdmissions {
   }
 
   /**
-   * Believes those for whom a member has vouched whom this device believes, maybe after somebody else has vouched for that
-   * one. The sponsor may leave later. A revoked device's word counts no more: it may have been stolen.
+   * Believes those whom a member has sponsored whom this device believes, maybe because of a sponsor, too. That one may
+   * leave later. A revoked device's word counts no more: it may have been stolen.
    */
-  private async believeVouchedFor(computation: Computation, resets: readonly Reset[]): Promise<void> {
+  private async believeSponsored(computation: Computation, resets: readonly Reset[]): Promise<void> {
     const { chatId, groupId, rosters, committed, admissions, believed, compared } = computation;
-    // The service can bring anybody into a group, who would then vouch for anybody.
-    const mayVouch = ({ sponsorUserId, sponsorDeviceId, targetUserId }: ResetAdmission) =>
+    // The service can bring anybody into a group, who would then sponsor anybody.
+    const maySponsor = ({ sponsorUserId, sponsorDeviceId, targetUserId }: ResetAdmission) =>
       (compared.has(sponsorUserId) || !compared.has(targetUserId)) &&
       rosters.some(
         (roster) =>
@@ -200,8 +199,8 @@ export class ResetAdmissions {
     for (const reset of resets) {
       const { checkpoint } = await this.link.store.get_trust({ peerUserId: pinKey(chatId, reset) });
       const admission = admissionOf(admissions, reset);
-      if (checkpoint?.groupId === groupId && mayVouch(checkpoint)) believed.add(reset.roster.userId);
-      else if (admission && mayVouch(admission)) open.set(reset, admission);
+      if (checkpoint?.groupId === groupId && maySponsor(checkpoint)) believed.add(reset.roster.userId);
+      else if (admission && maySponsor(admission)) open.set(reset, admission);
     }
     for (let isNew = true; isNew; ) {
       isNew = false;
@@ -238,11 +237,11 @@ export class ResetAdmissions {
       const admission = admissionOf(admissions, reset);
       if (!admission || reset.roster.userId === this.link.userId) continue;
       const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
-      const isSponsored = rosters.some(
+      const isSponsorHere = rosters.some(
         (roster) => roster.canRead && listsActive(roster, sponsorDeviceId, sponsorPublicKey),
       );
       const isBetter = hasReset(sponsorUserId) && !hasReset(this.link.userId);
-      if (isSponsored && !isBetter) continue;
+      if (isSponsorHere && !isBetter) continue;
       try {
         await this.postResetAdmission(chatId, groupId, reset, me);
       } catch {

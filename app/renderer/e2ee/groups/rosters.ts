@@ -38,7 +38,7 @@ export interface ContactState extends ContactView, Partial<SafetyNumber> {
 }
 
 /** Who may be in a group. */
-export interface GroupDevices extends Pick<GroupResetContext, 'pending'> {
+export interface GroupDevices extends Pick<GroupResetContext, 'outside'> {
   rosters: ChatRoster[];
   /**
    * The credential keys that each device may carry there, also those that are still to be taken out, and those of accounts
@@ -226,7 +226,7 @@ export class Rosters {
     return this.withCurrentRosters(async () => {
       if (chatId !== this.groups.selfChatId) return this.chatDevices(chatId, await this.chatRosters(chatId));
       const own = { ...(await this.checkedOwnRoster()), canRead: true };
-      return { rosters: [own], allowed: ownGroupDevices(own), undecided: new Set(), pending: new Set() };
+      return { rosters: [own], allowed: ownGroupDevices(own), undecided: new Set(), outside: new Set() };
     });
   }
 
@@ -251,7 +251,7 @@ export class Rosters {
         allowed.set(deviceId, keys);
       }
     }
-    return { rosters, allowed: Object.fromEntries(allowed), undecided, pending: context.pending };
+    return { rosters, allowed: Object.fromEntries(allowed), undecided, outside: context.outside };
   }
 
   private async resetContext(chatId: string, rosters: readonly ChatRoster[], alive = () => true) {
@@ -287,7 +287,7 @@ export class Rosters {
     if (!rosters.length || userIds.size !== rosters.length) throw new Error('SECURITY_CHAT_ROSTER');
     const { context } = await this.resetContext(chatId, rosters, alive);
     if (!alive()) return [];
-    const { canSponsor, believed, pending, needsEndorsement } = context;
+    const { canSponsor, believed, outside, unsponsored } = context;
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
     return Promise.all(
       others.map(async (roster) => {
@@ -295,9 +295,9 @@ export class Rosters {
         return {
           ...(await this.contactView(userId)),
           groupScoped: !!(await this.knownByMembers(roster, context)),
-          groupAdmitted: !!lastReset(roster) && believed.has(userId) && !pending.has(userId),
+          groupAdmitted: !!lastReset(roster) && believed.has(userId) && !outside.has(userId),
           canSponsor,
-          resetPending: needsEndorsement.has(userId) || pending.has(userId),
+          resetPending: unsponsored.has(userId) || outside.has(userId),
         };
       }),
     );

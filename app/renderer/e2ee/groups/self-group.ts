@@ -1,5 +1,6 @@
 import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
+import { draftsWaiting, ownGroupRekeyWaiting, ownGroupWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { isPlainRecord } from '@nadri/shared/values';
@@ -43,9 +44,6 @@ const noPause: Pause = () => {};
 
 const MAX_MEMBERSHIP_PASSES = 32;
 const UPDATE_TRIES = 8;
-
-const deviceWaiting =
-  'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.';
 
 /** A device that can't be let in yet gets the drafts once it is. */
 const bindingsMatch = (roster: DeviceRoster, state: ChatCryptoState) =>
@@ -118,7 +116,7 @@ export class SelfGroup implements GroupFollower {
     await pause();
     const state = (await this.log.groups.groupState(this.chatId)) ?? (await this.createGroup());
     const { groupId } = await this.log.groups.localCheckpoint(this.chatId);
-    if (!groupId) throw new Error(deviceWaiting);
+    if (!groupId) throw new Error(draftsWaiting);
     if (groupId !== state.groupId) throw new Error('SECURITY_SELF_GROUP_MISMATCH');
     await this.deliverPending();
     await this.applyEvents(roster, pause);
@@ -170,8 +168,8 @@ export class SelfGroup implements GroupFollower {
         await this.applyEvents(roster, pause);
         return false;
       }
-      if (state.rekeyRequired) throw new Error('Self group rekey incomplete');
-      if (!bindingsMatch(roster, state)) throw new Error('Self credential reconciliation pending');
+      if (state.rekeyRequired) throw new Error(ownGroupRekeyWaiting);
+      if (!bindingsMatch(roster, state)) throw new Error(ownGroupWaiting);
       const { rotationRequired } = await this.log.groups.localCheckpoint(this.chatId);
       const { leafRefresh } = await this.log.groups.groupStatus(this.chatId);
       if (rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id)) {
@@ -184,7 +182,7 @@ export class SelfGroup implements GroupFollower {
       await this.republishContacts(state.groupId, state.epoch);
       return true;
     }
-    if (!members.has(me.id)) throw new Error(deviceWaiting);
+    if (!members.has(me.id)) throw new Error(draftsWaiting);
     if (extra) {
       await this.tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
     } else {
@@ -302,10 +300,10 @@ export class SelfGroup implements GroupFollower {
   private async rotateBeforeSelfApplication(): Promise<void> {
     const ownRoster = await this.roster();
     if (!bindingsMatch(ownRoster, await this.state())) {
-      throw new Error('Self credential reconciliation pending');
+      throw new Error(ownGroupWaiting);
     }
     // Since the group was brought in line, a welcome may have replaced it.
-    if (await this.log.policy.hasOutsiders(this.chatId)) throw new Error('Self group rekey required');
+    if (await this.log.policy.hasOutsiders(this.chatId)) throw new Error(ownGroupRekeyWaiting);
     if (!(await this.log.groups.localCheckpoint(this.chatId)).rotationRequired) return;
     const { id } = await this.link.identity();
     for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
@@ -319,7 +317,7 @@ export class SelfGroup implements GroupFollower {
 
   private async usableState(): Promise<ChatCryptoState> {
     const state = await this.state();
-    if (state.rekeyRequired) throw new Error('Self group rekey required');
+    if (state.rekeyRequired) throw new Error(ownGroupRekeyWaiting);
     return state;
   }
 

@@ -27,6 +27,17 @@ import type { Welcomes } from './welcomes';
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
 export type MessageData = Record<string, unknown>;
 
+export type OutgoingMessage = [
+  chatId: string,
+  textSource: string,
+  contentFormat?: ContentFormat,
+  messageId?: string,
+  draftVersion?: DraftVersion,
+  attachments?: AttachmentEnvelope[],
+  messageData?: MessageData,
+  clientEventId?: string,
+];
+
 /** The message's event was taken back: the message can go out only under a new event id. */
 export const isGivenUp = (error: unknown): boolean =>
   [cancelledText, 'SEND_CANCELLED'].some((text) => errorText(error).includes(text));
@@ -46,32 +57,12 @@ export class Sending {
   ) {}
 
   /** Resolves with the message's id once the service has taken it. A repeated call passes the same ids. */
-  send(
-    chatId: string,
-    textSource: string,
-    contentFormat: ContentFormat = 'plain',
-    messageId?: string,
-    draftVersion?: DraftVersion,
-    attachments?: AttachmentEnvelope[],
-    messageData?: MessageData,
-    clientEventId?: string,
-  ): Promise<string> {
-    return this.link.withMetadataSnapshot(() =>
-      this.sendWithMetadata(
-        chatId,
-        textSource,
-        contentFormat,
-        messageId,
-        draftVersion,
-        attachments,
-        messageData,
-        clientEventId,
-      ),
-    );
+  send(...message: OutgoingMessage): Promise<string> {
+    return this.link.withMetadataSnapshot(() => this.sendWithMetadata(...message));
   }
 
   /** For a message that its user repeats: one that was given up can't go out under its old event id. */
-  async sendAgain(...message: Parameters<Sending['send']>): Promise<string> {
+  async sendAgain(...message: OutgoingMessage): Promise<string> {
     try {
       return await this.send(...message);
     } catch (error) {
@@ -82,14 +73,16 @@ export class Sending {
   }
 
   private async sendWithMetadata(
-    chatId: string,
-    textSource: string,
-    contentFormat: ContentFormat,
-    givenId?: string,
-    draftVersion?: DraftVersion,
-    attachments: AttachmentEnvelope[] = [],
-    messageData?: MessageData,
-    givenEventId?: string,
+    ...[
+      chatId,
+      textSource,
+      contentFormat = 'plain',
+      givenId,
+      draftVersion,
+      attachments = [],
+      messageData,
+      givenEventId,
+    ]: OutgoingMessage
   ): Promise<string> {
     validateAttachments(chatId, attachments);
     const ids = { chatId, messageId: givenId };
@@ -160,7 +153,7 @@ export class Sending {
     const path = `${chatPath(chatId)}/state`;
     if (!this.link.operationMetadata?.has(path)) return false;
     const [state, local, { pending: send }, { pending: commit }, { chatIds }] = await Promise.all([
-      this.groups.chatState(chatId),
+      this.groups.groupState(chatId),
       this.groups.localCheckpoint(chatId),
       this.link.store.pending_send(),
       this.link.store.pending_commit(),
@@ -188,7 +181,7 @@ export class Sending {
     await this.welcomes.ensureCurrentAdmission(chatId);
     const local = await this.groups.localCheckpoint(chatId);
     if (local.groupId) {
-      const [state, me] = await Promise.all([this.groups.chatState(chatId), this.link.identity()]);
+      const [state, me] = await Promise.all([this.groups.groupState(chatId), this.link.identity()]);
       const isCurrent = state?.epoch === local.epoch && state.rekeyRequired === false;
       if (isCurrent && memberDevices(state).has(me.id)) return;
     }

@@ -4,12 +4,13 @@ import {
   groupAdmissionWaiting,
   groupChangeRefused,
   isGroupMaterialPending,
+  thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import { type ChatCryptoState, type CryptoWelcome, chatPath, memberDevices } from './chat-records';
-import { isIdentityChanged, isRosterOutdated, thisDeviceWaiting } from './conflicts';
+import { isIdentityChanged, isRosterOutdated } from './conflicts';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { KeyPackages } from './key-packages';
@@ -105,7 +106,7 @@ export class Welcomes {
     const { allowed, undecided } = await this.rosters.groupDevices(chatId);
     // It would take the place of a group that is known, and anybody can make one with keys that nobody knows.
     if (undecided.size && (await this.groups.localCheckpoint(chatId)).groupId) {
-      const members = memberDevices(await this.groups.chatState(chatId));
+      const members = memberDevices(await this.groups.groupState(chatId));
       if ([...undecided].some((id) => members.has(id))) throw new Error(groupAdmissionWaiting);
     }
     await this.joinWelcome(chatId, welcome, allowed);
@@ -192,7 +193,7 @@ export class Welcomes {
     const path = `${chatPath(chatId)}/state`;
     const state = fresh
       ? await this.link.requestUncached<ChatCryptoState | undefined>('GET', path)
-      : await this.groups.chatState(chatId);
+      : await this.groups.groupState(chatId);
     if (!state || !hasMembershipPolicy(state)) return false;
     const me = await this.link.identity();
     if (!memberDevices(state).has(me.id)) {

@@ -22,6 +22,13 @@ export const recipientAdmissionWaiting =
 export const groupAccessWaiting = 'Защищённый чат ожидает завершения обновления доступа.';
 export const groupRekeyWaiting = 'Защищённый чат ожидает завершения обновления ключей.';
 
+export const thisDeviceWaiting = 'Защищённый чат ожидает подключения этого устройства.';
+export const draftsWaiting =
+  'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.';
+/** Another of the account's devices is about to change the group that they share. */
+export const ownGroupWaiting = 'Self credential reconciliation pending';
+export const ownGroupRekeyWaiting = 'Self group rekey required';
+
 export const freshGroupKeysNeeded = 'Для подключения нужны свежие ключи группы.';
 
 /** This device can't apply a member's change of the group, so another member has to add it again. */
@@ -45,11 +52,10 @@ const PENDING_TEXTS = [
   groupChangeRefused,
   'Группа ждёт обновления ключей',
   'Одно из доверенных устройств участника не опубликовало свежий ключ.',
-  'Черновики пока недоступны на этом устройстве. Ожидается подтверждение доверенным устройством.',
-  'Защищённый чат ожидает подключения этого устройства.',
-  // Another of the account's devices is about to change the group that they share.
-  'Self credential reconciliation pending',
-  'Self group rekey',
+  thisDeviceWaiting,
+  draftsWaiting,
+  ownGroupWaiting,
+  ownGroupRekeyWaiting,
 ];
 
 const KEY_WAITING_TEXTS = [

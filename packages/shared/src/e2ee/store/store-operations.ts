@@ -435,6 +435,7 @@ export interface StoreOperations {
     generation?: number;
   }): Promise<{ sequence: number }>;
   deferred_import(input: DeferredImport): Promise<{ sequence: number }>;
+  /** The copies for devices that will join later, as an event was first posted with them. `deferred_send` is something else. */
   deferred_send_read(input: {
     chatId: string;
     clientEventId: string;
