@@ -8,7 +8,7 @@ import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import { Gate } from './gate';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
-import { begin, qrLoginOf, signIn, trustOf } from './trusted-devices';
+import { begin, compareCodes, qrLoginOf, resetAccount, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -97,10 +97,7 @@ test('a device whose reset was overtaken by another one can be let in again', as
   await Promise.race([trustOf(late).completeAccountReset(), late.death]);
   late.restart();
 
-  const trusted = await signIn(world, lost);
-  await trustOf(trusted).prepareAccountReset(PASSWORD);
-  await trustOf(trusted).completeAccountReset();
-  await trustOf(trusted).initialize();
+  const trusted = await resetAccount(world, lost);
 
   await late.client.login();
   await expect(trustOf(late).initialize()).rejects.toThrow('Trusted device approval required');
@@ -117,11 +114,6 @@ async function handOver(trusted: Installation, sibling: Installation): Promise<v
   await trustOf(sibling).consumeTransfer((await trustOf(trusted).finishAccepted(accepted!)).confirmationCode);
 }
 
-async function compareCodes(device: Installation, chatId: string): Promise<void> {
-  const [contact] = (await device.transport.contactStates(chatId)) as [ContactState];
-  await device.transport.verifyContact(chatId, boris.userId, contact.payload!, contact.revision);
-}
-
 const storedTexts = async (device: Installation, chatId: string): Promise<string[]> =>
   (await device.run('get_history', { chatId })).messages.map(
     ({ textSource }: { textSource: string }) => textSource,
@@ -134,7 +126,7 @@ test('after a reset the other computers keep what they have until their user say
   await boris.read(ownChat);
   const siblings = [await signIn(world, home), await signIn(world, home)];
   for (const sibling of siblings) await handOver(home, sibling);
-  await compareCodes(home, ownChat);
+  await compareCodes(home, ownChat, boris);
   for (const sibling of siblings) await sibling.selfGroup.syncSelf();
 
   const renewed = await signIn(world, home);
@@ -147,7 +139,7 @@ test('after a reset the other computers keep what they have until their user say
   const since = ['после сброса'];
   await boris.transport.send(ownChat, since[0]!);
   expect(await renewed.read(ownChat)).toEqual(since);
-  await compareCodes(renewed, ownChat);
+  await compareCodes(renewed, ownChat, boris);
 
   const ways: ((device: Installation) => Promise<unknown>)[] = [
     (device) => handOver(renewed, device),
@@ -190,7 +182,7 @@ test('a reset that the service has made up costs nothing that is stored', async 
   const { device, code } = await begin(world, 'Глеб');
   const greeting = ['важное', 'plain', {}, crypto.randomUUID()] as const;
   const { chatId: ownChat } = await device.transport.beginDirect(boris.userId, ...greeting);
-  await compareCodes(device, ownChat);
+  await compareCodes(device, ownChat, boris);
   const { events, devices } = await device.transport.request<DeviceRoster>('GET', '/crypto/devices');
   const impostor = new TestAccount(device.userId);
   impostor.events.push(...events);

@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import type { Installation } from './installation';
 import { maintain, protect } from './trusted-devices';
 import { World } from './world';
 
@@ -8,9 +7,7 @@ const DAY = 86_400_000;
 test('who was away for months finds everything, whichever computer is opened first', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'], shouldAdvanceTime: true });
   const world = await World.start({ accessTokenSeconds: 500 * 86_400 });
-  const [boris, anna, clara] = (await Promise.all(
-    ['Борис', 'Анна', 'Клара'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation];
+  const [boris, anna, clara] = await world.registerAll('Борис', 'Анна', 'Клара');
   for (const device of [boris, anna, clara]) await protect(device);
   const laptop = await world.addDevice(anna);
   const chatId = await world.createGroup([boris, anna, clara]);

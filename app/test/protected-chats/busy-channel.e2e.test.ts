@@ -14,9 +14,7 @@ let vera: Installation;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris, vera] = (await Promise.all(
-    ['Анна', 'Борис', 'Вера'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation];
+  [anna, boris, vera] = await world.registerAll('Анна', 'Борис', 'Вера');
 });
 afterAll(() => world.close());
 

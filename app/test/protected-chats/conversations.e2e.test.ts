@@ -10,7 +10,7 @@ beforeAll(async () => {
   playPage();
   vi.spyOn(console, 'info').mockImplementation(() => {});
   world = await World.start();
-  const [first, second] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  const [first, second] = await world.registerAll('Анна', 'Борис');
   anna = new ChatWindow(first, 'Анна');
   boris = new ChatWindow(second, 'Борис');
 });

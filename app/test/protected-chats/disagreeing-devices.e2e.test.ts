@@ -1,7 +1,7 @@
-import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
-import { begin, maintain, signIn, trustOf } from './trusted-devices';
+import { begin, maintain, resetAccount, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -67,10 +67,7 @@ test('an identity that one device has accepted is still asked for on the other',
   await maintain(phone);
   expect(await laptop.read(chatId)).toEqual(['привет']);
 
-  const renewed = await signIn(world, boris);
-  await trustOf(renewed).prepareAccountReset(PASSWORD);
-  await trustOf(renewed).completeAccountReset();
-  await trustOf(renewed).initialize();
+  await resetAccount(world, boris);
   const [seen] = await phone.transport.contactStates(chatId);
   await phone.transport.continueUnverified(chatId, boris.userId, seen!.payload!);
 

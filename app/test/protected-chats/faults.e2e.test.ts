@@ -16,7 +16,7 @@ let chatId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  [anna, boris] = await world.registerAll('Анна', 'Борис');
 });
 afterAll(() => world.close());
 

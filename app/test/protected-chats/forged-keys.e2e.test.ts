@@ -12,10 +12,9 @@ import { type DeviceRoster, verifyRoster } from '@nadri/shared/e2ee/roster-trust
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DraftValue } from '../../renderer/content/draft-value';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
-import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import { forgeAccount, forgeGroup } from './forged-group';
 import type { Installation } from './installation';
-import { begin, maintain, protect, signIn, trustOf } from './trusted-devices';
+import { begin, compareCodes, maintain, protect, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 /** What the service makes of its answers, by path. */
@@ -32,13 +31,12 @@ let chatId: string;
 beforeAll(async () => {
   world = await World.start();
   ({ device: anna } = await begin(world, 'Анна'));
-  [boris, spy] = await Promise.all([world.register('Борис'), world.register('Ева')]);
+  [boris, spy] = await world.registerAll('Борис', 'Ева');
   const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
   chatId = begun.chatId;
   await boris.transport.send(chatId, 'привет, Анна');
   await anna.read(chatId);
-  const [{ payload, revision }] = (await anna.transport.contactStates(chatId)) as [ContactState];
-  await anna.transport.verifyContact(chatId, boris.userId, payload!, revision);
+  await compareCodes(anna, chatId, boris);
   await maintain(anna);
 });
 afterAll(() => world.close());

@@ -2,10 +2,9 @@ import { chatResetAdmissionText, type ResetAdmission } from '@nadri/shared/e2ee/
 import { rosterEventHash, rosterEventText } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
-import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import { forgeGroup } from './forged-group';
 import type { Installation } from './installation';
-import { begin, maintain, trustOf } from './trusted-devices';
+import { begin, compareCodes, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -21,12 +20,9 @@ let chatId: string;
 beforeAll(async () => {
   world = await World.start();
   ({ device: anna } = await begin(world, 'Анна'));
-  [boris, clara, dina, spy] = (await Promise.all(
-    ['Борис', 'Клара', 'Дина', 'Ева'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation, Installation];
+  [boris, clara, dina, spy] = await world.registerAll('Борис', 'Клара', 'Дина', 'Ева');
   const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
-  const [{ payload, revision }] = (await anna.transport.contactStates(begun.chatId)) as [ContactState];
-  await anna.transport.verifyContact(begun.chatId, boris.userId, payload!, revision);
+  await compareCodes(anna, begun.chatId, boris);
   chatId = await world.createGroup([anna, boris, clara, dina]);
   await anna.transport.send(chatId, 'привет всем');
   await dina.read(chatId);

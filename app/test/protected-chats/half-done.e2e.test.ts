@@ -18,7 +18,7 @@ let otherId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  [anna, boris] = await world.registerAll('Анна', 'Борис');
 });
 beforeEach(async () => {
   anna.restart();

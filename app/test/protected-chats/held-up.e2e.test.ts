@@ -18,9 +18,7 @@ let otherId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris, clara] = (await Promise.all(
-    ['Анна', 'Борис', 'Клара'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation];
+  [anna, boris, clara] = await world.registerAll('Анна', 'Борис', 'Клара');
   otherId = await world.createGroup([anna, clara]);
   await clara.read(otherId);
 });

@@ -25,11 +25,7 @@ let eva: Installation;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris, eva] = (await Promise.all(['Анна', 'Борис', 'Ева'].map((name) => world.register(name)))) as [
-    Installation,
-    Installation,
-    Installation,
-  ];
+  [anna, boris, eva] = await world.registerAll('Анна', 'Борис', 'Ева');
 });
 afterAll(() => world.close());
 

@@ -10,7 +10,7 @@ let boris: Installation;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  [anna, boris] = await world.registerAll('Анна', 'Борис');
 });
 afterAll(() => world.close());
 

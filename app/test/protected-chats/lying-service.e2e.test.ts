@@ -4,12 +4,11 @@ import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
-import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import { ChatWindow, playPage } from './chat-window';
 import { forgeGroup } from './forged-group';
 import type { Installation } from './installation';
 import { expectRefusal, expectSkipped, forgeries, lies } from './lies';
-import { trustOf } from './trusted-devices';
+import { compareCodes, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -20,7 +19,7 @@ let chatId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  [anna, boris] = await world.registerAll('Анна', 'Борис');
   borisLaptop = await world.addDevice(boris);
   chatId = (await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID()))
     .chatId;
@@ -111,9 +110,7 @@ test('a first message goes to nobody else, whichever chat the service gives for 
 });
 
 test('a first message goes to nobody in a group whose members the service hides at first', async () => {
-  const [emil, clara, dina] = (await Promise.all(
-    ['Эмиль', 'Клара', 'Дина'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation];
+  const [emil, clara, dina] = await world.registerAll('Эмиль', 'Клара', 'Дина');
   const groupId = await world.createGroup([emil, clara]);
   await emil.transport.send(groupId, 'начало');
   const pair = await Promise.all(
@@ -138,9 +135,7 @@ test('a first message goes to nobody in a group whose members the service hides 
 test.each(['e2ee_required', 'legacy_plain'])(
   'a group that was given for a first message (%s) goes on, and nobody there reads it',
   async (cryptoMode) => {
-    const [emil, clara, dina] = (await Promise.all(
-      ['Эмиль', 'Клара', 'Дина'].map((name) => world.register(name)),
-    )) as [Installation, Installation, Installation];
+    const [emil, clara, dina] = await world.registerAll('Эмиль', 'Клара', 'Дина');
     const groupId = await world.createGroup([emil, clara]);
     await emil.transport.send(groupId, 'начало');
     emil.restart();
@@ -200,8 +195,7 @@ test('nobody reads along in a chat of two whose partner the service does not nam
 
 test('a verified contact is not replaced, though somebody else in the chat is said to have reset the account', async () => {
   await anna.read(chatId);
-  const [{ payload, revision }] = (await anna.transport.contactStates(chatId)) as [ContactState];
-  await anna.transport.verifyContact(chatId, boris.userId, payload!, revision);
+  await compareCodes(anna, chatId, boris);
   const impostor = new TestAccount(boris.userId);
   impostor.add(undefined, (await boris.transport.identity()).id);
   impostor.add(impostor.roster.devices[0]!.id, (await borisLaptop.transport.identity()).id);

@@ -13,7 +13,7 @@ let chatId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  [anna, boris] = await world.registerAll('Анна', 'Борис');
   const messageId = crypto.randomUUID();
   chatId = (await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
 });

@@ -16,7 +16,7 @@ let otherId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [boris, clara] = await Promise.all([world.register('Борис'), world.register('Клара')]);
+  [boris, clara] = await world.registerAll('Борис', 'Клара');
   await beginAnew();
 });
 afterAll(() => world.close());

@@ -1,10 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
-import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import { acceptDevice } from './device';
 import type { Installation } from './installation';
 import { breakOff } from './interrupt';
-import { protect, signIn, trustOf } from './trusted-devices';
+import { compareCodes, protect, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -15,7 +14,7 @@ let chatId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [computer, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
+  [computer, boris] = await world.registerAll('Анна', 'Борис');
   const messageId = crypto.randomUUID();
   chatId = (await computer.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
 });
@@ -74,8 +73,7 @@ test('a computer that was accepted and never opened since holds up nothing', asy
   const clara = await world.register('Клара');
   const greeting = ['привет', 'plain', {}, crypto.randomUUID()] as const;
   const { chatId: nextChat } = await computer.transport.beginDirect(clara.userId, ...greeting);
-  const [contact] = (await computer.transport.contactStates(nextChat)) as [ContactState];
-  await computer.transport.verifyContact(nextChat, clara.userId, contact.payload!, contact.revision);
+  await compareCodes(computer, nextChat, clara);
   await expect(trustOf(computer).flush()).resolves.toMatchObject({ version: expect.any(Number) });
 
   const next = await world.addDevice(computer);

@@ -1,8 +1,8 @@
-import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
 import type { Installation } from './installation';
-import { signIn, trustOf } from './trusted-devices';
+import { compareCodes, resetAccount } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -13,9 +13,7 @@ let groupId: string;
 
 beforeAll(async () => {
   world = await World.start();
-  [anna, boris, clara] = (await Promise.all(
-    ['Анна', 'Борис', 'Клара'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation];
+  [anna, boris, clara] = await world.registerAll('Анна', 'Борис', 'Клара');
   groupId = await world.createGroup([anna, boris, clara]);
   await clara.transport.send(groupId, 'это я');
   expect(await anna.read(groupId)).toEqual(['это я']);
@@ -23,25 +21,14 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-/** The account gets a new identity, with a new device. */
-async function renew(person: Installation): Promise<Installation> {
-  const renewed = await signIn(world, person);
-  await trustOf(renewed).prepareAccountReset(PASSWORD);
-  await trustOf(renewed).completeAccountReset();
-  await trustOf(renewed).initialize();
-  return renewed;
-}
-
 /** Anna compares the codes and lets the person in again. */
-async function approve(chatId: string, { userId }: Installation): Promise<void> {
-  const states = await anna.transport.contactStates(chatId);
-  const { payload, revision } = states.find(({ targetUserId }) => targetUserId === userId)!;
-  await anna.transport.verifyContact(chatId, userId, payload!, revision);
-  await anna.transport.approveGroupReset(chatId, userId);
+async function approve(chatId: string, person: Installation): Promise<void> {
+  await compareCodes(anna, chatId, person);
+  await anna.transport.approveGroupReset(chatId, person.userId);
 }
 
 test('a group takes a participant back after an account reset once a member has approved it', async () => {
-  const renewed = await renew(clara);
+  const renewed = await resetAccount(world, clara);
 
   // The others go on talking, without the new devices and without the lost ones.
   await anna.transport.send(groupId, 'Клара, это ты?');
@@ -80,7 +67,7 @@ test('a group takes a participant back after an account reset once a member has 
 
 test('after an account reset any of its new devices can found a group', async () => {
   const dina = await world.register('Дина');
-  const renewed = await renew(dina);
+  const renewed = await resetAccount(world, dina);
   const laptop = await world.addDevice(renewed);
   const chatId = await world.createGroup([laptop, anna, boris]);
   await laptop.transport.send(chatId, 'новая группа');
@@ -95,7 +82,7 @@ test('nobody writes copies for the new devices of a participant whom no member h
   const gleb = world.install(await TestClient.register(world.service.origin, 'Глеб'));
   await gleb.transport.registerFirstDevice();
   const chatId = await world.createGroup([anna, vera, gleb]);
-  const renewed = await renew(vera);
+  const renewed = await resetAccount(world, vera);
   await anna.transport.send(chatId, 'Вера, это ты?');
 
   const { id } = await renewed.transport.identity();
@@ -118,7 +105,7 @@ test('a group without a membership policy takes a participant back as soon as a 
       : answer;
   const vera = await world.register('Вера');
   const chatId = await world.createGroup([anna, vera, boris]);
-  const renewed = await renew(vera);
+  const renewed = await resetAccount(world, vera);
   await anna.transport.send(chatId, 'Вера, это ты?');
   await approve(chatId, vera);
   await anna.transport.send(chatId, 'с возвращением');
@@ -132,7 +119,7 @@ test('who had no keys yet reads the copies also of a participant who has reset t
   await gleb.transport.registerFirstDevice();
   const chatId = await world.createGroup([anna, vera, gleb]);
   expect(await gleb.read(chatId)).toEqual([]);
-  const renewed = await renew(vera);
+  const renewed = await resetAccount(world, vera);
   await approve(chatId, vera);
   await renewed.read(chatId);
   await renewed.transport.send(chatId, 'это снова я');

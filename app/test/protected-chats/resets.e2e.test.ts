@@ -1,7 +1,6 @@
-import { PASSWORD } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Installation } from './installation';
-import { maintain, protect, signIn, trustOf } from './trusted-devices';
+import { maintain, protect, resetAccount, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -15,9 +14,7 @@ let chatId: string;
 
 beforeEach(async () => {
   world = await World.start();
-  [boris, anna, vera, gleb] = (await Promise.all(
-    ['Борис', 'Анна', 'Вера', 'Глеб'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation, Installation];
+  [boris, anna, vera, gleb] = await world.registerAll('Борис', 'Анна', 'Вера', 'Глеб');
   await protect(boris);
   chatId = await world.createGroup([boris, anna, vera, gleb]);
   await boris.transport.send(chatId, 'начало');
@@ -35,10 +32,7 @@ async function compare(device: Installation, person?: Installation): Promise<voi
 
 /** The account gets a new identity, and the sponsor lets it into the group again. */
 async function reset(person: Installation, sponsor: Installation): Promise<Installation> {
-  const renewed = await signIn(world, person);
-  await trustOf(renewed).prepareAccountReset(PASSWORD);
-  await trustOf(renewed).completeAccountReset();
-  await trustOf(renewed).initialize();
+  const renewed = await resetAccount(world, person);
   await compare(sponsor, person);
   await sponsor.transport.approveGroupReset(chatId, person.userId);
   await sponsor.transport.send(chatId, 'с возвращением');
@@ -139,10 +133,7 @@ test.each([true, false])(
     await vera.read(common);
     await vera.transport.send(common, 'от Веры');
     await anna.transport.send(common, 'от Анны');
-    const renewed = await signIn(world, vera);
-    await trustOf(renewed).prepareAccountReset(PASSWORD);
-    await trustOf(renewed).completeAccountReset();
-    await trustOf(renewed).initialize();
+    await resetAccount(world, vera);
 
     await dima.transport.ensureKeyPackage();
     await anna.transport.resumeEnrollment(common);

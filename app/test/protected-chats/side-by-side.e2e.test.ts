@@ -51,7 +51,7 @@ test('a reaction that comes while a message is prepared waits for its turn', asy
 });
 
 test('a first message goes out although the other one has set up their chat in the same moment', async () => {
-  const [clara, dima] = await Promise.all([world.register('Клара'), world.register('Дима')]);
+  const [clara, dima] = await world.registerAll('Клара', 'Дима');
   interrupt(dima, /^before POST .*\/enrollment\/claim$/, () =>
     clara.transport.beginDirect(dima.userId, 'привет', 'plain', {}, crypto.randomUUID()),
   );

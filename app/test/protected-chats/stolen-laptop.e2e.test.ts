@@ -9,9 +9,8 @@ import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { type DeviceRoster, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
-import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import type { Installation } from './installation';
-import { begin, maintain, signIn, trustOf } from './trusted-devices';
+import { begin, compareCodes, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -36,8 +35,7 @@ beforeEach(async () => {
   ({ device: anna, code } = await begin(world, 'Анна'));
   boris = await world.register('Борис');
   const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
-  const [{ payload, revision }] = (await anna.transport.contactStates(begun.chatId)) as [ContactState];
-  await anna.transport.verifyContact(begun.chatId, boris.userId, payload!, revision);
+  await compareCodes(anna, begun.chatId, boris);
 
   laptop = await world.addDevice(anna);
   ({ id: laptopId } = await laptop.transport.identity());

@@ -1,4 +1,4 @@
-import { TestClient } from '@nadri/local-service/testing/client';
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import type { CoordinationScope } from '../../renderer/e2ee/coordination';
 import { QrLoginTransport } from '../../renderer/e2ee/qr-login-transport';
@@ -39,6 +39,26 @@ export async function protect(device: Device): Promise<string> {
 /** Another installation where the account signs in. */
 export async function signIn(world: World, account: Installation): Promise<Installation> {
   return world.install(await new TestClient(world.service.origin, account.client.email).login());
+}
+
+/** The account gets a new identity, with a new device. */
+export async function resetAccount(world: World, account: Installation): Promise<Installation> {
+  const renewed = await signIn(world, account);
+  await trustOf(renewed).prepareAccountReset(PASSWORD);
+  await trustOf(renewed).completeAccountReset();
+  await trustOf(renewed).initialize();
+  return renewed;
+}
+
+/** The device's user compares codes with the other one. */
+export async function compareCodes(
+  { transport }: Installation,
+  chatId: string,
+  { userId }: Installation,
+): Promise<void> {
+  const states = await transport.contactStates(chatId);
+  const { payload, revision } = states.find(({ targetUserId }) => targetUserId === userId)!;
+  await transport.verifyContact(chatId, userId, payload!, revision);
 }
 
 /** What a trusted device does by itself every few seconds. */

@@ -1,7 +1,6 @@
-import { PASSWORD } from '@nadri/local-service/testing/client';
 import { expect, test } from 'vitest';
 import type { Installation } from './installation';
-import { maintain, protect, signIn, trustOf } from './trusted-devices';
+import { compareCodes, maintain, protect, resetAccount, trustOf } from './trusted-devices';
 import { World } from './world';
 
 /** Connects another computer by its codes, with the history. */
@@ -19,9 +18,7 @@ async function letIn(trusted: Installation, other: Installation): Promise<void> 
 
 test('after two resets of a participant, a code that one computer has compared opens the chat on the other too', async () => {
   const world = await World.start();
-  const [anna, boris, clara] = (await Promise.all(
-    ['Анна', 'Борис', 'Клара'].map((name) => world.register(name)),
-  )) as [Installation, Installation, Installation];
+  const [anna, boris, clara] = await world.registerAll('Анна', 'Борис', 'Клара');
   await protect(anna);
   const chatId = await world.createGroup([anna, boris, clara]);
   const laptop = await world.addDevice(anna);
@@ -29,23 +26,13 @@ test('after two resets of a participant, a code that one computer has compared o
   await anna.transport.send(chatId, 'начало');
   expect(await laptop.read(chatId)).toEqual(['начало']);
 
-  const reset = async () => {
-    const renewed = await signIn(world, clara);
-    await trustOf(renewed).prepareAccountReset(PASSWORD);
-    await trustOf(renewed).completeAccountReset();
-    await trustOf(renewed).initialize();
-    return renewed;
-  };
-  await reset();
+  await resetAccount(world, clara);
   // The laptop sees the first new code, which nobody accepts.
   await laptop.read(chatId);
   await trustOf(anna).revokeDevice((await laptop.transport.identity()).id);
-  await reset();
+  await resetAccount(world, clara);
 
-  const [state] = (await anna.transport.contactStates(chatId)).filter(
-    ({ targetUserId }) => targetUserId === clara.userId,
-  );
-  await anna.transport.verifyContact(chatId, clara.userId, state!.payload!, state!.revision);
+  await compareCodes(anna, chatId, clara);
   await anna.transport.approveGroupReset(chatId, clara.userId);
   await anna.transport.send(chatId, 'с возвращением');
 

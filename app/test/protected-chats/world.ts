@@ -47,6 +47,11 @@ export class World {
     return first;
   }
 
+  registerAll<Names extends readonly string[]>(...names: Names) {
+    const devices = Promise.all(names.map((name) => this.register(name)));
+    return devices as Promise<{ [Place in keyof Names]: Installation }>;
+  }
+
   /** A further installation, not yet trusted, where the account has signed in. */
   install(client: TestClient): Installation {
     const folder = join(this.root, randomUUID());

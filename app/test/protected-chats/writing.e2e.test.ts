@@ -23,10 +23,7 @@ beforeAll(async () => {
   // Each failure that is told to the user is logged.
   vi.spyOn(console, 'error').mockImplementation(() => {});
   world = await World.start();
-  [anna, boris] = (await Promise.all(['Анна', 'Борис'].map((name) => world.register(name)))) as [
-    Installation,
-    Installation,
-  ];
+  [anna, boris] = await world.registerAll('Анна', 'Борис');
   safeId = await world.createGroup([anna, boris]);
   await boris.read(safeId);
   const group = { title: 'Открыто', participantIds: [boris.userId], cryptoMode: 'legacy_plain' };
