@@ -1,3 +1,4 @@
+import { id, record, text, textOrNull } from '@nadri/api-client/reading';
 import type { CallResult } from '@nadri/shared/calls/call-record';
 import { createStore } from 'zustand/vanilla';
 import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
@@ -63,6 +64,14 @@ export interface DirectCallServices {
   readonly platform: Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged'>;
   readonly media?: CallMedia;
 }
+
+const readIncoming = record<Omit<IncomingCallEvent, 'trace'>>({
+  callId: id,
+  chatId: id,
+  peerUserId: id,
+  peerDisplayName: text,
+  peerAvatarUrl: textOrNull,
+});
 
 /** The account's calls with one other person: one at a time. */
 export class DirectCallController implements AccountPart {
@@ -264,7 +273,9 @@ export class DirectCallController implements AccountPart {
     this.finalize('failed', result, undefined, refusalTexts[reason] ?? callStatusLabels.failed);
   }
 
-  private onIncoming({ trace, ...event }: IncomingCallEvent): void {
+  private onIncoming({ trace, ...received }: IncomingCallEvent): void {
+    const event = readIncoming(received);
+    if (!event) return;
     const { status, callId } = this.state.getState();
     if (event.callId === callId || this.unconfirmedEnds.has(event.callId)) return;
     if (status !== 'idle') {

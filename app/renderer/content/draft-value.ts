@@ -1,6 +1,7 @@
 import type { ContentFormat, DraftState, DraftVersion, Mention, ReplyQuote } from '@nadri/api-client';
 import { applicationFingerprint } from '@nadri/shared/e2ee/application-fingerprint';
 import { isPlainRecord } from '@nadri/shared/values';
+import { readReplyQuote } from './peer-records';
 
 const MAX_TEXT_LENGTH = 100_000;
 
@@ -57,13 +58,24 @@ export function sameDraftValue(first: unknown, second: unknown): boolean {
   return canonicalJson(first) === canonicalJson(second);
 }
 
-export function isValidDraftValue(value: unknown): value is DraftValue {
+const isMention = (value: unknown) =>
+  isPlainRecord(value) && typeof value['start'] === 'number' && typeof value['length'] === 'number';
+
+/** Whether the composer can show it. */
+export function isDraftValue(value: unknown): value is DraftValue {
+  if (!isPlainRecord(value)) return false;
+  const { text, contentFormat, mentions, dismissedPreviewUrls, replyQuote } = value;
   return (
-    isPlainRecord(value) &&
-    typeof value['text'] === 'string' &&
-    value['text'].length <= MAX_TEXT_LENGTH &&
-    (value['contentFormat'] === 'plain' || value['contentFormat'] === 'markdown') &&
-    Array.isArray(value['mentions']) &&
-    Array.isArray(value['dismissedPreviewUrls'])
+    typeof text === 'string' &&
+    (contentFormat === 'plain' || contentFormat === 'markdown') &&
+    Array.isArray(mentions) &&
+    mentions.every(isMention) &&
+    Array.isArray(dismissedPreviewUrls) &&
+    dismissedPreviewUrls.every((url) => typeof url === 'string') &&
+    (replyQuote === undefined || readReplyQuote(replyQuote) !== null)
   );
+}
+
+export function isValidDraftValue(value: unknown): value is DraftValue {
+  return isDraftValue(value) && value.text.length <= MAX_TEXT_LENGTH;
 }

@@ -1,4 +1,12 @@
-import type { Attachment, CallRecord, DeliveryStatus, Mention, Reaction } from '@nadri/api-client';
+import type {
+  Attachment,
+  CallRecord,
+  DeliveryStatus,
+  Mention,
+  PinnedMessage,
+  Reaction,
+} from '@nadri/api-client';
+import { id, record, text, textOrNull, time } from '@nadri/api-client/reading';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { Message } from './message';
 import { readForward, readMentions, readReplyQuote } from './peer-records';
@@ -57,6 +65,18 @@ export function readMessagePage(messages: unknown): Message[] {
   if (!Array.isArray(messages)) throw new Error('The response has no list of messages');
   return messages.flatMap((one) => readPlainMessage(one) ?? []).reverse();
 }
+
+/** Undefined for an invalid one. */
+export const readPin = record<PinnedMessage>({
+  messageId: id,
+  pinnedAt: time,
+  createdAt: time,
+  text: textOrNull,
+  senderId: text,
+  senderDisplayName: text,
+  attachments: (value) => readAttachments(value) as PinnedMessage['attachments'],
+  replyQuote: readReplyQuote,
+});
 
 export function readCall(value: unknown): CallRecord | null {
   if (!isPlainRecord(value)) return null;

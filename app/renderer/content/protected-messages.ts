@@ -1,9 +1,8 @@
 import type { PinnedMessage, Reaction, ReplyQuote } from '@nadri/api-client';
-import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { isSameMessage, type Message } from './message';
 import { readForward, readMentions, readReplyQuote } from './peer-records';
-import { type MessageAttachment, registerEncryptedAttachment } from './register-encrypted-attachment';
+import { readEncryptedAttachment } from './register-encrypted-attachment';
 
 type ReadableMessage = HistoryMessage & { senderUserId: string };
 
@@ -80,7 +79,9 @@ export class ProtectedMessages {
       forwardedFrom: readForward(row.forward?.attribution),
       replyQuote: this.quoteOf(row, quoted),
       reactions: this.reactionsOf(row),
-      attachments: (row.attachments ?? []).map((envelope) => readAttachment(chatId, envelope, baseUrl)),
+      attachments: (row.attachments ?? []).map((envelope) =>
+        readEncryptedAttachment(chatId, envelope, baseUrl),
+      ),
       mentions: readMentions(row.mentions),
     };
   }
@@ -100,7 +101,7 @@ export class ProtectedMessages {
       senderDisplayName,
       text: quoted.textSource,
       isDeleted: false,
-      ...(envelope && { attachment: readAttachment(chatId, envelope, baseUrl) }),
+      ...(envelope && { attachment: readEncryptedAttachment(chatId, envelope, baseUrl) }),
     };
   }
 
@@ -138,26 +139,5 @@ export class ProtectedMessages {
       ];
     });
     return pins.sort((first, second) => second.pinnedAt.localeCompare(first.pinnedAt));
-  }
-}
-
-/** One that claims the place of another file is shown as missing: the rest of the chat must stay readable. */
-function readAttachment(chatId: string, envelope: AttachmentEnvelope, baseUrl: string): MessageAttachment {
-  try {
-    return registerEncryptedAttachment(chatId, envelope, baseUrl);
-  } catch (error) {
-    console.warn(`[chats] an attachment of chat ${chatId} is refused`, error);
-    const { objectId, originalName, mimeType, plaintextSize, type, displayMode } = envelope;
-    return {
-      id: objectId,
-      fileName: objectId,
-      originalName,
-      mimeType,
-      size: plaintextSize,
-      type,
-      displayMode,
-      url: '',
-      missingAt: new Date(0).toISOString(),
-    };
   }
 }

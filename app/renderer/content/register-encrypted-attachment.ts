@@ -70,3 +70,28 @@ export function registerEncryptedAttachment(
     }),
   };
 }
+
+/** One that claims the place of another file is shown as missing: the rest of the chat must stay readable. */
+export function readEncryptedAttachment(
+  chatId: string,
+  envelope: AttachmentEnvelope,
+  baseUrl: string,
+): MessageAttachment {
+  try {
+    return registerEncryptedAttachment(chatId, envelope, baseUrl);
+  } catch (error) {
+    console.warn(`[chats] an attachment of chat ${chatId} is refused`, error);
+    const { objectId, originalName, mimeType, plaintextSize, type, displayMode } = envelope;
+    return {
+      id: objectId,
+      fileName: objectId,
+      originalName,
+      mimeType,
+      size: plaintextSize,
+      type,
+      displayMode,
+      url: '',
+      missingAt: new Date(0).toISOString(),
+    };
+  }
+}

@@ -1,9 +1,17 @@
 import type { User } from '@nadri/api-client';
+import { id, record, text, textOrNull } from '@nadri/api-client/reading';
 
-export function isUserRecord(value: unknown): value is User {
-  const user = value as Partial<User> | null | undefined;
-  return typeof user === 'object' && typeof user?.id === 'string' && typeof user.email === 'string';
-}
+/** Undefined when the value names no account. */
+export const readUser = record<User>({
+  id,
+  email: id,
+  name: text,
+  displayName: text,
+  username: textOrNull,
+  firstName: textOrNull,
+  lastName: textOrNull,
+  avatarUrl: textOrNull,
+});
 
 /** The signed-in user, as others see them. */
 export const nameOfUser = ({ displayName, name, email }: User): string => displayName || name || email;

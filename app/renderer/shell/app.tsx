@@ -10,6 +10,7 @@ import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/pa
 import { pageSignals } from '../core/page-signals';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
+import { AreaBoundary } from '../ui/area-boundary';
 import { BootstrapLoader } from '../ui/bootstrap-loader';
 import styles from './app.module.css';
 import { InstallPromotion } from './browser/install-promotion';
@@ -81,7 +82,9 @@ export function App() {
       {webApp && !isHeldUp && !offline && <InstallPromotion webApp={webApp} />}
       {desktop && <Titlebar view={view} account={account} />}
       <OfflineContext value={offline}>
-        <MainArea view={view} account={account} />
+        <AreaBoundary place={account}>
+          <MainArea view={view} account={account} />
+        </AreaBoundary>
       </OfflineContext>
       {desktop && <MicrophoneAccessPrompt />}
       {platformAdapter.capabilities.updater && <UpdateDialog platform={platformAdapter} />}

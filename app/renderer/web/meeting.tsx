@@ -3,6 +3,7 @@ import { platformAdapter } from '#platform';
 import { MeetingRoom } from '../meetings/meeting-room';
 import { MeetingView } from '../meetings/meeting-view';
 import { MeetingsClient } from '../meetings/meetings-client';
+import { AreaBoundary } from '../ui/area-boundary';
 import { BrandMark } from '../ui/brand-mark';
 import { refuseStrayClicks } from '../ui/stray-clicks';
 import { holdPages } from './hold-pages';
@@ -25,7 +26,9 @@ createRoot(document.getElementById('root')!).render(
       Nadri
     </header>
     <div className={styles.card}>
-      <MeetingView room={room} />
+      <AreaBoundary>
+        <MeetingView room={room} />
+      </AreaBoundary>
     </div>
   </main>,
 );

@@ -1,4 +1,3 @@
-import { isPlainRecord } from '@nadri/shared/values';
 import { ApiClient } from './api-client';
 import {
   type UploadAnswer,
@@ -26,6 +25,8 @@ import type {
   SharedContentCategory,
   SharedContentPage,
 } from './chat-records';
+import { listOf, required } from './reading';
+import { chat, chatDetails, conversationRequest, reaction, relationship } from './record-readers';
 import { type Connection, fileForm, type HeaderMap, query, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -42,15 +43,6 @@ export interface SendMessageOptions {
 
 interface ReactionsAnswer {
   reactions: Reaction[];
-}
-
-/** Whether a list can show the entry: one bad entry must not cost the user all the others. */
-function isListedChat(value: unknown): value is Chat {
-  if (!isPlainRecord(value)) return false;
-  const { id, title, lastMessagePreview } = value;
-  return (
-    typeof id === 'string' && typeof title === 'string' && typeof (lastMessagePreview ?? '') === 'string'
-  );
 }
 
 export class ChatsClient extends ApiClient {
@@ -75,12 +67,13 @@ export class ChatsClient extends ApiClient {
     return this.post('/conversation-requests', { recipientUserId, reason });
   }
 
-  listConversationRequests(): Promise<{ requests: ConversationRequest[] }> {
-    return this.get('/conversation-requests');
+  async listConversationRequests(): Promise<{ requests: ConversationRequest[] }> {
+    const answer = await this.get<{ requests: unknown } | null>('/conversation-requests');
+    return { requests: required(listOf(conversationRequest), answer?.requests) };
   }
 
-  getConversationRelationshipState(userId: string): Promise<ConversationRelationship> {
-    return this.get(`/conversation-requests/with/${segment(userId)}`);
+  async getConversationRelationshipState(userId: string): Promise<ConversationRelationship> {
+    return required(relationship, await this.get(`/conversation-requests/with/${segment(userId)}`));
   }
 
   acceptConversationRequest(requestId: string): Promise<ConversationRequest> {
@@ -111,7 +104,7 @@ export class ChatsClient extends ApiClient {
   async getChats(): Promise<{ chats: Chat[]; legacyHistoryPurged: boolean }> {
     const answer = await this.get<{ chats: unknown[]; legacyHistoryPurged: boolean } | null>('/chats');
     if (!Array.isArray(answer?.chats)) throw new Error('The answer has no list of chats');
-    const chats = answer.chats.filter(isListedChat);
+    const chats = required(listOf(chat), answer.chats);
     const refused = answer.chats.length - chats.length;
     if (refused > 0) console.warn(`[chats] ${refused} malformed entries left out of the list`);
     return { ...answer, chats };
@@ -152,8 +145,9 @@ export class ChatsClient extends ApiClient {
     return this.get(`/chats/link-preview?url=${encodeURIComponent(url)}`);
   }
 
-  getChat(chatId: string): Promise<{ chat: ChatDetails }> {
-    return this.get(chatPath(chatId));
+  async getChat(chatId: string): Promise<{ chat: ChatDetails }> {
+    const answer = await this.get<{ chat: unknown } | null>(chatPath(chatId));
+    return { chat: required(chatDetails, answer?.chat) };
   }
 
   updateGroup(chatId: string, title: string): Promise<unknown> {
@@ -235,8 +229,9 @@ export class ChatsClient extends ApiClient {
     return this.post(`${messagePath(chatId, messageId)}/reactions`, { emoji });
   }
 
-  getReactions(chatId: string, messageId: string): Promise<ReactionsAnswer> {
-    return this.get(`${messagePath(chatId, messageId)}/reactions`);
+  async getReactions(chatId: string, messageId: string): Promise<ReactionsAnswer> {
+    const answer = await this.get<ReactionsAnswer | null>(`${messagePath(chatId, messageId)}/reactions`);
+    return { reactions: required(listOf(reaction), answer?.reactions) };
   }
 
   removeReaction(chatId: string, messageId: string, emoji: string): Promise<ReactionsAnswer> {

@@ -49,16 +49,18 @@ test('a chat list needs its list, and goes without entries that no screen could 
     await expect(chats.getChats()).rejects.toThrow();
   }
   const good = { id: 'a', title: 'Анна', lastMessagePreview: null };
-  const bad = [null, 'b', { id: 'b' }, { ...good, id: 7 }, { ...good, lastMessagePreview: {} }];
-  service.respond = () => ({ body: { chats: [...bad, good], legacyHistoryPurged: true } });
-  expect(await chats.getChats()).toEqual({ chats: [good], legacyHistoryPurged: true });
+  const odd = { ...good, id: 'b', lastMessagePreview: {}, searchAliases: false, avatarUrl: 1 };
+  service.respond = () => ({ body: { chats: [null, 'b', { ...good, id: 7 }, odd, good] } });
+  expect(await chats.getChats()).toMatchObject({
+    chats: [{ id: 'b', title: 'Анна', lastMessagePreview: null, searchAliases: [], avatarUrl: null }, good],
+  });
 });
 
 test('outside input cannot leave its place in a path', async () => {
   const chats = createChatsClient(service.origin);
   const users = createUsersClient(service.origin);
-  await chats.getChat('../auth/logout-all?');
-  await users.getByUsername('a/b?c');
+  await chats.deleteChat('../auth/logout-all?');
+  await users.getByUsername('a/b?c').catch(() => {});
   expect(service.requests.map(({ path }) => path)).toEqual([
     '/chats/..%2Fauth%2Flogout-all%3F',
     '/users/by-username/a%2Fb%3Fc',

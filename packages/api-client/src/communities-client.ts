@@ -18,6 +18,16 @@ import type {
   PermissionRule,
   VoiceAccess,
 } from './community-records';
+import { id, listOf, type Reader, required } from './reading';
+import {
+  community,
+  communityBan,
+  communityMember,
+  communitySummary,
+  inviteDetails,
+  permissionOverride,
+  rolePolicy,
+} from './record-readers';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -47,16 +57,20 @@ interface AvatarAnswer {
 }
 
 export class CommunitiesClient extends ApiClient {
+  private async getPart<T>(path: string, name: string, read: Reader<T>): Promise<T> {
+    return required(read, (await this.get<Record<string, unknown> | null>(path))?.[name]);
+  }
+
   createCommunity(fields: { name: string; description: string | null }): Promise<{ community: Community }> {
     return this.post('/communities', { ...fields, cryptoMode: 'e2ee_enrolling' });
   }
 
-  getCommunities(): Promise<{ communities: CommunitySummary[] }> {
-    return this.get('/communities');
+  async getCommunities(): Promise<{ communities: CommunitySummary[] }> {
+    return { communities: await this.getPart('/communities', 'communities', listOf(communitySummary)) };
   }
 
-  getCommunity(communityId: string): Promise<{ community: Community }> {
-    return this.get(communityPath(communityId));
+  async getCommunity(communityId: string): Promise<{ community: Community }> {
+    return { community: await this.getPart(communityPath(communityId), 'community', community) };
   }
 
   getNotificationSettings(communityId: string): Promise<{ settings: CommunityNotificationSettings }> {
@@ -120,8 +134,9 @@ export class CommunitiesClient extends ApiClient {
     return this.delete(`${communityPath(communityId)}/members/me/avatar`);
   }
 
-  getPinnedChannels(communityId: string): Promise<PinnedChannels> {
-    return this.get(`${communityPath(communityId)}/pinned-channels`);
+  async getPinnedChannels(communityId: string): Promise<PinnedChannels> {
+    const path = `${communityPath(communityId)}/pinned-channels`;
+    return { channelIds: await this.getPart(path, 'channelIds', listOf(id)) };
   }
 
   pinChannel(communityId: string, channelId: string): Promise<PinnedChannels> {
@@ -152,11 +167,12 @@ export class CommunitiesClient extends ApiClient {
     return this.delete(categoryPath(communityId, categoryId));
   }
 
-  getCategoryPermissionOverrides(
+  async getCategoryPermissionOverrides(
     communityId: string,
     categoryId: string,
   ): Promise<{ overrides: PermissionOverride[] }> {
-    return this.get(`${categoryPath(communityId, categoryId)}/permission-overrides`);
+    const path = `${categoryPath(communityId, categoryId)}/permission-overrides`;
+    return { overrides: await this.getPart(path, 'overrides', listOf(permissionOverride)) };
   }
 
   updateCategoryPermissionOverride(
@@ -233,8 +249,8 @@ export class CommunitiesClient extends ApiClient {
     return this.post(`${communityPath(communityId)}/invites`, options);
   }
 
-  getInvitePreview(token: string): Promise<{ invite: InviteDetails }> {
-    return this.get(`/invites/${segment(token)}`);
+  async getInvitePreview(token: string): Promise<{ invite: InviteDetails }> {
+    return { invite: await this.getPart(`/invites/${segment(token)}`, 'invite', inviteDetails) };
   }
 
   acceptInvite(token: string): Promise<unknown> {
@@ -249,8 +265,8 @@ export class CommunitiesClient extends ApiClient {
     return this.post(`${communityPath(communityId)}/leave`);
   }
 
-  getRoles(communityId: string): Promise<CommunityRolePolicy> {
-    return this.get(`${communityPath(communityId)}/roles`);
+  async getRoles(communityId: string): Promise<CommunityRolePolicy> {
+    return required(rolePolicy, await this.get(`${communityPath(communityId)}/roles`));
   }
 
   createRole(communityId: string, fields: RoleFields): Promise<{ role: CommunityRole }> {
@@ -269,12 +285,14 @@ export class CommunitiesClient extends ApiClient {
     return this.patch(`${communityPath(communityId)}/roles/reorder`, { roleIds });
   }
 
-  getMembers(communityId: string): Promise<{ members: CommunityMember[] }> {
-    return this.get(`${communityPath(communityId)}/members`);
+  async getMembers(communityId: string): Promise<{ members: CommunityMember[] }> {
+    const path = `${communityPath(communityId)}/members`;
+    return { members: await this.getPart(path, 'members', listOf(communityMember)) };
   }
 
-  getChannelMembers(communityId: string, channelId: string): Promise<{ members: CommunityMember[] }> {
-    return this.get(`${channelPath(communityId, channelId)}/members`);
+  async getChannelMembers(communityId: string, channelId: string): Promise<{ members: CommunityMember[] }> {
+    const path = `${channelPath(communityId, channelId)}/members`;
+    return { members: await this.getPart(path, 'members', listOf(communityMember)) };
   }
 
   kickMember(communityId: string, userId: string, reason?: string | null): Promise<unknown> {
@@ -289,8 +307,8 @@ export class CommunitiesClient extends ApiClient {
     return this.put(`${communityPath(communityId)}/bans/${segment(userId)}`, details);
   }
 
-  getBans(communityId: string): Promise<{ bans: CommunityBan[] }> {
-    return this.get(`${communityPath(communityId)}/bans`);
+  async getBans(communityId: string): Promise<{ bans: CommunityBan[] }> {
+    return { bans: await this.getPart(`${communityPath(communityId)}/bans`, 'bans', listOf(communityBan)) };
   }
 
   unbanMember(communityId: string, userId: string): Promise<unknown> {

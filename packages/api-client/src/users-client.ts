@@ -1,5 +1,7 @@
 import { ApiClient } from './api-client';
 import type { User } from './auth-client';
+import { listOf, required } from './reading';
+import { publicProfile } from './record-readers';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -48,13 +50,13 @@ export class UsersClient extends ApiClient {
     return this.get('/users/me');
   }
 
-  getPublicProfile(userId: string, source?: string): Promise<PublicProfile> {
+  async getPublicProfile(userId: string, source?: string): Promise<PublicProfile> {
     const suffix = source ? `?source=${encodeURIComponent(source)}` : '';
-    return this.get(`/users/${segment(userId)}/profile${suffix}`);
+    return required(publicProfile, await this.get(`/users/${segment(userId)}/profile${suffix}`));
   }
 
-  getByUsername(username: string): Promise<PublicProfile> {
-    return this.get(`/users/by-username/${segment(username)}`);
+  async getByUsername(username: string): Promise<PublicProfile> {
+    return required(publicProfile, await this.get(`/users/by-username/${segment(username)}`));
   }
 
   updateProfile(changes: ProfileChanges): Promise<User> {
@@ -77,8 +79,9 @@ export class UsersClient extends ApiClient {
     return this.patch('/users/me/privacy', settings);
   }
 
-  searchUsers(text: string): Promise<{ users: PublicProfile[] }> {
-    return this.get(`/users/search?q=${encodeURIComponent(text)}`);
+  async searchUsers(text: string): Promise<{ users: PublicProfile[] }> {
+    const answer = await this.get<{ users: unknown } | null>(`/users/search?q=${encodeURIComponent(text)}`);
+    return { users: required(listOf(publicProfile), answer?.users) };
   }
 
   addContact(userId: string): Promise<ContactAnswer> {

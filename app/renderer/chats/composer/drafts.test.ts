@@ -335,3 +335,21 @@ test('a protected draft that neither the device nor the service could take is no
   await pause();
   expect(phone.composer(SAFE).state.getState().draftError).toContain('Не удалось сохранить');
 });
+
+test('a draft of another form neither comes into the field nor stays on the device', async () => {
+  const value = { text: 'набросок', contentFormat: 'plain', mentions: [], dismissedPreviewUrls: [] };
+  for (const odd of [7, { ...value, text: {} }, { ...value, mentions: [null] }, { ...value, mentions: 1 }]) {
+    service.store(PLAIN, 'other', odd as never);
+    const phone = await open();
+    phone.composer(PLAIN).show();
+    await pause();
+    const again = await open({ disk: phone.kill() });
+    again.composer(PLAIN).show();
+    await pause();
+    expect(again.composer(PLAIN).state.getState()).toMatchObject({ text: '', mentions: [] });
+    again.write(PLAIN, 'новое');
+    await pause();
+    expect(service.draft(PLAIN).value?.text).toBe('новое');
+    again.kill();
+  }
+});

@@ -1,5 +1,5 @@
 import type { ChatsClient, DraftState } from '@nadri/api-client';
-import { type DraftEntry, type DraftValue, emptyDraftEntry } from '../../content/draft-value';
+import { type DraftEntry, type DraftValue, emptyDraftEntry, isDraftValue } from '../../content/draft-value';
 import {
   isLegacyHistoryPurged,
   type KeyStorage,
@@ -13,6 +13,12 @@ export interface LegacyDraftServices {
   readonly api: Pick<ChatsClient, 'getDraft' | 'saveDraft'>;
   readonly storage: KeyStorage;
 }
+
+/** A value that no composer could show would be stored here, and come back at each start. */
+const usable = (state: DraftState): DraftState<DraftValue> => ({
+  ...state,
+  value: isDraftValue(state.value) ? state.value : null,
+});
 
 /** Drafts of plain chats. They are deleted permanently with the account's plain history. */
 export class LegacyDraftStore extends DraftStore {
@@ -53,6 +59,7 @@ export class LegacyDraftStore extends DraftStore {
       const text = this.services.storage.getItem(this.key(chatId));
       const entry = text === null ? null : (JSON.parse(text) as DraftEntry | null);
       if (!entry?.server || typeof entry.dirty !== 'boolean') return null;
+      if (entry.local && !isDraftValue(entry.local)) return null;
       return { ...emptyDraftEntry(chatId), ...entry };
     } catch {
       this.listener.error(chatId, 'Не удалось прочитать локальный черновик.');
@@ -78,17 +85,18 @@ export class LegacyDraftStore extends DraftStore {
 
   protected async ready(): Promise<void> {}
 
-  protected read(chatId: string): Promise<DraftState<DraftValue>> {
-    return this.services.api.getDraft<DraftValue>(chatId);
+  protected async read(chatId: string): Promise<DraftState<DraftValue>> {
+    return usable(await this.services.api.getDraft(chatId));
   }
 
-  protected write(
+  protected async write(
     chatId: string,
     baseRevision: number,
     mutationId: string,
     value: DraftValue | null,
   ): Promise<DraftAnswer> {
-    return this.services.api.saveDraft<DraftValue>(chatId, { baseRevision, mutationId, value });
+    const answer = await this.services.api.saveDraft(chatId, { baseRevision, mutationId, value });
+    return { ...answer, state: usable(answer.state) };
   }
 
   protected syncFailedText(): string {

@@ -2,7 +2,7 @@ import { type Reaction, type ReplyQuote, RequestTimeoutError } from '@nadri/api-
 import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
-import { readReactions } from '../../content/plain-messages';
+import { readPin, readReactions } from '../../content/plain-messages';
 import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
@@ -195,7 +195,8 @@ export class AccountConversation extends ShownConversation implements Conversati
         this.plain?.unpinned(id);
       } else {
         const { pinnedMessage } = await chatsApi.pinMessage(this.chatId, id);
-        this.plain?.pinned(pinnedMessage);
+        const pin = readPin(pinnedMessage);
+        if (pin) this.plain?.pinned(pin);
       }
     } catch (error) {
       this.showErrorUntil(() => isPinnedNow() !== isPinned, PINS_FAILED_TEXT, error);

@@ -437,7 +437,9 @@ test('pins that changed without a connection are there when the chat is opened a
     async () => ({ pinnedMessages: [{ messageId: 'm3' }] }) as never,
   );
   conversation.show();
-  await vi.waitFor(() => expect(conversation.state.getState().pinnedMessages).toEqual([{ messageId: 'm3' }]));
+  await vi.waitFor(() =>
+    expect(conversation.state.getState().pinnedMessages).toMatchObject([{ messageId: 'm3' }]),
+  );
 });
 
 test('a message that is unpinned while the pins are read stays unpinned', async () => {

@@ -1,6 +1,6 @@
 import type { MessagesClient, PinnedMessage } from '@nadri/api-client';
 import type { Message } from '../../content/message';
-import { readMessagePage } from '../../content/plain-messages';
+import { readMessagePage, readPin } from '../../content/plain-messages';
 import type { HistoryGap } from './conversation';
 import { History } from './history';
 import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';
@@ -69,7 +69,7 @@ export class PlainHistory extends History {
     if (!Array.isArray(pinnedMessages)) throw new Error('The response has no list of pinned messages');
     // Changed meanwhile, so the response may be older.
     if (before !== this.state.pinnedMessages) return this.readPins();
-    this.update({ pinnedMessages });
+    this.update({ pinnedMessages: pinnedMessages.flatMap((pin) => readPin(pin) ?? []) });
   }
 
   // Events

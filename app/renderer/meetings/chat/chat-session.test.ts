@@ -108,3 +108,12 @@ test('ends with the participation', async () => {
   expect(revoked).toHaveBeenCalledOnce();
   expect(polls).toHaveLength(1);
 });
+
+test('a message of another form costs nobody the others', async () => {
+  respond = () => Response.json([null, { ...message(1), createdAt: 'gestern', senderName: {} }, message(2)]);
+  const chat = open();
+  await vi.advanceTimersByTimeAsync(0);
+  const { messages } = chat.state.getState();
+  expect(messages).toMatchObject([{ id: 'm1', senderName: '' }, message(2)]);
+  expect(Date.parse(messages[0]!.createdAt)).toBe(0);
+});

@@ -1,3 +1,4 @@
+import { amount, id, listOf, record, text, time } from '@nadri/api-client/reading';
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
@@ -25,6 +26,18 @@ export interface MeetingChatMessage {
   /** In bytes; 0 without an image. */
   readonly imageSize: number;
 }
+
+const readMessages = listOf(
+  record<MeetingChatMessage>({
+    id,
+    sequence: amount,
+    senderId: text,
+    senderName: text,
+    createdAt: time,
+    text,
+    imageSize: amount,
+  }),
+);
 
 interface ChatState {
   readonly messages: readonly MeetingChatMessage[];
@@ -105,7 +118,7 @@ export class ChatSession {
         `/${link}/chat?after=${this.lastSequence}`,
         { token, signal: limitedSignal(signal) },
       );
-      if (!signal.aborted) this.add(news);
+      if (!signal.aborted) this.add(readMessages(news) ?? []);
       return news.length === PAGE_SIZE ? INTERVAL_AFTER_FULL_PAGE_MS : INTERVAL_MS;
     } catch (error) {
       if (signal.aborted) return 0;

@@ -1,3 +1,4 @@
+import { id, listOf, record, text, time } from '@nadri/api-client/reading';
 import { createStore } from 'zustand/vanilla';
 import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
@@ -8,6 +9,10 @@ import { downloadRecording, type MeetingRecording, RECORDING_STATES, type Record
 
 const INTERVAL_MS = 2_000;
 const LIST_INTERVAL_MS = 10_000;
+
+const readRecordings = listOf(
+  record<MeetingRecording>({ id, state: text, createdAt: time, expiresAt: time }),
+);
 
 interface RecordingsState {
   /** False until the service has said so. */
@@ -133,7 +138,7 @@ export class MeetingRecordings {
     });
     if (signal.aborted || actions !== this.actions) return;
     this.listedAt = now;
-    this.set({ recordings });
+    this.set({ recordings: readRecordings(recordings) ?? [] });
   }
 
   setMode(mode: RecordingMode): void {

@@ -7,7 +7,7 @@ import { isPageOnline } from '../../core/page-environment';
 import type { SessionRefresher } from '../../core/session-refresh';
 import { within } from '../../core/time-limit';
 import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
-import { isUserRecord } from '../../core/user-record';
+import { readUser } from '../../core/user-record';
 import type { OfflineChats } from '../../platform/browser/offline/offline-chats';
 import type { WebPushController } from '../../platform/browser/push/web-push-controller';
 import type { SavedAccount } from '../browser/saved-account';
@@ -239,16 +239,16 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
-    let user: unknown;
+    let user: User | undefined;
     try {
-      user = await account.authApi.me();
+      user = readUser(await account.authApi.me());
     } catch (error) {
       if (!(error instanceof ApiError) || error.status !== 401) throw error;
       if (isCurrent()) refresher.expireCurrentSession();
       return;
     }
     if (!isCurrent()) return;
-    if (!isUserRecord(user)) {
+    if (!user) {
       console.warn('[auth] invalid /auth/me response on restore');
       refresher.expireCurrentSession();
       return;
@@ -321,9 +321,9 @@ export class SessionController {
     try {
       // A token that doesn't name its account may belong to another one.
       if (!readSessionClaims(accessToken)) this.dropAccount();
-      const user: unknown = await this.authorize(accessToken).authApi.me();
+      const user = readUser(await this.authorize(accessToken).authApi.me());
       if (epoch !== this.epoch) return;
-      if (!isUserRecord(user)) {
+      if (!user) {
         console.warn('[auth] invalid /auth/me response on login');
         this.services.removeToken();
         this.close(genericActionFailureText);

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import { GroupInfoDialog } from '../../chats/group/group-info-dialog';
 import { NewChatDialog } from '../../chats/new-chat/new-chat-dialog';
 import { UserProfileDialog } from '../../people/user-profile-dialog';
+import { AreaBoundary } from '../../ui/area-boundary';
 import { useLayer } from '../../ui/layers';
 import type { WindowDialog } from './navigation';
 import { useNavigation, useNavigationState } from './navigation-context';
@@ -26,7 +27,7 @@ const dialogs: Dialogs = {
 };
 
 export function WindowDialogs() {
-  const { closeDialog } = useNavigation();
+  const { closeDialog, showError } = useNavigation();
   const openDialogs = useNavigationState((state) => state.openDialogs);
   // The search for people makes room for the profile of one of them.
   const shown = openDialogs.filter((dialog) => dialog.kind !== 'new-chat' || dialog === openDialogs.at(-1));
@@ -34,7 +35,15 @@ export function WindowDialogs() {
     type Dialog = Extract<WindowDialog, { kind: Kind }>;
     const Content: ComponentType<WindowDialogProps<Kind>> = dialogs[kind];
     const dialog = shown.find((each): each is Dialog => each.kind === kind) ?? null;
-    return <Content dialog={dialog} onClose={() => closeDialog(kind)} />;
+    const fail = () => {
+      closeDialog(kind);
+      showError('Не удалось показать окно');
+    };
+    return (
+      <AreaBoundary place={dialog} onFailure={fail}>
+        <Content dialog={dialog} onClose={() => closeDialog(kind)} />
+      </AreaBoundary>
+    );
   };
   return (
     <>

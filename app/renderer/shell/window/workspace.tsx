@@ -23,6 +23,7 @@ import { PeopleContext } from '../../people/people-context';
 import { RelationshipsContext } from '../../people/relationships-context';
 import { DeviceTrustBar, DeviceTrustGate } from '../../security/device-trust-gate';
 import { SecurityContext, useSecurity } from '../../security/security';
+import { AreaBoundary } from '../../ui/area-boundary';
 import { Button } from '../../ui/button';
 import { isUnderModalLayer, subscribeToLayers, useLayer } from '../../ui/layers';
 import { Notice } from '../../ui/notice';
@@ -149,6 +150,9 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
     if (isUnderSettings(state)) return 'list';
     return state.groupInvitationShown ? 'chat' : state.compactPane;
   });
+  const shownPlace = useNavigationState((state) =>
+    state.activeWorkspace === 'messenger' ? state.selectedChatId : state.requestedChannel,
+  );
   const navigationError = useNavigationState((state) => state.navigationError);
   const [sidebarLayout, setSidebarLayout] = useSidebarLayout();
   const pane = useRef<HTMLElement>(null);
@@ -189,8 +193,10 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
       </div>
       <WorkspaceHeader onLogout={onLogout} />
       <aside className={styles.side}>
-        {workspace === 'messenger' && <ChatSidebar />}
-        {workspace === 'community' && <ChannelSidebar />}
+        <AreaBoundary place={workspace}>
+          {workspace === 'messenger' && <ChatSidebar />}
+          {workspace === 'community' && <ChannelSidebar />}
+        </AreaBoundary>
         {isWide && (
           <UserFooter user={user} verification={view} onResendVerificationEmail={onResendVerificationEmail} />
         )}
@@ -199,9 +205,11 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
       {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
       <main ref={pane} className={styles.pane} tabIndex={-1} inert={isCovered}>
         <DeviceTrustGate />
-        {workspace === 'messenger' &&
-          (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
-        {workspace === 'community' && <CommunityPane />}
+        <AreaBoundary place={shownPlace}>
+          {workspace === 'messenger' &&
+            (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
+          {workspace === 'community' && <CommunityPane />}
+        </AreaBoundary>
       </main>
       <FocusForWriting pane={pane} />
       <InviteDialog invitation={invitation} isHeldBack={isBlocked} />

@@ -1,3 +1,5 @@
+import { ownEntry } from '../values';
+
 export type CallResult =
   | 'completed'
   | 'interrupted'
@@ -51,7 +53,7 @@ export function callHistoryLabel(call: CallRecord, userId: string): string {
   if (call.status === 'cancelled') return 'Аудиозвонок отменён';
   if (call.status === 'missed' || call.status === 'unanswered') return 'Нет ответа';
   const direction = call.calleeId === userId ? 'Входящий аудиозвонок' : 'Исходящий аудиозвонок';
-  return SAME_FOR_BOTH[call.status] ?? direction;
+  return ownEntry(SAME_FOR_BOTH, call.status) ?? direction;
 }
 
 /** Minutes and seconds, without hours. */

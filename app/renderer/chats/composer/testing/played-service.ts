@@ -24,7 +24,7 @@ export class PlayedService {
     return structuredClone(result);
   }
 
-  private store(chatId: string, mutationId: string, value: DraftValue | null): DraftState<DraftValue> {
+  store(chatId: string, mutationId: string, value: DraftValue | null): DraftState<DraftValue> {
     const state = { revision: this.draft(chatId).revision + 1, mutationId, value };
     this.drafts.set(chatId, state);
     return state;
