@@ -5,7 +5,7 @@ import { isGroupChangeRefused, isGroupMaterialPending } from '@nadri/shared/e2ee
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { groupSharedMedia, type LocalMessage, type SharedContentItem } from '../content/local-content';
-import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
+import { readEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
 import { isOverSoon } from './coordination';
 import type { DeviceLink } from './device-link';
@@ -255,7 +255,7 @@ export class History {
       createdAt,
       isDeleted: !!deletedAt,
       attachments: attachments?.map((envelope) =>
-        registerEncryptedAttachment(chatId, envelope, this.link.baseUrl),
+        readEncryptedAttachment(chatId, envelope, this.link.baseUrl),
       ),
     }));
   }
