@@ -387,11 +387,15 @@ export class TrustPass {
     await this.quiet();
     if (this.isOver) return false;
     const { historyRevision } = this.transport;
-    const failure = await this.transport.flush().then(() => undefined, errorText);
+    let isPostponed = false;
+    const failure = await this.transport.flush(true).then((outcome) => {
+      isPostponed = !!outcome && 'postponed' in outcome;
+      return undefined;
+    }, errorText);
     if (this.isOver) return false;
     const backupWarning = failure !== undefined;
     this.set({ backupWarning, backupRefused: backupWarning && REFUSAL.test(failure) });
     if (this.transport.historyRevision !== historyRevision) this.services.historyChanged();
-    return !backupWarning;
+    return !backupWarning && !isPostponed;
   }
 }

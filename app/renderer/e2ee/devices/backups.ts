@@ -59,6 +59,8 @@ export interface BackupReceipt {
   version: number;
 }
 
+export type BackupOutcome = BackupReceipt | { unchanged: true } | { postponed: true } | undefined;
+
 interface ChunkReceipt {
   index: number;
   digest: string;
@@ -74,6 +76,9 @@ interface GroupProgress {
 
 const BACKUP_TRIES = 4;
 const CHUNKED_FORMAT = 3;
+/** A long history takes seconds to seal, in which nothing else can use the store, and is sent whole each time. */
+const REST_FOR_CHUNK_MS = 2_000;
+const LONGEST_REST_MS = 10 * 60_000;
 
 const isSameChunk = (one: ChunkReceipt | undefined, other: ChunkReceipt): boolean =>
   one?.index === other.index && one.digest === other.digest && one.ciphertextSize === other.ciphertextSize;
@@ -93,6 +98,8 @@ export class Backups {
   historyRevision = 0;
   /** Groups whose newest state was missing from the last backup. */
   availableHistoryWaiting: GroupWaitingNotice[] = [];
+  /** On the monotonic clock. */
+  private restsUntil = 0;
 
   recoveryStatus(): Promise<RecoveryStatus> {
     return this.link.store.recovery_status();
@@ -237,9 +244,12 @@ export class Backups {
 
   // Backups
 
-  /** After the account's earlier backups; undefined while there is nothing to make one with. */
-  flush(): Promise<BackupReceipt | { unchanged: true } | undefined> {
-    return this.betweenBackups(() => this.flushUnlocked());
+  /**
+   * After the account's earlier backups; undefined while there is nothing to make one with. One that is only made because
+   * some time has passed is postponed for a while after a long one.
+   */
+  flush(isRoutine = false): Promise<BackupOutcome> {
+    return this.betweenBackups(() => this.flushUnlocked(isRoutine));
   }
 
   betweenBackups<T>(step: () => Promise<T>): Promise<T> {
@@ -248,7 +258,7 @@ export class Backups {
     );
   }
 
-  private async flushUnlocked(): Promise<BackupReceipt | { unchanged: true } | undefined> {
+  private async flushUnlocked(isRoutine: boolean): Promise<BackupOutcome> {
     if (!(await this.recoveryStatus()).configured) return undefined;
     await this.log.keyPackages.ensureKeyPackage();
     await this.devices.ensureRecoveryKey();
@@ -256,13 +266,18 @@ export class Backups {
       if (attempt > 0) await pauseAfterConflict(attempt);
       const { pending, version } = await this.recoveryStatus();
       if (!pending) await this.mergeNewerBackup(version);
-      const prepared = await this.prepareBackup(await this.followGroups());
+      const progress = await this.followGroups();
+      if (isRoutine && performance.now() < this.restsUntil) return { postponed: true };
+      const prepared = await this.prepareBackup(progress);
       if (!prepared) return { unchanged: true };
       const upload = await this.signBackup(prepared);
       const receipt = await this.uploadBackup(upload);
       if (!receipt) continue;
       await this.link.store.recovery_ack({ ...receipt });
       await this.link.store.archive_chunk_clear({ archiveId: upload.mutationId });
+      const { manifest } = decodeJson(upload.ciphertext) as ArchivedPackage;
+      const rest = (manifest?.chunks.length ?? 0) * REST_FOR_CHUNK_MS;
+      this.restsUntil = performance.now() + Math.min(rest, LONGEST_REST_MS);
       return receipt;
     }
     throw new Error('Recovery backup sync conflict');
