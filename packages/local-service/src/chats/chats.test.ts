@@ -358,11 +358,12 @@ it('asks before a conversation with somebody who hears contacts only', async () 
 const find = async (q: string) =>
   (await anna.get(`/users/search?q=${encodeURIComponent(q)}`)).body.users.map(({ id }: { id: string }) => id);
 
-it('finds first whoever has exactly the name', async () => {
+it('finds first whoever has exactly the name, then whoever is called so', async () => {
   const name = `Ева${randomUUID().slice(0, 4)}`;
   const longer = await TestClient.register(service.origin, `${name}-Мария`);
+  const namesake = await TestClient.register(service.origin, `${name} Громова`);
   const exact = await TestClient.register(service.origin, name);
-  expect(await find(name)).toEqual([exact.id, longer.id]);
+  expect(await find(name)).toEqual([exact.id, namesake.id, longer.id]);
 });
 
 it('shows people no more than their privacy allows', async () => {
