@@ -17,13 +17,7 @@ for (const messages of MESSAGE_COUNTS) {
     world.register('Анна', world.openBrowser),
     world.register('Борис', world.openBrowser),
   ]);
-  const { chatId } = await anna.transport.beginDirect(
-    boris.userId,
-    'привет',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const { chatId } = await anna.transport.beginDirect(boris.userId, 'привет');
   await boris.read(chatId);
   const chatIds = Array.from({ length: CHATS }, () => crypto.randomUUID());
   await anna.host.page.evaluate("import('/assets/browser-history.js')");

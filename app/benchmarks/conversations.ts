@@ -172,7 +172,7 @@ console.info = () => {};
 const world = await World.start();
 const devices = await Promise.all([world.register('Анна'), world.register('Борис')]);
 const [anna, boris] = devices;
-const first = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, randomUUID());
+const first = await anna.transport.beginDirect(boris.userId, 'привет');
 await boris.read(first.chatId);
 for (let count = 0; count < MISSED; count++) await post(anna, first.chatId, `пропущенное ${count}`);
 const window = new ChatWindow(boris, 'Борис');

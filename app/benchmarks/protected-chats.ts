@@ -38,7 +38,7 @@ function takeCoreRequests(messages: number): string {
 const world = await World.start({ withCoreProgram: true });
 try {
   const [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
-  const begin = () => anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begin = () => anna.transport.beginDirect(boris.userId, 'привет');
   const { chatId } = await begin();
   await boris.read(chatId);
   await boris.client.connect();

@@ -125,7 +125,7 @@ export class Actions {
     }
 
     const { textSource, contentFormat, linkPreviewDisabled, linkPreview, nadriLinkPreview } = source;
-    const data = {
+    const messageData = {
       forward: {
         snapshot: { sourceChatId, sourceMessageId: messageId, textSource, contentFormat },
         attribution: source.forward?.attribution ?? attribution,
@@ -136,17 +136,10 @@ export class Actions {
     };
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
+    const details = { contentFormat, messageId: copyId, messageData };
     return items.length
-      ? this.attachments.sendAttachments(
-          targetChatId,
-          textSource,
-          contentFormat,
-          items,
-          undefined,
-          copyId,
-          data,
-        )
-      : this.log.sending.send(targetChatId, textSource, contentFormat, copyId, undefined, [], data);
+      ? this.attachments.sendAttachments(targetChatId, textSource, items, details)
+      : this.log.sending.send(targetChatId, textSource, details);
   }
 
   private async copyUnderWay(

@@ -1,15 +1,13 @@
 import { type AttachmentEnvelope, E2EE_ATTACHMENT_LIMIT } from '@nadri/shared/e2ee/attachment-envelope';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
-import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
 import { type RunningUpload, shareRun, type Turn } from './coordination';
 import type { DeviceLink } from './device-link';
 import { chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
-import type { DraftVersion } from './groups/self-delivery';
-import type { MessageData } from './groups/sending';
+import type { MessageData, MessageDetails } from './groups/sending';
 import { isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;
@@ -17,14 +15,10 @@ const LEAST_UPLOAD_MS = 60_000;
 const SLOWEST_BYTES_PER_MS = 8;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
-interface MessageWithFiles {
+interface MessageWithFiles extends MessageDetails {
   chatId: string;
   textSource: string;
-  contentFormat: ContentFormat;
   items: readonly AttachmentItem[];
-  draftVersion?: DraftVersion | undefined;
-  messageId?: string | undefined;
-  messageData?: MessageData | undefined;
 }
 
 /** Sends messages with files. What is being uploaded survives a restart. */
@@ -38,17 +32,14 @@ export class Attachments {
   sendAttachments(
     chatId: string,
     textSource: string,
-    contentFormat: ContentFormat,
     items: readonly AttachmentItem[],
-    draftVersion?: DraftVersion,
-    messageId?: string,
-    messageData?: MessageData,
+    details: MessageDetails = {},
     takenBack?: AbortSignal,
   ): Promise<string> {
     for (const { isUnattended, controller } of this.link.coordination.uploads.values()) {
       if (isUnattended) controller.abort();
     }
-    const message = { chatId, textSource, contentFormat, items, draftVersion, messageId, messageData };
+    const message = { ...details, chatId, textSource, items };
     return this.inOneTab(chatId, async (turn) => {
       if (takenBack?.aborted) throw new Error(interruptedText);
       return this.abortable(chatId, false, (running) => this.sendInTurn(turn, running, message));
@@ -179,7 +170,7 @@ export class Attachments {
   }
 
   private async encrypt(message: MessageWithFiles): Promise<PendingAttachmentUpload> {
-    const { chatId, textSource, contentFormat, items, draftVersion, messageId, messageData } = message;
+    const { chatId, textSource, contentFormat = 'plain', items, draftVersion } = message;
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
     if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
       throw new Error(tooManyAttachmentsText);
@@ -195,9 +186,9 @@ export class Attachments {
     }
     return {
       chatId,
-      messageId: messageId ?? crypto.randomUUID(),
+      messageId: message.messageId ?? crypto.randomUUID(),
       clientEventId: crypto.randomUUID(),
-      messageData: await this.log.sending.previewData(textSource, contentFormat, messageData),
+      messageData: await this.log.sending.previewData(textSource, contentFormat, message.messageData),
       textSource,
       contentFormat,
       attachments,
@@ -219,23 +210,15 @@ export class Attachments {
   }
 
   private async uploadAndSend(signal: AbortSignal, upload: PendingAttachmentUpload): Promise<void> {
-    const { chatId, messageId, clientEventId } = upload;
+    const { chatId, clientEventId } = upload;
     await this.log.rosters.assertContactSend(chatId);
     for (const { envelope, ciphertext } of upload.objects) {
       if (signal.aborted) throw new Error(interruptedText);
       await this.uploadObject(signal, envelope, ciphertext, clientEventId);
     }
     if (signal.aborted) throw new Error(interruptedText);
-    await this.log.sending.send(
-      chatId,
-      upload.textSource,
-      upload.contentFormat,
-      messageId,
-      upload.draftVersion,
-      upload.attachments,
-      upload.messageData as MessageData | undefined,
-      clientEventId,
-    );
+    const messageData = upload.messageData as MessageData | undefined;
+    await this.log.sending.send(chatId, upload.textSource, { ...upload, messageData });
   }
 
   private async uploadObject(

@@ -64,7 +64,6 @@ export class CryptoTransport extends Facade<ChatParts> {
 
   // Writing
   readonly send = method(this.parts.log.sending, 'send');
-  readonly sendAgain = method(this.parts.log.sending, 'sendAgain');
   readonly sendAttachments = method(this.parts.attachments, 'sendAttachments');
   readonly action = method(this.parts.actions, 'action');
   readonly forward = method(this.parts.actions, 'forward');

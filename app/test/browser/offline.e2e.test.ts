@@ -58,13 +58,7 @@ async function untilChatsAreSaved(page: Page, count: number): Promise<void> {
 }
 
 test('a chat that was read can be read without the service, and goes on when that is back', async () => {
-  const { chatId } = await boris.transport.beginDirect(
-    anna.userId,
-    'Завтра в девять у вокзала?',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const { chatId } = await boris.transport.beginDirect(anna.userId, 'Завтра в девять у вокзала?');
   // From here on the page works for her as it does for users.
   anna.isPageQuiet = false;
   await anna.restart();

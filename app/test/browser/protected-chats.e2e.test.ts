@@ -35,21 +35,13 @@ async function seen(): Promise<ReadableMessage[]> {
 }
 
 test('browsers and a computer exchange messages and an encrypted picture', async () => {
-  const { chatId: direct } = await anna.transport.beginDirect(
-    boris.userId,
-    'привет',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const { chatId: direct } = await anna.transport.beginDirect(boris.userId, 'привет');
   chatId = direct;
-  await boris.transport.send(chatId, 'и тебе *привет*', 'markdown');
+  await boris.transport.send(chatId, 'и тебе *привет*', { contentFormat: 'markdown' });
   await annasComputer.transport.send(chatId, 'с компьютера');
   const bytes = new Uint8Array(randomBytes(300_000));
   const file = new File([bytes], 'Закат.png', { type: 'image/png' });
-  await anna.transport.sendAttachments(chatId, 'смотри', 'plain', [
-    { file, displayMode: 'file', kind: 'image' },
-  ]);
+  await anna.transport.sendAttachments(chatId, 'смотри', [{ file, displayMode: 'file', kind: 'image' }]);
   const messages = await seen();
   expect(messages.map(({ textSource }) => textSource)).toEqual([
     'привет',
@@ -68,7 +60,7 @@ test('a tab that dies right after every kind of step loses and doubles nothing',
   const items = [{ file, displayMode: 'file' as const }];
   const sendSteps = /^(?:POST|PUT) |^core\.(?:attachment_upload_set|prepare_send|ack_send)$/;
   const sent = await surviveDeaths(boris, sendSteps, () =>
-    boris.transport.sendAttachments(chatId, 'файл', 'plain', items, undefined, messageId),
+    boris.transport.sendAttachments(chatId, 'файл', items, { messageId }),
   );
   expect(sent.deaths).toHaveLength(6);
   const received = await surviveDeaths(anna, /^core\.receive/, () => anna.read(chatId));

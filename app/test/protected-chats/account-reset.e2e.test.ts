@@ -21,7 +21,7 @@ beforeAll(async () => {
   world = await World.start();
   ({ device: lost } = await begin(world, 'Анна'));
   boris = await world.register('Борис');
-  const begun = await lost.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await lost.transport.beginDirect(boris.userId, 'привет');
   chatId = begun.chatId;
   expect(await boris.read(chatId)).toEqual(['привет']);
   oldBackup = await lost.transport.request('GET', '/crypto/recovery');
@@ -121,8 +121,7 @@ const storedTexts = async (device: Installation, chatId: string): Promise<string
 
 test('after a reset the other computers keep what they have until their user says so, and then get in', async () => {
   const { device: home } = await begin(world, 'Вера');
-  const greeting = ['до сброса', 'plain', {}, crypto.randomUUID()] as const;
-  const { chatId: ownChat } = await home.transport.beginDirect(boris.userId, ...greeting);
+  const { chatId: ownChat } = await home.transport.beginDirect(boris.userId, 'до сброса');
   await boris.read(ownChat);
   const siblings = [await signIn(world, home), await signIn(world, home)];
   for (const sibling of siblings) await handOver(home, sibling);
@@ -180,8 +179,7 @@ test('after a reset the other computers keep what they have until their user say
 
 test('a reset that the service has made up costs nothing that is stored', async () => {
   const { device, code } = await begin(world, 'Глеб');
-  const greeting = ['важное', 'plain', {}, crypto.randomUUID()] as const;
-  const { chatId: ownChat } = await device.transport.beginDirect(boris.userId, ...greeting);
+  const { chatId: ownChat } = await device.transport.beginDirect(boris.userId, 'важное');
   await compareCodes(device, ownChat, boris);
   const { events, devices } = await device.transport.request<DeviceRoster>('GET', '/crypto/devices');
   const impostor = new TestAccount(device.userId);

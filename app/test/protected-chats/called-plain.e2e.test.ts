@@ -145,7 +145,7 @@ test('nothing leaves a chat in clear that waits for keys', async () => {
 test('a first message that waits for keys shows that its chat is not plain, though the page has forgotten it', async () => {
   const device = await world.register('Анна');
   const keyless = await TestClient.register(world.service.origin, 'Борис');
-  const begun = device.transport.beginDirect(keyless.id, 'secret_first', 'plain', {}, crypto.randomUUID());
+  const begun = device.transport.beginDirect(keyless.id, 'secret_first');
   const { chatId } = await begun.catch((error: DirectEnrollmentPending) => error);
   call(chatId, 'legacy_plain');
   open(device);
@@ -182,13 +182,7 @@ test("nothing leaves a community's channel in clear after a sign-out on a comput
 test('nothing leaves a chat in clear whose history came with the backup before it was ever seen here', async () => {
   const { device: phone, code } = await begin(world, 'Анна');
   const { device: boris } = await begin(world, 'Борис');
-  const { chatId } = await phone.transport.beginDirect(
-    boris.userId,
-    'secret_old',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const { chatId } = await phone.transport.beginDirect(boris.userId, 'secret_old');
   expect(await boris.read(chatId)).toEqual(['secret_old']);
   await trustOf(phone).flush();
 

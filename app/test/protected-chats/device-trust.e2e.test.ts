@@ -38,7 +38,7 @@ test('a first device that is killed after every step comes to one recovery code'
 });
 
 test('a second device gets the history by two codes, whichever of the two is killed', async () => {
-  const begun = await phone.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await phone.transport.beginDirect(boris.userId, 'привет');
   chatId = begun.chatId;
   laptop = await signIn(world, phone);
   await expect(trustOf(laptop).initialize()).rejects.toThrow('Trusted device approval required');

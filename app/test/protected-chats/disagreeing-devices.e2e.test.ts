@@ -61,7 +61,7 @@ test('a member who tells two devices different things ends neither their backups
 });
 
 test('an identity that one device has accepted is still asked for on the other', async () => {
-  const begun = await phone.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await phone.transport.beginDirect(boris.userId, 'привет');
   const { chatId } = begun;
   await maintain(laptop);
   await maintain(phone);

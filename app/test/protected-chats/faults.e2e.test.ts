@@ -29,7 +29,7 @@ async function expectTexts(expected: string[]): Promise<void> {
 test('an application that dies after every step of a first message sends it once', async () => {
   const messageId = crypto.randomUUID();
   const { result, deaths } = await surviveDeaths(anna, CHANGES, () =>
-    anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId),
+    anna.transport.beginDirect(boris.userId, 'привет', { messageId }),
   );
   expect(deaths).toEqual(
     expect.arrayContaining([
@@ -48,14 +48,7 @@ test('a file and a reaction arrive once, whatever dies on the way', async () => 
   const file = new File(['содержимое'], 'заметка.txt', { type: 'text/plain' });
   const messageId = crypto.randomUUID();
   const { deaths } = await surviveDeaths(boris, CHANGES, () =>
-    boris.transport.sendAttachments(
-      chatId,
-      'файл',
-      'plain',
-      [{ file, displayMode: 'file' }],
-      undefined,
-      messageId,
-    ),
+    boris.transport.sendAttachments(chatId, 'файл', [{ file, displayMode: 'file' }], { messageId }),
   );
   expect(deaths).toContain('PUT /crypto/chats/:id/attachments/:id');
   await surviveDeaths(anna, /^core\.ack_send$/, async () => {
@@ -120,7 +113,7 @@ test('a message on its way into a lost chat keeps no new chat from opening', asy
   await boris.death;
   await boris.client.post(`/chats/${groupId}/leave`);
   boris.restart();
-  const opened = await boris.transport.beginDirect(clara.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const opened = await boris.transport.beginDirect(clara.userId, 'привет');
   expect(await clara.read(opened.chatId)).toEqual(['привет']);
   expect(await anna.read(groupId)).toEqual([]);
 });
@@ -129,7 +122,7 @@ test('a file whose application died on the way goes out at the start, and holds 
   const [first, second] = [await world.createGroup([anna, boris]), await world.createGroup([anna, boris])];
   const sendFile = (groupId: string, text: string) => {
     const file = new File([text], 'заметка.txt', { type: 'text/plain' });
-    return anna.transport.sendAttachments(groupId, text, 'plain', [{ file, displayMode: 'file' }]);
+    return anna.transport.sendAttachments(groupId, text, [{ file, displayMode: 'file' }]);
   };
   anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
   void sendFile(first, 'прерван');

@@ -32,7 +32,7 @@ beforeAll(async () => {
   world = await World.start();
   ({ device: anna } = await begin(world, 'Анна'));
   [boris, spy] = await world.registerAll('Борис', 'Ева');
-  const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await anna.transport.beginDirect(boris.userId, 'привет');
   chatId = begun.chatId;
   await boris.transport.send(chatId, 'привет, Анна');
   await anna.read(chatId);
@@ -149,13 +149,7 @@ test("a device from before a reset doesn't come back among the account's own", a
 
 test('no draft reaches a revoked device whose group has come in the midst of the writing', async () => {
   const { device: dina } = await begin(world, 'Дина');
-  const { chatId } = await dina.transport.beginDirect(
-    boris.userId,
-    'привет',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const { chatId } = await dina.transport.beginDirect(boris.userId, 'привет');
   const laptop = await world.addDevice(dina);
   const { id } = await laptop.transport.identity();
   await trustOf(dina).revokeDevice(id);
@@ -250,7 +244,7 @@ test('a first message to somebody else makes them the partner of no other chat',
       { ...stranger, userId: spy.userId, canRead: true },
     ],
   });
-  const begun = anna.transport.beginDirect(spy.userId, 'привет, Ева', 'plain', {}, crypto.randomUUID());
+  const begun = anna.transport.beginDirect(spy.userId, 'привет, Ева');
   await expect(begun).rejects.toThrow('SECURITY_CHAT_ROSTER');
   await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_CHAT_ROSTER');
   tellTruth();
@@ -277,13 +271,7 @@ test("a verified partner's reset stops the sending, though members are said to d
 test('nothing is sent to a group that a welcome has brought in the midst of the send', async () => {
   const gleb = await world.register('Глеб');
   const laptop = await world.addDevice(gleb);
-  const { chatId } = await anna.transport.beginDirect(
-    gleb.userId,
-    'привет',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const { chatId } = await anna.transport.beginDirect(gleb.userId, 'привет');
   const { id } = await laptop.transport.identity();
   await trustOf(gleb).revokeDevice(id);
   let posts = 0;

@@ -21,7 +21,7 @@ beforeAll(async () => {
   world = await World.start();
   ({ device: anna } = await begin(world, 'Анна'));
   [boris, clara, dina, spy] = await world.registerAll('Борис', 'Клара', 'Дина', 'Ева');
-  const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await anna.transport.beginDirect(boris.userId, 'привет');
   await compareCodes(anna, begun.chatId, boris);
   chatId = await world.createGroup([anna, boris, clara, dina]);
   await anna.transport.send(chatId, 'привет всем');

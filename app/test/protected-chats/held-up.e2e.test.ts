@@ -2,6 +2,7 @@ import { PASSWORD } from '@nadri/local-service/testing/client';
 import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
+import { isGivenUp } from '../../renderer/e2ee/groups/sending';
 import type { Installation } from './installation';
 import { interrupt, stopAt } from './interrupt';
 import { signIn, trustOf } from './trusted-devices';
@@ -32,14 +33,14 @@ interface Note {
 
 /** A message as the outbox keeps it, with the same ids at each try. */
 function note(chatId: string, text: string): Note {
-  const [messageId, eventId] = [crypto.randomUUID(), crypto.randomUUID()];
-  const message = [chatId, text, 'plain', messageId, undefined, [], {}, eventId] as const;
+  const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
   const { transport } = anna;
-  return {
-    messageId,
-    say: () => transport.send(...(message as unknown as Parameters<typeof transport.send>)),
-    sayAgain: () => transport.sendAgain(...(message as unknown as Parameters<typeof transport.send>)),
+  const say = () => transport.send(chatId, text, { messageId, clientEventId });
+  const sayAnew = (error: unknown) => {
+    if (!isGivenUp(error)) throw error;
+    return transport.send(chatId, text, { messageId });
   };
+  return { messageId, say, sayAgain: () => say().catch(sayAnew) };
 }
 
 async function expectNothingHeld(): Promise<void> {
@@ -144,7 +145,7 @@ test('cancelling in one chat lets a file go up in another', async () => {
   interrupt(anna, /^before PUT /, async () => {
     outcome = await anna.open(CryptoTransport).cancelPending(chatId);
   });
-  await anna.transport.sendAttachments(otherId, 'файл', 'plain', [{ file, displayMode: 'file' }]);
+  await anna.transport.sendAttachments(otherId, 'файл', [{ file, displayMode: 'file' }]);
   expect(outcome).toBe('cancelled');
   expect(await boris.read(chatId)).toEqual([]);
   expect((await clara.read(otherId)).at(-1)).toBe('файл');
@@ -154,7 +155,7 @@ test('files that are taken back while others go up never follow them', async () 
   const chatId = await world.createGroup([anna, boris]);
   const send = (id: string, text: string, takenBack?: AbortSignal) => {
     const items = [{ file: new File([text], 'заметка.txt'), displayMode: 'file' as const }];
-    return anna.transport.sendAttachments(id, text, 'plain', items, undefined, undefined, {}, takenBack);
+    return anna.transport.sendAttachments(id, text, items, {}, takenBack);
   };
   const upload = stopAt(anna, /^before PUT /);
   const first = send(otherId, 'первый');
@@ -216,7 +217,7 @@ test('a first message that was cancelled is not sent when its chat is opened aga
   const dima = await world.register('Дима');
   const messageId = crypto.randomUUID();
   anna.watch = (step) => (step === 'core.prepare_send' ? 'die after' : 'go on');
-  void anna.transport.beginDirect(dima.userId, 'ошибся', 'plain', {}, messageId);
+  void anna.transport.beginDirect(dima.userId, 'ошибся', { messageId });
   await anna.death;
   anna.restart();
   world.service.faults!.clear();
@@ -232,8 +233,7 @@ test.each(['core.prepare_send', 'core.prepare_commit', 'the post'])(
   'somebody who resets the account after %s keeps no other chat waiting',
   async (step) => {
     const dora = await world.register('Дора');
-    const greeting = ['привет', 'plain', {}, crypto.randomUUID()] as const;
-    const { chatId } = await anna.transport.beginDirect(dora.userId, ...greeting);
+    const { chatId } = await anna.transport.beginDirect(dora.userId, 'привет');
     await world.addDevice(dora);
     let isPrepared = false;
     anna.watch = (name) => {

@@ -89,14 +89,14 @@ test('what is unsent in a lost chat holds up no other one', async () => {
     },
   });
   world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });
-  await expect(anna.transport.send(lost, 'не успела', 'plain', messageId)).rejects.toThrow('503');
+  await expect(anna.transport.send(lost, 'не успела', { messageId })).rejects.toThrow('503');
   await boris.client.delete(`/chats/${lost}/participants/${anna.userId}`);
 
   await anna.transport.send(kept, 'здесь всё хорошо');
   expect(await boris.read(kept)).toEqual(['здесь всё хорошо']);
   expect(await anna.run('pending_send')).toEqual({ pending: null });
   expect((await anna.run('outbox_list'))['items']).toMatchObject([{ id: messageId, text: 'не успела' }]);
-  await expect(anna.transport.send(lost, 'не успела', 'plain', messageId)).rejects.toThrow();
+  await expect(anna.transport.send(lost, 'не успела', { messageId })).rejects.toThrow();
 });
 
 test('an unsaved draft of a lost chat holds up no other one', async () => {

@@ -21,8 +21,7 @@ beforeAll(async () => {
   world = await World.start();
   [anna, boris] = await world.registerAll('Анна', 'Борис');
   borisLaptop = await world.addDevice(boris);
-  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID()))
-    .chatId;
+  chatId = (await anna.transport.beginDirect(boris.userId, 'привет')).chatId;
   await boris.transport.send(chatId, 'один');
   await boris.transport.send(chatId, 'два');
 });
@@ -95,13 +94,7 @@ test('a first message goes to nobody else, whichever chat the service gives for 
   const { falsify } = anna;
   anna.falsify = (path, answer) =>
     path === '/chats/direct/enroll' ? { ...(answer as object), chatId } : answer;
-  const begun = anna.transport.beginDirect(
-    clara.userId,
-    'Клара, это тайна',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const begun = anna.transport.beginDirect(clara.userId, 'Клара, это тайна');
   await expect(begun).rejects.toThrow('SECURITY_CHAT_ROSTER');
   anna.falsify = falsify;
   anna.restart();
@@ -125,7 +118,7 @@ test('a first message goes to nobody in a group whose members the service hides 
     if (path === '/chats/direct/enroll') return { ...(answer as object), chatId: groupId };
     return path === `/crypto/chats/${groupId}/rosters` && answers++ === 0 ? pair : answer;
   };
-  const begun = emil.transport.beginDirect(dina.userId, 'Дина, это тайна', 'plain', {}, crypto.randomUUID());
+  const begun = emil.transport.beginDirect(dina.userId, 'Дина, это тайна');
   await expect(begun).rejects.toThrow('SECURITY_CHAT_ROSTER');
   emil.falsify = falsify;
   await emil.transport.resumeEnrollment(groupId);

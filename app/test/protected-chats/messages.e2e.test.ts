@@ -15,7 +15,7 @@ beforeAll(async () => {
   world = await World.start();
   [anna, boris] = await world.registerAll('Анна', 'Борис');
   const messageId = crypto.randomUUID();
-  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
+  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', { messageId })).chatId;
 });
 afterAll(() => world.close());
 
@@ -29,9 +29,9 @@ async function seen(): Promise<ReadableMessage[]> {
 const texts = async () => (await seen()).map(({ textSource }) => textSource);
 
 test('the first message opens the chat and the other side answers', async () => {
-  const messageId = await boris.transport.send(chatId, 'и тебе *привет*', 'markdown');
+  const messageId = await boris.transport.send(chatId, 'и тебе *привет*', { contentFormat: 'markdown' });
   // A repeat, as after a lost confirmation, sends nothing.
-  await boris.transport.send(chatId, 'и тебе *привет*', 'markdown', messageId);
+  await boris.transport.send(chatId, 'и тебе *привет*', { contentFormat: 'markdown', messageId });
   expect(await texts()).toEqual(['привет', 'и тебе *привет*']);
 });
 
@@ -70,7 +70,7 @@ test('a picture arrives as it was sent, and is encrypted again when it is forwar
   const bytes = new Uint8Array(randomBytes(1_500_000));
   const file = new File([bytes], 'Закат.png', { type: 'image/png' });
   const item = { file, displayMode: 'file', kind: 'image' } as const;
-  const messageId = await anna.transport.sendAttachments(chatId, 'смотри', 'plain', [item]);
+  const messageId = await anna.transport.sendAttachments(chatId, 'смотри', [item]);
   const received = (await boris.transport.history(chatId)).at(-1)!;
   expect(received).toMatchObject({ messageId, attachments: [{ originalName: 'Закат.png', type: 'image' }] });
   const download = async ({ attachments }: ReadableMessage, inChat: string, by: Installation) => {
@@ -98,8 +98,7 @@ test('an unsent message is taken back, a sent one is not', async () => {
   const before = await texts();
   const clientEventId = crypto.randomUUID();
   world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });
-  const send = () =>
-    anna.transport.send(chatId, 'передумала', 'plain', undefined, undefined, [], {}, clientEventId);
+  const send = () => anna.transport.send(chatId, 'передумала', { clientEventId });
   await expect(send()).rejects.toThrow('503');
   expect(await anna.transport.pendingStatus(chatId)).toEqual({ pending: true });
   expect(await anna.transport.cancelPending(chatId)).toBe('cancelled');
@@ -159,7 +158,7 @@ test('an upload that can not go on keeps no other chat from being read', async (
   const other = await world.createGroup([anna, boris]);
   const file = new File(['содержимое'], 'заметка.txt', { type: 'text/plain' });
   world.service.faults!.add({ method: 'POST', path: '/attachments$', status: 410, times: 3 });
-  const sending = anna.transport.sendAttachments(other, '', 'plain', [{ file, displayMode: 'file' }]);
+  const sending = anna.transport.sendAttachments(other, '', [{ file, displayMode: 'file' }]);
   await expect(sending).rejects.toThrow('410');
   expect((await anna.read(chatId)).at(-1)).toBe('дальше');
   expect(String((await anna.transport.history(other)).failure)).toContain('410');
@@ -179,7 +178,7 @@ test('files that were never uploaded are taken back without the service', async 
   };
   try {
     const items = [{ file, displayMode: 'file' as const }];
-    const send = anna.transport.sendAttachments(chatId, '', 'plain', items, undefined, messageId);
+    const send = anna.transport.sendAttachments(chatId, '', items, { messageId });
     await expect(send).rejects.toThrow('Не удалось связаться');
     expect(await anna.transport.cancelPending(chatId, messageId)).toBe('cancelled');
   } finally {
@@ -200,7 +199,7 @@ test('files whose place at the service has expired are uploaded once more', asyn
     return fetch(url, init);
   };
   try {
-    await anna.transport.sendAttachments(chatId, '', 'plain', [{ file, displayMode: 'file' }]);
+    await anna.transport.sendAttachments(chatId, '', [{ file, displayMode: 'file' }]);
   } finally {
     services.fetch = fetch;
   }

@@ -62,14 +62,14 @@ async function writeDraft(chatId: string, text: string): Promise<void> {
 
 /** Each with the texts that the chat has once it goes on. */
 const acts: [string, (chatId: string) => Promise<unknown>, string[]][] = [
-  ['a message', (id) => anna.transport.send(id, 'привет', 'plain', crypto.randomUUID()), ['привет']],
-  ['a file', (id) => anna.transport.sendAttachments(id, 'файл', 'plain', files()), ['файл']],
+  ['a message', (id) => anna.transport.send(id, 'привет', { messageId: crypto.randomUUID() }), ['привет']],
+  ['a file', (id) => anna.transport.sendAttachments(id, 'файл', files()), ['файл']],
   ['a draft', (id) => writeDraft(id, 'не дописано'), []],
   ['new keys', (id) => anna.transport.updateLeaf(id), []],
 ];
 
 async function expectAllElseGoesOn(): Promise<void> {
-  await anna.transport.sendAttachments(otherId, 'файл', 'plain', files());
+  await anna.transport.sendAttachments(otherId, 'файл', files());
   expect((await clara.read(otherId)).at(-1)).toBe('файл');
   await writeDraft(otherId, 'черновик');
   expect((await anna.selfGroup.read(otherId)).value?.text).toBe('черновик');
@@ -233,7 +233,7 @@ test('files go up although the service takes none in another chat for now', asyn
   const chatId = await world.createGroup([anna, boris]);
   await boris.read(chatId);
   const send = (id: string, text: string) =>
-    anna.transport.sendAttachments(id, text, 'plain', files(), undefined, crypto.randomUUID());
+    anna.transport.sendAttachments(id, text, files(), { messageId: crypto.randomUUID() });
   const upload = stopAt(anna, new RegExp(`^before PUT .*${chatId}`));
   const waiting = [send(chatId, 'первый'), send(chatId, 'второй')];
   await upload.reached;

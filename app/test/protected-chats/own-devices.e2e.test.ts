@@ -16,7 +16,7 @@ beforeAll(async () => {
   world = await World.start();
   [computer, boris] = await world.registerAll('Анна', 'Борис');
   const messageId = crypto.randomUUID();
-  chatId = (await computer.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
+  chatId = (await computer.transport.beginDirect(boris.userId, 'привет', { messageId })).chatId;
 });
 afterAll(() => world.close());
 
@@ -71,8 +71,7 @@ test('a computer that was accepted and never opened since holds up nothing', asy
   const { revision } = (await computer.selfGroup.read(chatId)).state;
   await computer.selfGroup.write(chatId, revision, crypto.randomUUID(), draft('без планшета'));
   const clara = await world.register('Клара');
-  const greeting = ['привет', 'plain', {}, crypto.randomUUID()] as const;
-  const { chatId: nextChat } = await computer.transport.beginDirect(clara.userId, ...greeting);
+  const { chatId: nextChat } = await computer.transport.beginDirect(clara.userId, 'привет');
   await compareCodes(computer, nextChat, clara);
   await expect(trustOf(computer).flush()).resolves.toMatchObject({ version: expect.any(Number) });
 

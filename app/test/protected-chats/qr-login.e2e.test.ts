@@ -25,7 +25,7 @@ beforeAll(async () => {
   world = await World.start();
   ({ device: phone } = await begin(world, 'Анна'));
   boris = await world.register('Борис');
-  const begun = await phone.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await phone.transport.beginDirect(boris.userId, 'привет');
   chatId = begun.chatId;
 });
 afterAll(() => world.close());

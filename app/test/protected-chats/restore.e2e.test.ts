@@ -19,7 +19,7 @@ beforeAll(async () => {
   world = await World.start();
   ({ device: anna, code } = await begin(world, 'Анна'));
   boris = await world.register('Борис');
-  const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await anna.transport.beginDirect(boris.userId, 'привет');
   chatId = begun.chatId;
   await anna.selfGroup.write(chatId, 0, crypto.randomUUID(), { text: 'черновик' } as never);
   await trustOf(anna).flush();
@@ -92,8 +92,7 @@ test.each(['a code', 'an account reset'])(
     const dora = await world.register('Дора');
     // Nobody else is left there to let her in again.
     const lostId = await world.createGroup([before, dora]);
-    const greeting = ['привет', 'plain', {}, crypto.randomUUID()] as const;
-    const { chatId: otherId } = await before.transport.beginDirect(boris.userId, ...greeting);
+    const { chatId: otherId } = await before.transport.beginDirect(boris.userId, 'привет');
     await boris.read(otherId);
     await trustOf(before).flush();
     await trustOf(dora).revokeDevice((await dora.transport.identity()).id);

@@ -20,8 +20,5 @@ export async function retryUntilReady<T>(work: () => Promise<T>): Promise<T> {
 /** Writes a message down; each call of the answer goes on sending it, also after a restart. */
 export function compose(device: Device, chatId: string, text: string): () => Promise<string> {
   const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
-  return () =>
-    retryUntilReady(() =>
-      device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, clientEventId),
-    );
+  return () => retryUntilReady(() => device.transport.send(chatId, text, { messageId, clientEventId }));
 }

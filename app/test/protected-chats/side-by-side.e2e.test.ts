@@ -53,9 +53,9 @@ test('a reaction that comes while a message is prepared waits for its turn', asy
 test('a first message goes out although the other one has set up their chat in the same moment', async () => {
   const [clara, dima] = await world.registerAll('Клара', 'Дима');
   interrupt(dima, /^before POST .*\/enrollment\/claim$/, () =>
-    clara.transport.beginDirect(dima.userId, 'привет', 'plain', {}, crypto.randomUUID()),
+    clara.transport.beginDirect(dima.userId, 'привет'),
   );
-  const greeting = await dima.transport.beginDirect(clara.userId, 'и тебе', 'plain', {}, crypto.randomUUID());
+  const greeting = await dima.transport.beginDirect(clara.userId, 'и тебе');
   for (const one of [clara, dima]) expect(await one.read(greeting.chatId)).toEqual(['привет', 'и тебе']);
 });
 
@@ -99,10 +99,8 @@ test('a file whose message went out by another way leaves the place to the next'
     anna.transport.sendAttachments(
       chatId,
       'файл',
-      'plain',
       [{ file: new File(['содержимое'], 'заметка.txt'), displayMode: 'file' }],
-      undefined,
-      messageId,
+      { messageId },
     );
   const [first, second] = [crypto.randomUUID(), crypto.randomUUID()];
   world.service.faults!.add({ method: 'POST', path: '/events$', status: 503 });

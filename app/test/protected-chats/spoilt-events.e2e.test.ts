@@ -96,7 +96,7 @@ test.each([
   await expect(anna.transport.send(chatId, 'два')).rejects.toThrow(groupChangeRefused);
   const sendFile = (id: string) => {
     const file = new File(['содержимое'], 'заметка.txt');
-    return anna.transport.sendAttachments(id, 'файл', 'plain', [{ file, displayMode: 'file' }]);
+    return anna.transport.sendAttachments(id, 'файл', [{ file, displayMode: 'file' }]);
   };
   await expect(sendFile(chatId)).rejects.toThrow(groupChangeRefused);
   await sendFile(otherId);

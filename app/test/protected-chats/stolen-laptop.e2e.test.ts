@@ -34,7 +34,7 @@ afterAll(() => world.close());
 beforeEach(async () => {
   ({ device: anna, code } = await begin(world, 'Анна'));
   boris = await world.register('Борис');
-  const begun = await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID());
+  const begun = await anna.transport.beginDirect(boris.userId, 'привет');
   await compareCodes(anna, begun.chatId, boris);
 
   laptop = await world.addDevice(anna);

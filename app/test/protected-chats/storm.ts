@@ -86,7 +86,7 @@ class Storm {
       const [anna, boris, ...others] = this.#players.map(({ device }) => device);
       this.#groupId = await createGroup([anna!, boris!, ...others]);
       const [messageId, text] = [crypto.randomUUID(), 'привет'];
-      const { chatId } = await anna!.transport.beginDirect(boris!.userId, text, 'plain', {}, messageId);
+      const { chatId } = await anna!.transport.beginDirect(boris!.userId, text, { messageId });
       this.#chats = [this.#groupId, chatId];
       this.#remember(chatId, this.#accounts[0]!, messageId, text).isDone = true;
       await this.#settle();
@@ -289,7 +289,7 @@ class Storm {
 
   #send(account: Account, player: Player, random: Random): Promise<void> {
     const work = (chatId: string, text: string, messageId: string, eventId: string) =>
-      player.device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, eventId);
+      player.device.transport.send(chatId, text, { messageId, clientEventId: eventId });
     return this.#deliver(account, player, random, work, 0.2);
   }
 
@@ -297,7 +297,7 @@ class Storm {
     const file = new File([`содержимое ${random()}`], 'заметка.txt', { type: 'text/plain' });
     const items = [{ file, displayMode: 'file' as const }];
     return this.#deliver(account, player, random, (chatId, text, messageId) =>
-      player.device.transport.sendAttachments(chatId, text, 'plain', items, undefined, messageId),
+      player.device.transport.sendAttachments(chatId, text, items, { messageId }),
     );
   }
 

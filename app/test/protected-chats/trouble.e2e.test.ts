@@ -46,9 +46,7 @@ test('three people write while applications die and answers get lost: all have t
       const texts = Array.from({ length: MESSAGES_EACH }, (_, index) => `${who}: ${index}`);
       for (const text of texts) {
         const [messageId, clientEventId] = [crypto.randomUUID(), crypto.randomUUID()];
-        await insist(device, () =>
-          device.transport.send(chatId, text, 'plain', messageId, undefined, [], {}, clientEventId),
-        );
+        await insist(device, () => device.transport.send(chatId, text, { messageId, clientEventId }));
         await insist(device, () => device.transport.updateLeaf(chatId));
       }
       return texts;

@@ -115,7 +115,7 @@ it('takes a revoked computer back with the recovery set', async () => {
 it('signs in by the code on the screen that a phone scans, and shows the history', async () => {
   const { device: phone } = await begin(world, 'Вера');
   const boris = await world.register('Борис');
-  await phone.transport.beginDirect(boris.userId, 'привет с телефона', 'plain', {}, crypto.randomUUID());
+  await phone.transport.beginDirect(boris.userId, 'привет с телефона');
   await maintain(phone);
 
   const { page } = await install();

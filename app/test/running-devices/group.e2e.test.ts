@@ -154,13 +154,7 @@ test('members come and go while messages flow, answers get lost and applications
     await expect(device.transport.send(chatId, 'я ещё тут')).rejects.toThrow();
   }
   // What they had under way in the lost chat keeps them from nothing else.
-  const aside = await boris[0].transport.beginDirect(
-    dima.userId,
-    'а мы тут',
-    'plain',
-    {},
-    crypto.randomUUID(),
-  );
+  const aside = await boris[0].transport.beginDirect(dima.userId, 'а мы тут');
   expect(await dima.read(aside.chatId)).toEqual(['а мы тут']);
   expect(await boris[1].read(aside.chatId)).toEqual(['а мы тут']);
 });

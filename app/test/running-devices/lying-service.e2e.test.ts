@@ -14,7 +14,7 @@ beforeAll(async () => {
   [anna, boris] = await Promise.all([world.register('Анна'), world.register('Борис')]);
   laptop = await world.addDevice(boris);
   const messageId = crypto.randomUUID();
-  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
+  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', { messageId })).chatId;
   await boris.transport.send(chatId, 'один');
   await boris.transport.send(chatId, 'два');
 });

@@ -32,7 +32,7 @@ beforeAll(async () => {
     world.openBrowser(),
   ]);
   const messageId = crypto.randomUUID();
-  chatId = (await phone.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
+  chatId = (await phone.transport.beginDirect(boris.userId, 'привет', { messageId })).chatId;
 });
 afterAll(() => world?.close());
 

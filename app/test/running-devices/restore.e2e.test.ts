@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(() => world?.close());
 
 const greet = async (device: RunningDevice): Promise<string> =>
-  (await device.transport.beginDirect(boris.userId, 'привет', 'plain', {}, crypto.randomUUID())).chatId;
+  (await device.transport.beginDirect(boris.userId, 'привет')).chatId;
 
 async function install(lost: RunningDevice): Promise<RunningDevice> {
   return world.signIn((await lost.client.get('/auth/me')).body.email);

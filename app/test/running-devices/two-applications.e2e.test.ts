@@ -26,8 +26,8 @@ async function seen(): Promise<ReadableMessage[]> {
 
 test('two applications exchange messages, changes to them and an encrypted picture', async () => {
   const messageId = crypto.randomUUID();
-  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', 'plain', {}, messageId)).chatId;
-  const answerId = await boris.transport.send(chatId, 'и тебе *привет*', 'markdown');
+  chatId = (await anna.transport.beginDirect(boris.userId, 'привет', { messageId })).chatId;
+  const answerId = await boris.transport.send(chatId, 'и тебе *привет*', { contentFormat: 'markdown' });
   expect((await seen()).map(({ textSource }) => textSource)).toEqual(['привет', 'и тебе *привет*']);
 
   const edit = { textSource: 'привет!', contentFormat: 'plain' };
@@ -42,7 +42,7 @@ test('two applications exchange messages, changes to them and an encrypted pictu
 
   const bytes = new Uint8Array(randomBytes(300_000));
   const file = new File([bytes], 'Закат.png', { type: 'image/png' });
-  const pictureId = await anna.transport.sendAttachments(chatId, 'смотри', 'plain', [
+  const pictureId = await anna.transport.sendAttachments(chatId, 'смотри', [
     { file, displayMode: 'file', kind: 'image' },
   ]);
   await boris.transport.forward(chatId, pictureId, chatId, { senderId: anna.userId });
@@ -71,7 +71,7 @@ test('applications that are killed right after every kind of step lose and doubl
   const groupSteps = /^POST .*events$|^core\.(?:create_group|prepare_commit|ack_commit)$/;
   const [sent, opened] = await Promise.all([
     surviveDeaths(boris, sendSteps, () =>
-      boris.transport.sendAttachments(chatId, 'файл', 'plain', items, undefined, messageId),
+      boris.transport.sendAttachments(chatId, 'файл', items, { messageId }),
     ),
     surviveDeaths(anna, groupSteps, () => anna.transport.resumeEnrollment(groupId)),
   ]);
@@ -92,7 +92,7 @@ test('applications that are killed right after every kind of step lose and doubl
 test('lost answers, a reloaded page and a lying service do no harm', async () => {
   const before = await anna.read(chatId);
   const ids = [crypto.randomUUID(), crypto.randomUUID()] as const;
-  const send = () => anna.transport.send(chatId, 'слышно?', 'plain', ids[0], undefined, [], {}, ids[1]);
+  const send = () => anna.transport.send(chatId, 'слышно?', { messageId: ids[0], clientEventId: ids[1] });
   world.service.faults!.add({ method: 'POST', path: '/events$', dropAnswer: true });
   await expect(send()).rejects.toMatchObject({ name: CRYPTO_NETWORK_ERROR });
   await anna.application.reload();

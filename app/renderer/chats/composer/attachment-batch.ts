@@ -160,20 +160,14 @@ export class AttachmentSender {
       const { local, mutationId, conflict } = store.entry(chatId);
       if (conflict) throw new Error(draftConflictText);
       // Without a version the message can't end the draft, so it is ended below.
-      const version = local ? await store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
+      const draftVersion = local
+        ? await store.prepareSend(chatId, mutationId).catch(() => undefined)
+        : undefined;
       if (message.signal.aborted) throw new Error('The files were taken back');
-      const data = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
-      await services.protectedChats.sendAttachments(
-        chatId,
-        caption.text,
-        'markdown',
-        items,
-        version,
-        messageId,
-        data,
-        message.signal,
-      );
-      if (local) await store.releaseToOutbox(chatId, mutationId, version);
+      const messageData = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
+      const details = { contentFormat: 'markdown', messageId, draftVersion, messageData } as const;
+      await services.protectedChats.sendAttachments(chatId, caption.text, items, details, message.signal);
+      if (local) await store.releaseToOutbox(chatId, mutationId, draftVersion);
       this.batch = null;
     } finally {
       endActivity();

@@ -190,9 +190,9 @@ test('files of a protected chat go out once, with their caption, wherever the us
 
   void composer.sendAttachments(false);
   await pause();
-  const [chat, caption, , items, , id] = calls[1]!.args;
-  expect([chat, caption, id]).toEqual([SAFE, 'смотри сюда', calls[0]!.args[5]]);
-  expect(items).toMatchObject([{ displayMode: 'media' }]);
+  const [first, second] = calls.map(({ args }) => args as Parameters<ProtectedChats['sendAttachments']>);
+  expect(second).toMatchObject([SAFE, 'смотри сюда', [{ displayMode: 'media' }], {}, {}]);
+  expect(second![3]!.messageId).toBe(first![3]!.messageId);
   calls[1]!.resolve('');
   await pause();
   expect(composer.state.getState()).toMatchObject({ text: '', composerFiles: [], sending: false });
@@ -205,9 +205,7 @@ test('files taken back while they are prepared do not go out, also behind those 
   const waiting: (AbortSignal | undefined)[] = [];
   const window = await open({
     protectedChats: {
-      sendAttachments: async (
-        ...[, text, , , , , , signal]: Parameters<ProtectedChats['sendAttachments']>
-      ) => {
+      sendAttachments: async (_chatId, text, _items, _details, signal) => {
         waiting.push(signal);
         await new Promise((resolve) => setTimeout(resolve, 600));
         registered.push(text);
@@ -348,9 +346,10 @@ test('files whose message was out before it could be stopped do not stay in the 
   const sent: string[] = [];
   const window = await open({
     protectedChats: {
-      sendAttachments: async (...[, , , , , id]: Parameters<ProtectedChats['sendAttachments']>) => {
-        if (sent.includes(id!)) return id!;
-        sent.push(id!);
+      sendAttachments: async (_chatId, _text, _items, details) => {
+        const id = details!.messageId!;
+        if (sent.includes(id)) return id;
+        sent.push(id);
         throw new TypeError('Failed to fetch');
       },
       unsentMessages: async () => [],
@@ -384,7 +383,7 @@ test.each([
   'files given up after a failed try do not leave their caption in two places (%s)',
   async (outcome, text) => {
     const cancelPending = vi.fn(async () => outcome);
-    const sendAttachments = vi.fn(async () => {
+    const sendAttachments = vi.fn<ProtectedChats['sendAttachments']>(async () => {
       throw new TypeError('Failed to fetch');
     });
     const window = await open({ protectedChats: { sendAttachments, cancelPending } });
@@ -395,7 +394,7 @@ test.each([
     await pause();
     composer.closeAttachments();
     await pause();
-    expect(cancelPending).toHaveBeenCalledWith(SAFE, (sendAttachments.mock.calls[0] as unknown[])[5]);
+    expect(cancelPending).toHaveBeenCalledWith(SAFE, sendAttachments.mock.calls[0]![3]!.messageId);
     expect([window.text(SAFE), service.draft(SAFE).value?.text ?? '']).toEqual([text, text]);
   },
 );
@@ -571,8 +570,8 @@ test('a voice note that failed yesterday is uploaded again, since the service ha
 
 test('what arrived by itself after its sending failed is no longer offered', async () => {
   const arrived: string[] = [];
-  const sendAttachments: ProtectedChats['sendAttachments'] = async (...args) => {
-    const id = args[5]!;
+  const sendAttachments: ProtectedChats['sendAttachments'] = async (_chatId, _text, _items, details) => {
+    const id = details!.messageId!;
     if (arrived.includes(id)) return id;
     arrived.push(id);
     throw new TypeError('Failed to fetch');

@@ -194,12 +194,13 @@ export class Outbox implements AccountPart {
   ): Promise<string> {
     if (!targetUserId) throw new Error('Не удалось определить чат для отправки.');
     const { protectedChats, modes, notePartner } = this.services;
+    const details = { messageId: id, contentFormat, messageData };
     const created = async (chatId: string) => {
       notePartner(chatId, targetUserId);
       await onChatCreated(chatId);
     };
     try {
-      const answer = await protectedChats.beginDirect(targetUserId, text, contentFormat, messageData, id);
+      const answer = await protectedChats.beginDirect(targetUserId, text, details);
       const { chatId, legacy } = answer;
       if (!legacy) await created(chatId);
       // Nobody has checked with whom it is.
@@ -229,23 +230,15 @@ export class Outbox implements AccountPart {
   }
 
   private async sendProtected(chatId: string, item: OutboxItem): Promise<string> {
-    const { id, text, contentFormat, draftVersion, messageData, clientEventId } = item;
-    const send = (eventId?: string) =>
-      this.services.protectedChats.send(
-        chatId,
-        text,
-        contentFormat,
-        id,
-        draftVersion,
-        [],
-        messageData,
-        eventId,
-      );
+    const { id: messageId, text, contentFormat, draftVersion, messageData } = item;
+    const details = { messageId, contentFormat, draftVersion, messageData };
+    const send = (clientEventId?: string) =>
+      this.services.protectedChats.send(chatId, text, { ...details, clientEventId });
     try {
-      return await send(clientEventId);
+      return await send(item.clientEventId);
     } catch (error) {
       // The user has retried a message that was given up.
-      if (!isGivenUp(error) || !this.queue.isWanted(id)) throw error;
+      if (!isGivenUp(error) || !this.queue.isWanted(messageId)) throw error;
       return send();
     }
   }

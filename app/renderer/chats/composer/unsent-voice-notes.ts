@@ -109,8 +109,8 @@ export class UnsentVoiceNotes {
     const endActivity = beginCryptoActivity(userId);
     try {
       const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
-      const data = { linkPreviewDisabled: false, ...(reply && { reply }) };
-      await protectedChats.sendAttachments(this.chatId, '', 'plain', [item], undefined, id, data);
+      const messageData = { linkPreviewDisabled: false, ...(reply && { reply }) };
+      await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
     } finally {
       endActivity();
     }

@@ -301,9 +301,10 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
     if (message.attachments?.length) throw new Error(protectedTargetText);
     const snapshot = { textSource: text ?? '', contentFormat };
-    const id = UUID.test(clientMessageId) ? clientMessageId : crypto.randomUUID();
-    await protectedChats.send(targetChatId, text ?? '', contentFormat, id, undefined, [], {
-      forward: { snapshot, attribution },
+    await protectedChats.send(targetChatId, text ?? '', {
+      contentFormat,
+      messageId: UUID.test(clientMessageId) ? clientMessageId : crypto.randomUUID(),
+      messageData: { forward: { snapshot, attribution } },
     });
   }
 

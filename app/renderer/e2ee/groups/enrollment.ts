@@ -1,11 +1,10 @@
 import { DirectEnrollmentPending, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
-import type { ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { chatPath, memberDevices } from './chat-records';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
-import type { MessageData } from './sending';
+import type { MessageData, MessageDetails } from './sending';
 
 interface EnrollingChat {
   cryptoMode: 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
@@ -35,9 +34,7 @@ export class Enrollment {
   async beginDirect(
     participantUserId: string,
     textSource: string,
-    contentFormat: ContentFormat,
-    messageData: MessageData | undefined,
-    messageId?: string,
+    { contentFormat = 'plain', messageData, messageId }: Omit<MessageDetails, 'draftVersion'> = {},
   ): Promise<DirectEnrollment> {
     await this.log.rosters.registerFirstDevice();
     await this.log.keyPackages.ensureKeyPackage();
@@ -121,9 +118,9 @@ export class Enrollment {
     if (!isProtected && !(await this.finishReadyEnrollment(chatId))) await this.initiate(chatId, chat);
     if (!initial || !(await this.isProtected(chatId))) return;
 
-    const { messageId, textSource, contentFormat, messageData } = initial;
-    const data = messageData as MessageData | undefined;
-    await this.log.sending.send(chatId, textSource, contentFormat, messageId, undefined, undefined, data);
+    const { messageId, textSource, contentFormat } = initial;
+    const messageData = initial.messageData as MessageData | undefined;
+    await this.log.sending.send(chatId, textSource, { contentFormat, messageId, messageData });
     await this.link.store.clear_initial_send({ chatId, messageId });
   }
 

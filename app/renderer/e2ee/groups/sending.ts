@@ -27,16 +27,18 @@ import type { Welcomes } from './welcomes';
 /** What accompanies a message's text: mentions, reply, forward and link previews. */
 export type MessageData = Record<string, unknown>;
 
-export type OutgoingMessage = [
-  chatId: string,
-  textSource: string,
-  contentFormat?: ContentFormat,
-  messageId?: string,
-  draftVersion?: DraftVersion,
-  attachments?: AttachmentEnvelope[],
-  messageData?: MessageData,
-  clientEventId?: string,
-];
+/** What a message has beside its text. Whoever repeats one passes the same ids. */
+export interface MessageDetails {
+  contentFormat?: ContentFormat | undefined;
+  messageId?: string | undefined;
+  draftVersion?: DraftVersion | undefined;
+  messageData?: MessageData | undefined;
+}
+
+interface SendDetails extends MessageDetails {
+  attachments?: AttachmentEnvelope[];
+  clientEventId?: string | undefined;
+}
 
 /** The message's event was taken back: the message can go out only under a new event id. */
 export const isGivenUp = (error: unknown): boolean =>
@@ -56,34 +58,17 @@ export class Sending {
     private readonly membership: Membership,
   ) {}
 
-  /** Resolves with the message's id once the service has taken it. A repeated call passes the same ids. */
-  send(...message: OutgoingMessage): Promise<string> {
-    return this.link.withMetadataSnapshot(() => this.sendWithMetadata(...message));
-  }
-
-  /** For a message that its user repeats: one that was given up can't go out under its old event id. */
-  async sendAgain(...message: OutgoingMessage): Promise<string> {
-    try {
-      return await this.send(...message);
-    } catch (error) {
-      if (!isGivenUp(error)) throw error;
-      const [chatId, textSource, contentFormat, messageId, draftVersion, attachments, data] = message;
-      return this.send(chatId, textSource, contentFormat, messageId, draftVersion, attachments, data);
-    }
+  /** Resolves with the message's id once the service has taken it. */
+  send(chatId: string, textSource: string, details: SendDetails = {}): Promise<string> {
+    return this.link.withMetadataSnapshot(() => this.sendWithMetadata(chatId, textSource, details));
   }
 
   private async sendWithMetadata(
-    ...[
-      chatId,
-      textSource,
-      contentFormat = 'plain',
-      givenId,
-      draftVersion,
-      attachments = [],
-      messageData,
-      givenEventId,
-    ]: OutgoingMessage
+    chatId: string,
+    textSource: string,
+    { contentFormat = 'plain', attachments = [], draftVersion, ...given }: SendDetails,
   ): Promise<string> {
+    const { messageId: givenId } = given;
     validateAttachments(chatId, attachments);
     const ids = { chatId, messageId: givenId };
     const checks = await Promise.allSettled([
@@ -113,13 +98,13 @@ export class Sending {
     await withCryptoTiming('send.rotation', ids, () => this.membership.routineUpdate(chatId));
 
     const payload: ApplicationPayload = {
-      ...(await this.previewData(textSource, contentFormat, messageData)),
+      ...(await this.previewData(textSource, contentFormat, given.messageData)),
       chatId,
       senderUserId: this.link.userId,
       contentVersion: 1,
       kind: 'message',
       messageId: givenId ?? crypto.randomUUID(),
-      clientEventId: givenEventId ?? crypto.randomUUID(),
+      clientEventId: given.clientEventId ?? crypto.randomUUID(),
       textSource,
       contentFormat,
       ...(attachments.length && { attachments }),

@@ -101,9 +101,10 @@ export class PlayedWindow {
       },
       chatsApi: { ...client, ...options.chatsApi } as ChatsClient,
       protectedChats: {
-        send: whileAlive(async (...[chatId, text, , id]: Parameters<ProtectedChats['send']>) => {
+        send: whileAlive(async (...[chatId, text, details]: Parameters<ProtectedChats['send']>) => {
+          const id = details!.messageId!;
           await service.sendMessage(chatId, text, { clientMessageId: id });
-          return id!;
+          return id;
         }),
         localHistory: async () => [],
         ...options.protectedChats,
