@@ -69,7 +69,7 @@ export class Actions {
     await this.log.sending.prepareChatSend(chatId);
     const pending = await this.log.delivery.pendingSend(chatId);
     await this.log.receiving.sync(chatId);
-    await this.log.sending.regroupForDeferred(chatId);
+    await this.log.sending.regroupForOvertaken(chatId);
     if (await this.log.membership.reconcileMembership(chatId)) await this.log.receiving.sync(chatId);
     if (isSameAction(pending, chatId, kind, targetMessageId, fields)) return;
 
@@ -94,7 +94,7 @@ export class Actions {
     try {
       await this.log.delivery.prepareAndDeliver(chatId, payload);
     } catch (error) {
-      if (!(await this.log.delivery.takeBackDeferred(chatId, payload.messageId))) throw error;
+      if (!(await this.log.delivery.takeBackOvertaken(chatId, payload.messageId))) throw error;
       await this.log.membership.reconcileMembership(chatId);
       await this.log.delivery.prepareAndDeliver(chatId, { ...payload, clientEventId: crypto.randomUUID() });
     }
@@ -178,7 +178,7 @@ export class Actions {
     const { uploads } = await this.link.store.attachment_uploads();
     const held = [
       await delivery.pendingSend(chatId),
-      await delivery.deferredSend(chatId),
+      await delivery.overtakenSend(chatId),
       ...uploads.filter((one) => one.chatId === chatId),
     ];
     return [...new Set(held.flatMap((one) => one?.messageId ?? []))];
@@ -227,10 +227,10 @@ export class Actions {
     const upload = status?.chatId === chatId ? await this.attachments.pendingUpload() : null;
     const held: (Unsent | null)[] = [
       upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
-      await this.log.delivery.deferredSend(chatId),
+      await this.log.delivery.overtakenSend(chatId),
       await this.log.delivery.pendingSend(chatId),
       // Again, or one that is taken back between the two would slip by.
-      await this.log.delivery.deferredSend(chatId),
+      await this.log.delivery.overtakenSend(chatId),
     ];
     return held.filter((one) => one !== null);
   }
@@ -259,7 +259,7 @@ export class Actions {
   private async isEncrypted({ chatId, messageId }: Unsent): Promise<boolean> {
     const { delivery } = this.log;
     const pending = await delivery.pendingSend(chatId);
-    return pending?.messageId === messageId || delivery.isDeferred(chatId, messageId);
+    return pending?.messageId === messageId || delivery.isOvertaken(chatId, messageId);
   }
 }
 

@@ -2,7 +2,7 @@ import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
-import type { GiveWay, Turn } from '../coordination';
+import type { Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { chatPath } from './chat-records';
@@ -29,9 +29,6 @@ const REFUSED_STATUSES = new Set([400, 403, 413]);
  * can't go on there waits with its chat.
  */
 export class Delivery {
-  /** By chat: a message that is encrypted again goes out in the turn of its first try. */
-  private readonly turns = new Map<string, Turn>();
-
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
@@ -50,7 +47,7 @@ export class Delivery {
     messageId = payload.messageId,
   ): Promise<void> {
     return this.inTurn(chatId, async (turn) => {
-      await this.retryPendingSendUnlocked(chatId, turn);
+      if (await this.bringIntoPlace(chatId)) await this.deliverPending(turn);
       // What was left over may have been this very message.
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
       await this.prepareSend(chatId, payload, messageId);
@@ -91,12 +88,7 @@ export class Delivery {
   }
 
   private inTurn<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
-    const { sends } = this.link.coordination;
-    const follow = (turn: Turn) => {
-      this.turns.set(chatId, turn);
-      return step(turn).finally(() => this.turns.delete(chatId));
-    };
-    return this.link.inTurn(sends, chatId, follow, 'send');
+    return this.link.inTurn(this.link.coordination.sends, chatId, step, 'send');
   }
 
   /** The event that the chat has on its way, wherever it waits. */
@@ -104,13 +96,13 @@ export class Delivery {
     return (await this.link.store.pending_send({ chatId })).pending;
   }
 
-  /** The chat's message that is to be encrypted again. */
-  async deferredSend(chatId: string): Promise<HeldSend | null> {
+  /** The chat's message that others were faster than: it is to be encrypted again. */
+  async overtakenSend(chatId: string): Promise<HeldSend | null> {
     return (await this.link.store.deferred_send({ chatId })).deferred;
   }
 
-  async isDeferred(chatId: string, messageId: string): Promise<boolean> {
-    return (await this.deferredSend(chatId))?.messageId === messageId;
+  async isOvertaken(chatId: string, messageId: string): Promise<boolean> {
+    return (await this.overtakenSend(chatId))?.messageId === messageId;
   }
 
   /** Whatever a killed application has left in the account's place waits with its chat from now on. */
@@ -133,62 +125,113 @@ export class Delivery {
     await this.link.store.set_aside({ chatId, clientEventId });
   }
 
-  /** Goes on with what the chat has on its way. */
-  async retryPendingSend(chatId: string): Promise<void> {
-    if ((await this.inPlace()) || (await this.pendingSend(chatId))) {
-      await this.inTurn(chatId, (turn) => this.retryPendingSendUnlocked(chatId, turn));
-    }
+  /** Goes on with what the chat has on its way. `sendTurn` is that of a send which catches up for it. */
+  async retryPendingSend(chatId: string, sendTurn?: Turn): Promise<void> {
+    if (!(await this.inPlace()) && !(await this.pendingSend(chatId))) return;
+    await this.deliverNext(chatId, () => this.bringIntoPlace(chatId), sendTurn);
   }
 
-  /** Without a turn of its own this is part of a send, whose message is being encrypted again. */
-  async retryPendingSendUnlocked(chatId: string, turn?: Turn): Promise<void> {
+  /** Encrypts the message again and sends it. */
+  resend(message: HeldSend, sendTurn?: Turn): Promise<void> {
+    return this.deliverNext(message.chatId, () => this.encryptAgain(message), sendTurn);
+  }
+
+  /**
+   * Preparing belongs to the turn: if a message were encrypted before it, a send that is catching up could read nothing
+   * meanwhile.
+   */
+  private async deliverNext(chatId: string, prepare: () => Promise<boolean>, sendTurn?: Turn): Promise<void> {
+    if (!sendTurn) {
+      await this.inTurn(chatId, async (turn) => {
+        if (await prepare()) await this.deliverPending(turn);
+      });
+    } else if (await prepare()) await this.deliverInSend(sendTurn);
+  }
+
+  /** Whether the chat has anything on its way, which then is in the account's place. */
+  private async bringIntoPlace(chatId: string): Promise<boolean> {
     await this.makeRoomFor(chatId);
-    if (!(await this.pendingSend(chatId))) return;
+    if (!(await this.pendingSend(chatId))) return false;
     if (!(await this.inPlace())) await this.commits.takeUp(chatId);
-    await this.deliverPending(turn);
+    return true;
   }
 
-  /** Giving up the caller's own event, which `ownEventId` names, is the caller's failure. So is all of one without a turn. */
-  private async deliverPending(turn?: Turn, ownEventId?: string): Promise<void> {
+  /**
+   * When the chat has moved on, the message is encrypted again after catching up, and sent under a new event id. Giving up
+   * the caller's own event, which `ownEventId` names, is the caller's failure.
+   */
+  private async deliverPending(turn: Turn, ownEventId?: string): Promise<void> {
     const pending = await this.inPlace();
     if (!pending) return;
-    const { chatId, clientEventId, messageId } = pending;
-    const leave = () => this.setAside(pending);
-    const held = turn ?? this.turns.get(chatId);
-    const giveWay: GiveWay = (work) => (held ? held.giveWay(work, leave, () => this.comeBack(chatId)) : work);
+    const { chatId, clientEventId, messageId, payload } = pending;
     if (chatId === this.groups.selfChatId) {
+      const giveWay = <T>(work: Promise<T>) => this.giveWay(turn, pending, work);
       return this.selfDelivery.deliverSelfSend(pending, giveWay).catch(async (error) => {
         await this.setAside(pending);
         throw error;
       });
     }
     try {
-      await this.deliver(pending, giveWay, !turn);
+      const refusal = await this.post(pending, turn, false);
+      if (!refusal) return;
+      await this.posting.catchUpAndResend(pending, refusal, turn);
+      if (await this.isOvertaken(chatId, messageId)) throw new Error(groupRekeyWaiting);
+      await this.assertSent(chatId, payload);
     } catch (failure) {
-      if (!turn && failure instanceof TooLateError) throw failure;
-      if (await this.storedMessage(chatId, messageId)) return;
-      const error = (await this.isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
-      if ((await this.giveUp(pending, error)) === 'accepted') return;
-      if (ownEventId === clientEventId || !turn) throw error;
+      const error = await this.settleFailure(pending, failure);
+      if (error && ownEventId === clientEventId) throw error;
     }
   }
 
-  private async comeBack(chatId: string): Promise<void> {
-    await this.makeRoomFor(chatId);
-    await this.commits.takeUp(chatId);
+  /** The send that catches up tries again itself. */
+  private async deliverInSend(turn: Turn): Promise<void> {
+    const pending = await this.inPlace();
+    if (!pending) return;
+    const refusal = await this.post(pending, turn, true).catch((error) => this.settleFailure(pending, error));
+    if (refusal) throw refusal;
+  }
+
+  /** Returns what has overtaken the event, if the service has not taken it. Its message is then to be encrypted again. */
+  private async post(pending: OfferedSend, turn: Turn, isRepeated: boolean): Promise<TooLateError | null> {
+    const { chatId, clientEventId } = pending;
+    try {
+      const place = await this.giveWay(turn, pending, this.posting.post(pending, isRepeated));
+      await this.posting.acknowledge(pending, place);
+      return null;
+    } catch (error) {
+      if (!(error instanceof TooLateError)) throw error;
+      await this.link.store.abort_send({ chatId, clientEventId });
+      return error;
+    }
+  }
+
+  private giveWay<T>(turn: Turn, pending: OfferedSend, work: Promise<T>): Promise<T> {
+    const { chatId } = pending;
+    const comeBack = async () => {
+      await this.makeRoomFor(chatId);
+      await this.commits.takeUp(chatId);
+    };
+    return turn.giveWay(work, () => this.setAside(pending), comeBack);
+  }
+
+  /** Returns why the event was given up; null when the service has it after all. */
+  private async settleFailure(pending: OfferedSend, failure: unknown): Promise<unknown> {
+    if (await this.storedMessage(pending.chatId, pending.messageId)) return null;
+    const error = (await this.isTakenBack(pending, failure)) ? new Error(cancelledText) : failure;
+    return (await this.giveUp(pending, error)) === 'accepted' ? null : error;
   }
 
   /** A cancellation doesn't wait for its turn: the store then knows nothing of the message whose delivery goes on. */
   private async isTakenBack({ chatId, messageId }: OfferedSend, failure: unknown): Promise<boolean> {
     if (apiFailureStatus(failure) || isCryptoNetworkError(failure)) return false;
     const pending = await this.pendingSend(chatId);
-    return pending?.messageId !== messageId && !(await this.isDeferred(chatId, messageId));
+    return pending?.messageId !== messageId && !(await this.isOvertaken(chatId, messageId));
   }
 
   /** Fails with the reason when that may pass: the event then waits with its chat. */
   private async giveUp(pending: OfferedSend, reason: unknown): Promise<'accepted' | 'cancelled'> {
-    const deferred = await this.deferredSend(pending.chatId);
-    const send = deferred?.messageId === pending.messageId ? deferred : pending;
+    const overtaken = await this.overtakenSend(pending.chatId);
+    const send = overtaken?.messageId === pending.messageId ? overtaken : pending;
     let failure = reason;
     if (isRefused(reason) || isStuck(reason)) {
       try {
@@ -220,8 +263,8 @@ export class Delivery {
     if (answer.status !== 'accepted') return 'cancelled';
     const isThis = (one: OfferedSend | null) =>
       one?.clientEventId === clientEventId && one.bytes === answer.bytes;
-    const deferred = await this.deferredSend(chatId);
-    const isFromBefore = deferred?.clientEventId === clientEventId && deferred.mayHaveArrived;
+    const overtaken = await this.overtakenSend(chatId);
+    const isFromBefore = overtaken?.clientEventId === clientEventId && overtaken.mayHaveArrived;
     if (isFromBefore || isThis(await this.inPlace())) {
       await this.posting.acknowledge(send, answer);
     } else if (!isThis(await this.pendingSend(chatId)) && !(await this.storedMessage(chatId, messageId))) {
@@ -230,57 +273,35 @@ export class Delivery {
     return 'accepted';
   }
 
-  /** When the chat has moved on, the message is encrypted again after catching up, and sent under a new event id. */
-  private async deliver(pending: OfferedSend, giveWay: GiveWay, isInSend: boolean): Promise<void> {
-    const { chatId, messageId, clientEventId, payload } = pending;
+  /** False when there is nothing to send any more. */
+  private async encryptAgain({ chatId, messageId }: HeldSend): Promise<boolean> {
+    if (!(await this.unsentOvertaken(chatId, messageId))) return false;
+    await this.makeRoomFor(chatId);
+    const event = { chatId, clientEventId: crypto.randomUUID(), ...(await this.nextPosition(chatId)) };
     try {
-      await this.posting.acknowledge(pending, await giveWay(this.posting.post(pending, isInSend)));
+      await this.link.store.prepare_deferred_send(event);
     } catch (error) {
-      if (!(error instanceof TooLateError)) throw error;
-      await this.link.store.abort_send({ chatId, clientEventId });
-      // The caller that encrypts it again tries again itself.
-      if (isInSend) throw error;
-      await this.posting.catchUpAndResend(pending, error);
-      if (await this.isDeferred(chatId, messageId)) throw new Error(groupRekeyWaiting);
-      await this.assertSent(chatId, payload);
+      // The user may have cancelled it.
+      if (await this.isOvertaken(chatId, messageId)) throw error;
     }
-  }
-
-  /**
-   * Encrypts the message again. Outside of a send this waits in the queue as a whole: if it had prepared the message
-   * before, a send that is catching up could read nothing meanwhile.
-   */
-  resendDeferred({ chatId, messageId }: HeldSend, isInSend: boolean): Promise<void> {
-    const step = async (turn?: Turn) => {
-      if (!(await this.unsentDeferred(chatId, messageId))) return;
-      await this.makeRoomFor(chatId);
-      const event = { chatId, clientEventId: crypto.randomUUID(), ...(await this.nextPosition(chatId)) };
-      try {
-        await this.link.store.prepare_deferred_send(event);
-      } catch (error) {
-        // The user may have cancelled it.
-        if (await this.isDeferred(chatId, messageId)) throw error;
-      }
-      await this.deliverPending(turn);
-    };
-    return isInSend ? step() : this.inTurn(chatId, step);
+    return true;
   }
 
   /** Takes the message back if it is to be encrypted again, and returns whether it was. */
-  takeBackDeferred(chatId: string, messageId: string): Promise<boolean> {
+  takeBackOvertaken(chatId: string, messageId: string): Promise<boolean> {
     return this.inTurn(chatId, async () => {
-      const deferred = await this.unsentDeferred(chatId, messageId);
-      if (deferred) await this.cancel(deferred);
-      return deferred !== null;
+      const overtaken = await this.unsentOvertaken(chatId, messageId);
+      if (overtaken) await this.cancel(overtaken);
+      return overtaken !== null;
     });
   }
 
   /** The message if it is to be encrypted again, and the service will never take the event that it had before. */
-  private async unsentDeferred(chatId: string, messageId: string): Promise<HeldSend | null> {
-    const deferred = await this.deferredSend(chatId);
-    if (deferred?.messageId !== messageId) return null;
-    const isSent = deferred.mayHaveArrived && (await this.cancelAtService(deferred)) === 'accepted';
-    return isSent ? null : deferred;
+  private async unsentOvertaken(chatId: string, messageId: string): Promise<HeldSend | null> {
+    const overtaken = await this.overtakenSend(chatId);
+    if (overtaken?.messageId !== messageId) return null;
+    const isSent = overtaken.mayHaveArrived && (await this.cancelAtService(overtaken)) === 'accepted';
+    return isSent ? null : overtaken;
   }
 
   private async cancel({ chatId, clientEventId }: Pick<HeldSend, 'chatId' | 'clientEventId'>): Promise<void> {

@@ -7,6 +7,7 @@ import { b64 } from '@nadri/shared/e2ee/encoding';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
+import type { Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from './chat-records';
 import {
@@ -27,9 +28,9 @@ interface Reader {
   /** Takes messages that have overtaken the send, without asking for anything. False when that doesn't suffice. */
   takeNews(chatId: string, events: readonly CryptoEvent[]): Promise<boolean>;
   /** Encrypts the message again and posts it. */
-  resend(message: HeldSend): Promise<void>;
+  resend(message: HeldSend, turn: Turn): Promise<void>;
   /** Does both, whatever has happened in the chat. */
-  catchUp(chatId: string): Promise<unknown>;
+  catchUp(chatId: string, turn: Turn): Promise<unknown>;
 }
 
 /** Where the service has put an event. */
@@ -119,15 +120,15 @@ export class Posting {
   }
 
   /** In a busy chat others may be first several times. What is still too late then stays set aside. */
-  async catchUpAndResend(message: HeldSend, refusal: TooLateError): Promise<void> {
+  async catchUpAndResend(message: HeldSend, refusal: TooLateError, turn: Turn): Promise<void> {
     const { chatId } = message;
     let { overtaking } = refusal;
     let [conflicts, overtakings] = [0, 0];
     while (conflicts < MAX_CONFLICTS && overtakings < MAX_OVERTAKINGS) {
       const isOvertaken = await this.takeNews(chatId, overtaking);
       try {
-        if (isOvertaken) await this.reader.resend(message);
-        else await this.reader.catchUp(chatId);
+        if (isOvertaken) await this.reader.resend(message, turn);
+        else await this.reader.catchUp(chatId, turn);
         return;
       } catch (error) {
         if (!isConflict(error)) throw error;

@@ -2,7 +2,7 @@ import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
-import { joinFlight, runInOrder } from '../coordination';
+import { joinFlight, runInOrder, type Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { type CryptoEvent, readableVersions } from './chat-records';
@@ -51,20 +51,20 @@ export class Receiving {
     const finishQueueing = startCryptoTimer('sync.queue', { chatId });
     const catchUp = () => {
       finishQueueing();
-      return this.syncUnlocked(chatId, false, onEventsPage);
+      return this.catchUp(chatId, undefined, onEventsPage);
     };
     return runInOrder(this.link.coordination.sync, this.link.userId, catchUp, false);
   }
 
-  /** Outside the queue of synchronisations. With `isInSend` a send catches up, whose message is sent again on the way. */
-  async syncUnlocked(
+  /** Outside the queue of synchronisations. `sendTurn` is that of a send whose message goes out again on the way. */
+  async catchUp(
     chatId: string,
-    isInSend = false,
+    sendTurn?: Turn,
     onEventsPage: () => void = () => {},
   ): Promise<ApplicationPayload[]> {
     const payloads: ApplicationPayload[] = [];
     for (let readmissions = 0; readmissions <= MAX_READMISSIONS; readmissions++) {
-      if (await this.readOn(chatId, isInSend, onEventsPage, payloads)) return payloads;
+      if (await this.readOn(chatId, sendTurn, onEventsPage, payloads)) return payloads;
     }
     throw new Error(thisDeviceWaiting);
   }
@@ -72,12 +72,12 @@ export class Receiving {
   /** False when this device has had to join the group again, and goes on from there. */
   private async readOn(
     chatId: string,
-    isInSend: boolean,
+    sendTurn: Turn | undefined,
     onEventsPage: () => void,
     payloads: ApplicationPayload[],
   ): Promise<boolean> {
     let devices = await this.readDevices(chatId);
-    await this.deliverPending(chatId, isInSend);
+    await this.deliverPending(chatId, sendTurn);
     await this.welcomes.ensureCurrentAdmission(chatId);
 
     const me = await this.link.identity();
@@ -88,7 +88,7 @@ export class Receiving {
       if (!page.length) break;
       if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
         // What this device sends meanwhile may be on the page before it is acknowledged here.
-        await this.deliverPending(chatId, isInSend);
+        await this.deliverPending(chatId, sendTurn);
         const { sequence } = await this.groups.localCheckpoint(chatId);
         if (sequence > cursor) {
           cursor = sequence;
@@ -129,7 +129,7 @@ export class Receiving {
     }
     // Their sponsor may have come into the group on the way.
     if (devices.undecided.size) await this.readDevices(chatId);
-    await this.resendDeferred(chatId, isInSend);
+    await this.resendOvertaken(chatId, sendTurn);
     return true;
   }
 
@@ -166,10 +166,9 @@ export class Receiving {
     return { ...devices, owners };
   }
 
-  private async deliverPending(chatId: string, isInSend: boolean): Promise<void> {
+  private async deliverPending(chatId: string, sendTurn?: Turn): Promise<void> {
     await this.commits.deliverPendingCommit(chatId);
-    if (isInSend) await this.delivery.retryPendingSendUnlocked(chatId);
-    else await this.delivery.retryPendingSend(chatId);
+    await this.delivery.retryPendingSend(chatId, sendTurn);
   }
 
   private *batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
@@ -233,18 +232,18 @@ export class Receiving {
   }
 
   /** The message that is to be encrypted again goes out as soon as its chat allows. */
-  private async resendDeferred(chatId: string, isInSend: boolean): Promise<void> {
-    const deferred = await this.delivery.deferredSend(chatId);
-    if (!deferred) return;
-    if (await this.posting.isPaused(deferred)) {
-      await this.delivery.withdraw(deferred);
+  private async resendOvertaken(chatId: string, sendTurn?: Turn): Promise<void> {
+    const overtaken = await this.delivery.overtakenSend(chatId);
+    if (!overtaken) return;
+    if (await this.posting.isPaused(overtaken)) {
+      await this.delivery.withdraw(overtaken);
       return;
     }
     const { ready } = await this.policy.membershipDifference(chatId);
     if (!ready || (await this.policy.strangers(chatId))) return;
     const { rotationRequired } = await this.groups.localCheckpoint(chatId);
     if (rotationRequired && !(await this.renewOwnKeys(chatId))) return;
-    await this.delivery.resendDeferred(deferred, isInSend);
+    await this.delivery.resend(overtaken, sendTurn);
   }
 
   private async renewOwnKeys(chatId: string): Promise<boolean> {

@@ -77,13 +77,13 @@ export class Sending {
     ]);
     for (const check of checks) if (check.status === 'rejected') throw check.reason;
 
-    const earlier = (await this.delivery.pendingSend(chatId)) ?? (await this.delivery.deferredSend(chatId));
+    const earlier = (await this.delivery.pendingSend(chatId)) ?? (await this.delivery.overtakenSend(chatId));
     if (!earlier && (await this.currentSendHead(chatId))) {
       startCryptoTimer('send.sync.head-current', ids)();
     } else {
       await withCryptoTiming('send.sync', ids, () => this.receiving.sync(chatId));
-      await this.regroupForDeferred(chatId);
-      if (givenId && (await this.delivery.isDeferred(chatId, givenId))) throw new Error(groupRekeyWaiting);
+      await this.regroupForOvertaken(chatId);
+      if (givenId && (await this.delivery.isOvertaken(chatId, givenId))) throw new Error(groupRekeyWaiting);
     }
     const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
       this.membership.reconcileMembership(chatId),
@@ -114,21 +114,21 @@ export class Sending {
     try {
       await this.delivery.prepareAndDeliver(chatId, payload);
     } catch (error) {
-      if (!(await this.delivery.isDeferred(chatId, messageId))) throw error;
-      await this.regroupForDeferred(chatId);
+      if (!(await this.delivery.isOvertaken(chatId, messageId))) throw error;
+      await this.regroupForOvertaken(chatId);
       if (!(await this.delivery.storedMessage(chatId, messageId))) throw error;
     }
     return messageId;
   }
 
   /** A message waits when the members have changed while it was sent. Its group may have nobody else to settle that. */
-  async regroupForDeferred(chatId: string): Promise<void> {
-    const deferred = await this.delivery.deferredSend(chatId);
-    if (!deferred) return;
+  async regroupForOvertaken(chatId: string): Promise<void> {
+    const overtaken = await this.delivery.overtakenSend(chatId);
+    if (!overtaken) return;
     try {
       if (await this.membership.reconcileMembership(chatId)) await this.receiving.sync(chatId);
     } catch (error) {
-      if (isStuck(error)) await this.delivery.takeBackDeferred(chatId, deferred.messageId);
+      if (isStuck(error)) await this.delivery.takeBackOvertaken(chatId, overtaken.messageId);
       throw error;
     }
   }
