@@ -1,8 +1,9 @@
 import type { PartUploader } from '@nadri/api-client';
+import { unlessSilent } from '@nadri/api-client/unless-silent';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
-import { readAttachmentBlob, unlessSilent } from '../content/fetch-attachment-blob';
+import { readAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import type { RealtimeClient } from '../core/realtime-client';
@@ -38,7 +39,7 @@ export class AccountAttachments implements AccountPart, MediaServices {
     this.fetch = unlessSilent(services.fetch);
     this.inBrowser = platform.capabilities.kind === 'web';
     this.blobs = new AttachmentBlobCache({
-      load: (url, signal, limitMs) => readAttachmentBlob(url, services.fetch, signal, limitMs),
+      load: (url, signal, silenceMs) => readAttachmentBlob(url, services.fetch, signal, silenceMs),
     });
     this.uploads = new AttachmentUploadQueue({
       chatsApi: services.chatsApi,

@@ -216,12 +216,6 @@ it('restores the old order after a refusal, and shows the error only in that com
 });
 
 it('takes a new order back when the service never answers', async () => {
-  // The system's own timers don't follow the clock of the test.
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
-    const limit = new AbortController();
-    setTimeout(() => limit.abort(), ms);
-    return limit.signal;
-  });
   const silent = createCommunitiesClient(
     'https://nadri.example',
     {},

@@ -1,3 +1,4 @@
+import { unlessSilent } from '@nadri/api-client/unless-silent';
 import { type AttachmentEnvelope, E2EE_ATTACHMENT_LIMIT } from '@nadri/shared/e2ee/attachment-envelope';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
@@ -11,8 +12,6 @@ import type { MessageData, MessageDetails } from './groups/sending';
 import { isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;
-const LEAST_UPLOAD_MS = 60_000;
-const SLOWEST_BYTES_PER_MS = 8;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
 interface MessageWithFiles extends MessageDetails {
@@ -253,23 +252,8 @@ export class Attachments {
     );
     // The form's own content type names its boundary.
     const { 'Content-Type': _, ...headers } = await this.link.proofHeaders('PUT', path);
-    const abort = new AbortController();
-    const follow = () => abort.abort(signal.reason);
-    signal.addEventListener('abort', follow, { once: true });
-    // Others' files wait for this one.
-    const timer = setTimeout(follow, LEAST_UPLOAD_MS + ciphertextSize / SLOWEST_BYTES_PER_MS);
-    try {
-      const response = await this.link.services.fetch(this.link.baseUrl + path, {
-        method: 'PUT',
-        headers,
-        body: form,
-        credentials: 'include',
-        signal: abort.signal,
-      });
-      await this.link.readResponse(response, 'PUT', path);
-    } finally {
-      clearTimeout(timer);
-      signal.removeEventListener('abort', follow);
-    }
+    const fetch = unlessSilent(this.link.services.fetch);
+    const init = { method: 'PUT', headers, body: form, credentials: 'include', signal } as const;
+    await this.link.readResponse(await fetch(this.link.baseUrl + path, init), 'PUT', path);
   }
 }

@@ -1,7 +1,8 @@
+import { slowResponse } from '@nadri/api-client/testing/slow-response';
 import { encodeJson, sha, unb64 } from '@nadri/shared/e2ee/encoding';
 import { recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DeviceLink } from './device-link';
+import { DeviceLink, pause } from './device-link';
 import { CRYPTO_NETWORK_ERROR } from './transport-errors';
 import { pageServices, type TransportServices } from './transport-services';
 
@@ -86,6 +87,21 @@ test('a lost connection and a service that does not respond are the same error',
   });
   await vi.advanceTimersByTimeAsync(15_000);
   await failure;
+});
+
+test('over a slow line a long event goes out, and a long page of them is read', async () => {
+  vi.useFakeTimers();
+  const bytesPerMs = 100;
+  const events = 'x'.repeat(20_000);
+  fetch.mockImplementation(async (_, { body, signal }) => {
+    await pause(String(body ?? '').length / bytesPerMs);
+    signal!.throwIfAborted();
+    return slowResponse(['"', ...Array(100).fill(events), '"'], events.length / bytesPerMs, signal);
+  });
+  const bytes = 'x'.repeat(4_000_000);
+  const answer = transport.request('POST', `/crypto/chats/${chatId}/events`, { bytes });
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  expect(await answer).toHaveLength(2_000_000);
 });
 
 test('a request is repeated with a new token only when its own has expired', async () => {

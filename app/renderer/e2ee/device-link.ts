@@ -1,3 +1,4 @@
+import { unlessSilent } from '@nadri/api-client/unless-silent';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
 import { type CryptoTimingIds, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
@@ -52,9 +53,7 @@ type RequestTerms = [
   expectedIdentity?: DeviceIdentity | undefined,
 ];
 
-/** Without any sign of the service. A long answer may take longer, and so may a body that is on its way. */
-const REQUEST_TIMEOUT_MS = 15_000;
-const SLOWEST_BYTES_PER_MS = 8;
+const SILENCE_LIMIT_MS = 15_000;
 const HALF_DONE = /Pending operation must be resolved|Credential transition pending/;
 const PENDING_RETRIES = 40;
 const PENDING_RETRY_MS = 50;
@@ -88,17 +87,6 @@ export const pause = (milliseconds: number): Promise<void> =>
 
 /** The form in which the store takes a text to sign. */
 export const encodeSignedText = (text: string): string => b64(utf8(text));
-
-/** The response's text; `onPart` is called for each part of it that arrives. */
-function textOf({ body }: Response, onPart: () => void): Promise<string> {
-  const parts = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
-    transform(part, controller) {
-      onPart();
-      controller.enqueue(part);
-    },
-  });
-  return new Response(body?.pipeThrough(parts) ?? null).text();
-}
 
 const idsOf = (body: RequestBody | undefined) => {
   const { messageId, clientEventId } = (body ?? {}) as { messageId?: string; clientEventId?: string };
@@ -260,46 +248,25 @@ export class DeviceLink extends AnswerMemory {
       this.proofHeaders(method, path, body, proof, expectedIdentity),
     );
 
-    const abort = new AbortController();
     const uploadChatId = method === 'POST' && UPLOAD_PATH.exec(path)?.[1];
     const running = uploadChatId ? this.runningUpload(uploadChatId) : undefined;
     // Other messages of the chat go out meanwhile.
     const isUpload = !ids.messageId || ids.messageId === running?.messageId;
-    const upload = isUpload ? running?.controller.signal : undefined;
-    const follow = () => abort.abort(upload?.reason);
-    if (upload?.aborted) follow();
-    upload?.addEventListener('abort', follow, { once: true });
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const listen = (limitMs = REQUEST_TIMEOUT_MS) => {
-      clearTimeout(timer);
-      const end = () => abort.abort(new Error('Сервер не ответил вовремя. Повторите отправку.'));
-      timer = setTimeout(end, limitMs);
-    };
-    listen(REQUEST_TIMEOUT_MS + (text?.length ?? 0) / SLOWEST_BYTES_PER_MS);
-    try {
-      const startedAt = performance.now();
-      const response = await withCryptoTiming(`http.${label}`, ids, () =>
-        this.services.fetch(this.baseUrl + path, {
-          method,
-          headers,
-          credentials: 'include',
-          body: text,
-          signal: abort.signal,
-        }),
-      ).catch(() => {
-        throw cryptoNetworkError();
-      });
-      observeServerClock(this.baseUrl, response, startedAt);
-      const answer = await withCryptoTiming(`response.${label}`, ids, () =>
-        this.readResponse<Answer>(response, method, path, listen),
-      );
-      const chatId = method === 'GET' && GROUP_STATE_PATH.exec(withoutQuery(path))?.[1];
-      if (chatId && answer) await this.checkGroupState?.(chatId, answer as unknown as ChatCryptoState);
-      return answer;
-    } finally {
-      clearTimeout(timer);
-      upload?.removeEventListener('abort', follow);
-    }
+    const signal = isUpload ? running?.controller.signal : undefined;
+    const fetch = unlessSilent(this.services.fetch, SILENCE_LIMIT_MS);
+    const startedAt = performance.now();
+    const response = await withCryptoTiming(`http.${label}`, ids, () =>
+      fetch(this.baseUrl + path, { method, headers, credentials: 'include', body: text, signal }),
+    ).catch(() => {
+      throw cryptoNetworkError();
+    });
+    observeServerClock(this.baseUrl, response, startedAt);
+    const answer = await withCryptoTiming(`response.${label}`, ids, () =>
+      this.readResponse<Answer>(response, method, path),
+    );
+    const chatId = method === 'GET' && GROUP_STATE_PATH.exec(withoutQuery(path))?.[1];
+    if (chatId && answer) await this.checkGroupState?.(chatId, answer as unknown as ChatCryptoState);
+    return answer;
   }
 
   async proofHeaders(
@@ -354,10 +321,8 @@ export class DeviceLink extends AnswerMemory {
     response: Response,
     method: string,
     path: string,
-    onPart: () => void = () => {},
   ): Promise<Answer> {
-    onPart();
-    const text = await textOf(response, onPart).catch(() => {
+    const text = await response.text().catch(() => {
       throw cryptoNetworkError();
     });
     if (!response.ok) throw apiFailure(method, path, response.status, text);

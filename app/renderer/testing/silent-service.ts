@@ -1,12 +1,5 @@
-import { vi } from 'vitest';
-
 /** A service that never answers the first request of a kind. Its clients give up by the test's own clock. */
 export function silentFor(unanswered: RegExp) {
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((milliseconds) => {
-    const limit = new AbortController();
-    setTimeout(() => limit.abort(), milliseconds);
-    return limit.signal;
-  });
   const answered: string[] = [];
   let isSilent = false;
   const fetch = async (url: string, { method, signal, body }: RequestInit) => {

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type ApiClient, createApiClient } from './api-client';
-import { createAuthClient } from './auth-client';
+import { ApiClient, createApiClient } from './api-client';
 import { createChatsClient } from './chats-client';
+import type { Connection } from './request';
 import { errorMessageFromBody } from './response';
 import { RecordingService } from './testing/recording-service';
+import { slowResponse } from './testing/slow-response';
 import { createUsersClient } from './users-client';
 
 let service: RecordingService;
@@ -105,92 +106,35 @@ test('bodies and their type', async () => {
   expect(service.requests[2]?.headers.authorization).toBeUndefined();
 });
 
-/** Time limits end when the returned function says how many seconds have passed. */
-function playLimits(): (seconds: number) => void {
-  const limits: { ms: number; end: AbortController }[] = [];
-  const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
-    const end = new AbortController();
-    limits.push({ ms, end });
-    return end.signal;
-  });
-  onTestFinished(() => timeout.mockRestore());
-  return (seconds) => {
-    for (const { ms, end } of limits) if (ms <= seconds * 1000) end.abort();
-  };
-}
-
 const fileOf = (kilobytes: number) => new File([new Uint8Array(kilobytes * 1000)], 'a.ogg');
-const upload = (kilobytes: number, signal?: AbortSignal) =>
-  createChatsClient(service.origin).uploadAttachment('c', fileOf(kilobytes), { signal });
+const upload = (kilobytes: number, signal?: AbortSignal) => (connection: Connection) =>
+  createChatsClient('', {}, connection).uploadAttachment('c', fileOf(kilobytes), { signal });
 
-test.each([
-  ['reading', 20, 60, () => client.get('/chats')],
-  [
-    'reading that can be cancelled',
-    20,
-    60,
-    () => client.get('/chats', { signal: new AbortController().signal }),
-  ],
-  ['a message', 10, 30, () => client.post('/chats/c/messages', { text: 'привет' })],
-  ['a deletion', 10, 30, () => client.delete('/chats/c')],
-  ['a registration', 10, 30, () => createAuthClient(service.origin).register('a', 'b', 'c', [], 'd')],
-  ['a picture', 120, 600, () => createUsersClient(service.origin).uploadAvatar(fileOf(100))],
-  ['a voice note over a slow line', 120, 600, () => upload(100)],
-  ['photos that share a slow line', 600, 3600, () => upload(5_000, new AbortController().signal)],
+test.each<[string, number, number, (connection: Connection) => Promise<unknown>]>([
+  ['reading', 59, 60, (connection) => new ApiClient('', {}, connection).get('/chats')],
+  ['a message', 30, 31, (connection) => new ApiClient('', {}, connection).post('/messages', { text: 'да' })],
+  ['a deletion', 29, 30, (connection) => new ApiClient('', {}, connection).delete('/chats/c')],
+  ['a picture', 300, 320, (connection) => createUsersClient('', {}, connection).uploadAvatar(fileOf(100))],
+  ['photos that share a slow line', 900, 930, upload(5_000)],
+  ['photos that can be cancelled', 900, 930, upload(5_000, new AbortController().signal)],
 ])('%s without a response goes on for %i s and has failed after %i s', async (_, still, over, send) => {
-  const pass = playLimits();
-  service.respond = () => new Promise(() => {});
-  const settled = vi.fn();
-  const sent = send();
-  sent.then(settled, settled);
-  await vi.waitFor(() => expect(service.requests).toHaveLength(1));
-  pass(still);
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(settled).not.toHaveBeenCalled();
-  pass(over);
-  await expect(sent).rejects.toMatchObject({ name: 'RequestTimeoutError' });
-});
-
-test('a response that breaks off in the middle fails, too', async () => {
-  const pass = playLimits();
-  service.respond = () => ({ headers: { 'Content-Length': '100' }, body: '{' });
-  const sent = client.get('/chats');
-  await vi.waitFor(() => expect(service.requests).toHaveLength(1));
-  pass(60);
-  await expect(sent).rejects.toMatchObject({ name: 'RequestTimeoutError' });
-});
-
-test('a long list over a slow line is read as long as it comes', async () => {
   vi.useFakeTimers();
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
-    const limit = new AbortController();
-    setTimeout(() => limit.abort(), ms);
-    return limit.signal;
-  });
-  onTestFinished(() => {
-    vi.useRealTimers();
-    vi.restoreAllMocks();
-  });
-  const pieces = ['{"members":[', ...Array(9).fill('1,'), '1]}'];
-  const connection = {
-    fetch: async (_: string, { signal }: RequestInit) => {
-      const body = new ReadableStream({
-        start(controller) {
-          signal?.addEventListener('abort', () => controller.error(signal.reason));
-        },
-        async pull(controller) {
-          await new Promise((resolve) => setTimeout(resolve, 10_000));
-          const piece = pieces.shift();
-          if (signal?.aborted) return;
-          if (piece) controller.enqueue(new TextEncoder().encode(piece));
-          else controller.close();
-        },
-      });
-      return new Response(body);
-    },
-  };
-  const answer = createChatsClient('', {}, connection).get('/communities/c/members');
-  answer.catch(() => {});
-  await vi.advanceTimersByTimeAsync(200_000);
-  await expect(answer).resolves.toEqual({ members: Array(10).fill(1) });
+  onTestFinished(() => void vi.useRealTimers());
+  const settled = vi.fn();
+  send({ fetch: () => new Promise(() => {}) }).then(settled, settled);
+  await vi.advanceTimersByTimeAsync(still * 1000);
+  expect(settled).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync((over - still) * 1000);
+  expect(settled).toHaveBeenCalledWith(expect.objectContaining({ name: 'RequestTimeoutError' }));
+});
+
+test('a list that takes minutes over a slow line is read', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const members = Array(20).fill('"Анна",'.repeat(5000));
+  const pieces = ['[', ...members, '"Анна"]'];
+  const connection: Connection = { fetch: async (_, { signal }) => slowResponse(pieces, 20_000, signal) };
+  const answer = new ApiClient('', {}, connection).get('/communities/c/members');
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(await answer).toHaveLength(100_001);
 });

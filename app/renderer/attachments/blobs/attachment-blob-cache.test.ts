@@ -1,4 +1,5 @@
 import { RequestTimeoutError } from '@nadri/api-client';
+import { slowResponse } from '@nadri/api-client/testing/slow-response';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readAttachmentBlob, type ServiceFetch } from '../../content/fetch-attachment-blob';
 import { AttachmentBlobCache } from './attachment-blob-cache';
@@ -8,7 +9,7 @@ const settled = () => vi.advanceTimersByTimeAsync(0);
 
 function makeCache(changes: Partial<ConstructorParameters<typeof AttachmentBlobCache>[0]> = {}) {
   const load = vi.fn(
-    async (_url: string, _signal: AbortSignal, _limitMs?: number) => new Blob(['1234567890']),
+    async (_url: string, _signal: AbortSignal, _silenceMs?: number) => new Blob(['1234567890']),
   );
   return { load, cache: new AttachmentBlobCache({ load, ...changes }) };
 }
@@ -123,49 +124,36 @@ test('two pictures are loaded at a time, and none that nobody waits for any more
   expect(loaded()).toEqual(['/a', '/b', '/d']);
 });
 
-test('pictures that stop coming have failed at last, and the next ones are shown', async () => {
-  const fetch: ServiceFetch = async (url, { signal }) => {
-    const ended = new Promise<never>((_, reject) => {
-      signal?.addEventListener('abort', () => reject(signal.reason));
-    });
-    ended.catch(nothing);
-    if (url === '/silent') return ended;
-    const steady = new ReadableStream({
-      async start(controller) {
-        for (let minute = 0; minute < 5; minute++) {
-          controller.enqueue(new Uint8Array(1));
-          await new Promise((resolve) => setTimeout(resolve, 50_000));
-        }
-        if (url === '/broken') await ended.catch((error) => controller.error(error));
-        else controller.close();
-      },
-    });
-    return new Response(steady);
+test('pictures that never come keep the others waiting for a moment only, and have failed at last', async () => {
+  const piece = 'x'.repeat(100_000);
+  const pictures: Record<string, (string | undefined)[]> = {
+    '/silent': [undefined],
+    '/broken': [piece, undefined],
+    '/slow': Array(30).fill(piece),
   };
+  const fetch: ServiceFetch = async (url, { signal }) => slowResponse(pictures[url] ?? [], 10_000, signal);
   const cache = new AttachmentBlobCache({
-    load: (url, signal, limitMs) => readAttachmentBlob(url, fetch, signal, limitMs),
+    load: (url, signal, silenceMs) => readAttachmentBlob(url, fetch, signal, silenceMs),
   });
-  const urls = ['/silent', '/broken', '/steady', '/other'];
-  for (const url of urls) cache.hold(url, nothing);
-  await vi.advanceTimersByTimeAsync(15 * 60_000);
-  expect(urls.map((url) => cache.peek(url)?.error)).toEqual([true, true, false, false]);
+  const views = () => Object.keys(pictures).map((url) => cache.peek(url));
+  for (const url of [...Object.keys(pictures), '/other']) cache.hold(url, nothing);
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(cache.peek('/other')?.blobUrl).toBeTruthy();
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(views().map((view) => view?.error)).toEqual([true, true, false]);
+  expect(cache.peek('/slow')?.blobUrl).toBeTruthy();
 });
 
-test('pictures whose downloads hang keep the others waiting for a moment only', async () => {
+test('pictures that hang are tried again one at a time, so that there is a place for the next', async () => {
   const { cache, load } = makeCache();
-  load.mockImplementation(async (url, _signal, limitMs = 60_000) => {
+  load.mockImplementation(async (url, _signal, silenceMs) => {
     if (!url.startsWith('/silent')) return new Blob();
-    await new Promise((resolve) => setTimeout(resolve, limitMs));
+    await new Promise((resolve) => setTimeout(resolve, silenceMs));
     throw new RequestTimeoutError();
   });
-  for (const url of ['/silent', '/silent-too', '/other']) cache.hold(url, nothing);
+  for (const url of ['/silent', '/silent-too']) cache.hold(url, nothing);
   await vi.advanceTimersByTimeAsync(15_000);
-  expect(cache.peek('/other')?.blobUrl).toBeTruthy();
-  // They are tried once more, one after the other.
-  cache.hold('/late', nothing);
+  cache.hold('/next', nothing);
   await settled();
-  expect(cache.peek('/late')?.blobUrl).toBeTruthy();
-  await vi.advanceTimersByTimeAsync(120_000);
-  expect([cache.peek('/silent')?.error, cache.peek('/silent-too')?.error]).toEqual([true, true]);
+  expect(cache.peek('/next')?.blobUrl).toBeTruthy();
 });

@@ -9,12 +9,12 @@ const MINUTE_MS = 60_000;
  * for messages, also while others are being uploaded.
  */
 const DOWNLOADS_AT_ONCE = 2;
-/** After that a silent download makes room for others, and begins again later. */
+/** A download of which nothing comes for so long makes room for others, and begins again after them. */
 const FIRST_SILENCE_MS = 15_000;
 
 export interface AttachmentBlobCacheOptions {
-  /** Fails with a `RequestTimeoutError` when nothing comes for that long, or else for the usual time. */
-  load(url: string, signal: AbortSignal, silenceLimitMs?: number): Promise<Blob>;
+  /** Fails with a `RequestTimeoutError` when nothing comes for so long, or for the usual time. */
+  load(url: string, signal: AbortSignal, silenceMs?: number): Promise<Blob>;
   maxEntries?: number;
   maxBytes?: number;
   /** How long something is kept after it was last shown. */
@@ -46,8 +46,8 @@ export class AttachmentBlobCache {
   private readonly entries = new Map<string, Entry>();
   private readonly options: Required<AttachmentBlobCacheOptions>;
   private readonly downloads = new LimitedRequests(DOWNLOADS_AT_ONCE);
-  /** Those that were silent once never take all places. */
-  private readonly repeatedDownloads = new LimitedRequests(1);
+  /** Those that begin again never take all places. */
+  private readonly repetitions = new LimitedRequests(1);
 
   constructor(options: AttachmentBlobCacheOptions) {
     this.options = {
@@ -141,16 +141,16 @@ export class AttachmentBlobCache {
   }
 
   private async download(url: string, signal: AbortSignal): Promise<Blob> {
-    const attempt = (silenceLimitMs?: number) =>
+    const attempt = (silenceMs?: number) =>
       this.downloads.run(async () => {
         signal.throwIfAborted();
-        return this.options.load(url, signal, silenceLimitMs);
+        return this.options.load(url, signal, silenceMs);
       });
     try {
       return await attempt(FIRST_SILENCE_MS);
     } catch (error) {
       if (!(error instanceof RequestTimeoutError)) throw error;
-      return this.repeatedDownloads.run(() => attempt());
+      return this.repetitions.run(() => attempt());
     }
   }
 

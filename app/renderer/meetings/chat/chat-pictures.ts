@@ -1,8 +1,9 @@
+import { unlessSilent } from '@nadri/api-client/unless-silent';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { AttachmentBlobCache } from '../../attachments/blobs/attachment-blob-cache';
 import type { MediaServices } from '../../attachments/media-services';
 import { VideoElementPool } from '../../attachments/video/video-element-pool';
-import { type ServiceFetch, unlessSilent } from '../../content/fetch-attachment-blob';
+import type { ServiceFetch } from '../../content/fetch-attachment-blob';
 import { saveBlob } from '../../platform/browser/save-blob';
 import { fetchFromMeetings, refusal } from '../meeting-request';
 
@@ -31,8 +32,8 @@ export class ChatPictures implements MediaServices {
     return true;
   }
 
-  private async load(url: string, signal?: AbortSignal, silenceLimitMs?: number): Promise<Blob> {
-    const response = await unlessSilent(this.fetchPicture, silenceLimitMs)(url, signal ? { signal } : {});
+  private async load(url: string, signal?: AbortSignal, silenceMs?: number): Promise<Blob> {
+    const response = await unlessSilent(this.fetchPicture, silenceMs)(url, { signal });
     if (!response.ok) throw await refusal(response, 'Изображение недоступно');
     return response.blob();
   }
