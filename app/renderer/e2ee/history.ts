@@ -208,12 +208,7 @@ export class History {
     if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
       return this.localPending(chatId, known);
     }
-    let failure: unknown;
-    const upload = this.attachments.resumeAttachmentUpload(chatId).catch((error) => {
-      failure = error;
-    });
-    // Files may take minutes or be refused: the user reads all the same what others have written.
-    await isOverSoon(upload);
+    const failure = await this.resumeUpload(chatId);
     this.attachments.finishInterruptedUpload();
     await this.log.commits.deliverPendingCommit(chatId);
     await this.log.delivery.retryPendingSend(chatId);
@@ -236,6 +231,19 @@ export class History {
     await this.log.receiving.sync(chatId);
     const rows = await this.localHistory(chatId, known);
     return failure ? Object.assign(rows.slice(), { failure }) : rows;
+  }
+
+  /**
+   * Files may take minutes: after a moment the user reads on what others have written. Returns what is wrong with them, unless
+   * that may pass.
+   */
+  private async resumeUpload(chatId: string): Promise<unknown> {
+    let failure: unknown;
+    const upload = this.attachments.resumeAttachmentUpload(chatId).catch((error) => {
+      if (!isGroupMaterialPending(error) && !isCryptoNetworkError(error)) failure = error;
+    });
+    await isOverSoon(upload);
+    return failure;
   }
 
   /** A user who is no longer in the group keeps what was received before. */

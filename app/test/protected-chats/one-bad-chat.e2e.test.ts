@@ -249,3 +249,27 @@ test('files go up although the service takes none in another chat for now', asyn
   await send(chatId, 'следующий');
   expect(await boris.read(chatId)).toEqual(['первый', 'второй', 'прерван', 'следующий']);
 });
+
+test('a chat is read on while its files are refused for now, and while they go up', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
+  void anna.transport.sendAttachments(chatId, 'файл', files());
+  await anna.death;
+  anna.restart();
+
+  world.service.faults!.add({ method: 'POST', path: `${chatId}/attachments$`, status: 503, times: 2 });
+  await boris.transport.send(chatId, 'один');
+  expect(await anna.read(chatId)).toEqual(['один']);
+  world.service.faults!.clear();
+
+  const upload = stopAt(anna, /^before PUT .*attachments/);
+  await boris.transport.send(chatId, 'два');
+  let texts: string[] = [];
+  const reading = anna.read(chatId).then((read) => (texts = read));
+  await upload.reached;
+  await expect.poll(() => texts).toEqual(['один', 'два']);
+  upload.goOn();
+  await reading;
+  await expect.poll(() => boris.read(chatId)).toEqual(['один', 'два', 'файл']);
+});
