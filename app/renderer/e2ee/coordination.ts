@@ -169,8 +169,8 @@ export class Turn {
   /** Lets others go on in between when the work takes long. */
   async giveWay<T>(
     work: Promise<T>,
-    leave: () => Promise<unknown>,
-    comeBack: () => Promise<unknown>,
+    leave: () => Promise<unknown> = async () => {},
+    comeBack: () => Promise<unknown> = async () => {},
   ): Promise<T> {
     if (await isOverSoon(work)) return work;
     await leave();

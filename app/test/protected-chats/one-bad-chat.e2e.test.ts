@@ -3,7 +3,7 @@ import { emptyDraftValue } from '../../renderer/content/draft-value';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { textsOf } from './device';
 import type { Installation } from './installation';
-import { stopAt } from './interrupt';
+import { interrupt, stopAt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -197,20 +197,29 @@ test('a message that is encrypted again does not seem cancelled while another ch
   anna.services.fetch = fetch;
 });
 
+/** The service answers nothing that is asked about the chat until the end. */
+function silenceIn(chatId: string) {
+  const { fetch } = anna.services;
+  const unanswered: (() => void)[] = [];
+  anna.services.fetch = async (url, init) => {
+    if (url.includes(chatId)) await new Promise<void>((resolve) => unanswered.push(resolve));
+    return fetch(url, init);
+  };
+  const end = () => {
+    anna.services.fetch = fetch;
+    for (const answer of unanswered) answer();
+  };
+  return { unanswered, end };
+}
+
 test('nobody waits for a chat in which the service does not answer', async () => {
   const chatId = await world.createGroup([anna, boris]);
   await boris.read(chatId);
-  const { fetch } = anna.services;
-  const answers: (() => void)[] = [];
-  anna.services.fetch = async (url, init) => {
-    if (url.includes(chatId)) await new Promise<void>((resolve) => answers.push(resolve));
-    return fetch(url, init);
-  };
+  const silence = silenceIn(chatId);
   const reading = anna.transport.sync(chatId);
   await anna.transport.send(otherId, 'мимо');
   expect((await clara.read(otherId)).at(-1)).toBe('мимо');
-  anna.services.fetch = fetch;
-  for (const answer of answers) answer();
+  silence.end();
   await reading;
 
   for (const act of [
@@ -227,6 +236,29 @@ test('nobody waits for a chat in which the service does not answer', async () =>
     await acting;
   }
   expect(await boris.read(chatId)).toEqual(['дождалось']);
+});
+
+test.each([
+  ['a message', (chatId: string) => boris.transport.send(chatId, 'раньше')],
+  ['new keys', (chatId: string) => boris.transport.updateLeaf(chatId)],
+])('nobody waits for a chat that falls silent after %s came first there', async (_, comeFirst) => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  interrupt(anna, new RegExp(`^before POST .*${chatId}/events$`), () => comeFirst(chatId));
+  let silence: ReturnType<typeof silenceIn> | undefined;
+  interrupt(anna, /^after core\.abort_send$/, async () => {
+    silence = silenceIn(chatId);
+  });
+  let isOver = false;
+  const sending = anna.transport.send(chatId, 'позже').finally(() => {
+    isOver = true;
+  });
+  await expect.poll(() => silence?.unanswered.length).toBeGreaterThan(0);
+  await anna.transport.send(otherId, 'мимо');
+  expect(isOver).toBe(false);
+  silence!.end();
+  await sending;
+  expect((await boris.read(chatId)).at(-1)).toBe('позже');
 });
 
 test('files go up although the service takes none in another chat for now', async () => {

@@ -47,7 +47,7 @@ export class Delivery {
     messageId = payload.messageId,
   ): Promise<void> {
     return this.inTurn(chatId, async (turn) => {
-      if (await this.bringIntoPlace(chatId)) await this.deliverPending(turn);
+      await this.retryInTurn(chatId, turn);
       // What was left over may have been this very message.
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
       await this.prepareSend(chatId, payload, messageId);
@@ -125,35 +125,17 @@ export class Delivery {
     await this.link.store.set_aside({ chatId, clientEventId });
   }
 
-  /** Goes on with what the chat has on its way. `sendTurn` is that of a send which catches up for it. */
-  async retryPendingSend(chatId: string, sendTurn?: Turn): Promise<void> {
+  /** Goes on with what the chat has on its way. */
+  async retryPendingSend(chatId: string): Promise<void> {
     if (!(await this.inPlace()) && !(await this.pendingSend(chatId))) return;
-    await this.deliverNext(chatId, () => this.bringIntoPlace(chatId), sendTurn);
+    await this.inTurn(chatId, (turn) => this.retryInTurn(chatId, turn));
   }
 
-  /** Encrypts the message again and sends it. */
-  resend(message: HeldSend, sendTurn?: Turn): Promise<void> {
-    return this.deliverNext(message.chatId, () => this.encryptAgain(message), sendTurn);
-  }
-
-  /**
-   * Preparing belongs to the turn: if a message were encrypted before it, a send that is catching up could read nothing
-   * meanwhile.
-   */
-  private async deliverNext(chatId: string, prepare: () => Promise<boolean>, sendTurn?: Turn): Promise<void> {
-    if (!sendTurn) {
-      await this.inTurn(chatId, async (turn) => {
-        if (await prepare()) await this.deliverPending(turn);
-      });
-    } else if (await prepare()) await this.deliverInSend(sendTurn);
-  }
-
-  /** Whether the chat has anything on its way, which then is in the account's place. */
-  private async bringIntoPlace(chatId: string): Promise<boolean> {
+  private async retryInTurn(chatId: string, turn: Turn): Promise<void> {
     await this.makeRoomFor(chatId);
-    if (!(await this.pendingSend(chatId))) return false;
+    if (!(await this.pendingSend(chatId))) return;
     if (!(await this.inPlace())) await this.commits.takeUp(chatId);
-    return true;
+    await this.deliverPending(turn);
   }
 
   /**
@@ -181,14 +163,6 @@ export class Delivery {
       const error = await this.settleFailure(pending, failure);
       if (error && ownEventId === clientEventId) throw error;
     }
-  }
-
-  /** The send that catches up tries again itself. */
-  private async deliverInSend(turn: Turn): Promise<void> {
-    const pending = await this.inPlace();
-    if (!pending) return;
-    const refusal = await this.post(pending, turn, true).catch((error) => this.settleFailure(pending, error));
-    if (refusal) throw refusal;
   }
 
   /** Returns what has overtaken the event, if the service has not taken it. Its message is then to be encrypted again. */
@@ -271,6 +245,24 @@ export class Delivery {
       throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
     }
     return 'accepted';
+  }
+
+  /**
+   * Encrypts the message again and sends it. This waits in the queue as a whole: if the message were encrypted before, a send
+   * that is catching up could read nothing meanwhile.
+   */
+  resend(message: HeldSend): Promise<void> {
+    return this.inTurn(message.chatId, async (turn) => {
+      if (await this.encryptAgain(message)) await this.deliverPending(turn);
+    });
+  }
+
+  /** In the turn of the send that was overtaken, which tries again itself. */
+  async resendInTurn(message: HeldSend, turn: Turn): Promise<void> {
+    const pending = (await this.encryptAgain(message)) && (await this.inPlace());
+    if (!pending) return;
+    const refusal = await this.post(pending, turn, true).catch((error) => this.settleFailure(pending, error));
+    if (refusal) throw refusal;
   }
 
   /** False when there is nothing to send any more. */

@@ -30,8 +30,8 @@ export function createGroupLog(link: DeviceLink) {
   const selfDelivery = new SelfDelivery(link, groups, policy);
   const posting = new Posting(link, groups, rosters, policy, {
     takeNews: (chatId, events) => receiving.takeNews(chatId, events),
-    resend: (message, turn) => delivery.resend(message, turn),
-    catchUp: (chatId, turn) => receiving.catchUp(chatId, turn),
+    catchUp: (chatId) => receiving.catchUpInSend(chatId),
+    resend: (message, turn) => delivery.resendInTurn(message, turn),
   });
   const delivery = new Delivery(link, groups, commits, selfDelivery, posting);
   const receiving = new Receiving(link, groups, rosters, policy, commits, welcomes, posting, delivery);

@@ -27,10 +27,10 @@ import type { Rosters } from './rosters';
 interface Reader {
   /** Takes messages that have overtaken the send, without asking for anything. False when that doesn't suffice. */
   takeNews(chatId: string, events: readonly CryptoEvent[]): Promise<boolean>;
+  /** Reads on whatever has happened in the chat. False when the message can't go out there for now. */
+  catchUp(chatId: string): Promise<boolean>;
   /** Encrypts the message again and posts it. */
   resend(message: HeldSend, turn: Turn): Promise<void>;
-  /** Does both, whatever has happened in the chat. */
-  catchUp(chatId: string, turn: Turn): Promise<unknown>;
 }
 
 /** Where the service has put an event. */
@@ -119,16 +119,19 @@ export class Posting {
     );
   }
 
-  /** In a busy chat others may be first several times. What is still too late then stays set aside. */
+  /**
+   * In a busy chat others may be first several times. What is still too late then stays set aside. Other chats don't wait
+   * while this one is read.
+   */
   async catchUpAndResend(message: HeldSend, refusal: TooLateError, turn: Turn): Promise<void> {
     const { chatId } = message;
     let { overtaking } = refusal;
     let [conflicts, overtakings] = [0, 0];
     while (conflicts < MAX_CONFLICTS && overtakings < MAX_OVERTAKINGS) {
-      const isOvertaken = await this.takeNews(chatId, overtaking);
+      const isOvertaken = await turn.giveWay(this.takeNews(chatId, overtaking));
       try {
-        if (isOvertaken) await this.reader.resend(message, turn);
-        else await this.reader.catchUp(chatId, turn);
+        const isReady = isOvertaken || (await turn.giveWay(this.reader.catchUp(chatId)));
+        if (isReady) await this.reader.resend(message, turn);
         return;
       } catch (error) {
         if (!isConflict(error)) throw error;

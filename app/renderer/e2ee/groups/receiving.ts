@@ -1,8 +1,8 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
-import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
-import { joinFlight, runInOrder, type Turn } from '../coordination';
+import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
+import { joinFlight, runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { errorText } from '../transport-errors';
 import { type CryptoEvent, readableVersions } from './chat-records';
@@ -49,22 +49,30 @@ export class Receiving {
 
   private async syncSerial(chatId: string, onEventsPage: () => void): Promise<ApplicationPayload[]> {
     const finishQueueing = startCryptoTimer('sync.queue', { chatId });
-    const catchUp = () => {
+    const catchUp = async () => {
       finishQueueing();
-      return this.catchUp(chatId, undefined, onEventsPage);
+      const payloads = await this.catchUp(chatId, false, onEventsPage);
+      const overtaken = await this.overtakenReady(chatId);
+      if (overtaken) await this.delivery.resend(overtaken);
+      return payloads;
     };
     return runInOrder(this.link.coordination.sync, this.link.userId, catchUp, false);
   }
 
-  /** Outside the queue of synchronisations. `sendTurn` is that of a send whose message goes out again on the way. */
-  async catchUp(
+  /** Outside the queue of synchronisations, for a message that came too late. False when it can't go out for now. */
+  async catchUpInSend(chatId: string): Promise<boolean> {
+    await this.catchUp(chatId, true);
+    return !!(await this.overtakenReady(chatId));
+  }
+
+  private async catchUp(
     chatId: string,
-    sendTurn?: Turn,
+    isInSend: boolean,
     onEventsPage: () => void = () => {},
   ): Promise<ApplicationPayload[]> {
     const payloads: ApplicationPayload[] = [];
     for (let readmissions = 0; readmissions <= MAX_READMISSIONS; readmissions++) {
-      if (await this.readOn(chatId, sendTurn, onEventsPage, payloads)) return payloads;
+      if (await this.readOn(chatId, isInSend, onEventsPage, payloads)) return payloads;
     }
     throw new Error(thisDeviceWaiting);
   }
@@ -72,12 +80,12 @@ export class Receiving {
   /** False when this device has had to join the group again, and goes on from there. */
   private async readOn(
     chatId: string,
-    sendTurn: Turn | undefined,
+    isInSend: boolean,
     onEventsPage: () => void,
     payloads: ApplicationPayload[],
   ): Promise<boolean> {
     let devices = await this.readDevices(chatId);
-    await this.deliverPending(chatId, sendTurn);
+    await this.deliverPending(chatId, isInSend);
     await this.welcomes.ensureCurrentAdmission(chatId);
 
     const me = await this.link.identity();
@@ -88,7 +96,7 @@ export class Receiving {
       if (!page.length) break;
       if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
         // What this device sends meanwhile may be on the page before it is acknowledged here.
-        await this.deliverPending(chatId, sendTurn);
+        await this.deliverPending(chatId, isInSend);
         const { sequence } = await this.groups.localCheckpoint(chatId);
         if (sequence > cursor) {
           cursor = sequence;
@@ -129,7 +137,6 @@ export class Receiving {
     }
     // Their sponsor may have come into the group on the way.
     if (devices.undecided.size) await this.readDevices(chatId);
-    await this.resendOvertaken(chatId, sendTurn);
     return true;
   }
 
@@ -166,9 +173,9 @@ export class Receiving {
     return { ...devices, owners };
   }
 
-  private async deliverPending(chatId: string, sendTurn?: Turn): Promise<void> {
+  private async deliverPending(chatId: string, isInSend: boolean): Promise<void> {
     await this.commits.deliverPendingCommit(chatId);
-    await this.delivery.retryPendingSend(chatId, sendTurn);
+    if (!isInSend) await this.delivery.retryPendingSend(chatId);
   }
 
   private *batches(page: readonly CryptoEvent[]): Generator<CryptoEvent[]> {
@@ -231,19 +238,18 @@ export class Receiving {
     return payloads.filter((payload) => payload !== null);
   }
 
-  /** The message that is to be encrypted again goes out as soon as its chat allows. */
-  private async resendOvertaken(chatId: string, sendTurn?: Turn): Promise<void> {
+  /** The message that is to be encrypted again, as soon as its chat allows. */
+  private async overtakenReady(chatId: string): Promise<HeldSend | null> {
     const overtaken = await this.delivery.overtakenSend(chatId);
-    if (!overtaken) return;
+    if (!overtaken) return null;
     if (await this.posting.isPaused(overtaken)) {
       await this.delivery.withdraw(overtaken);
-      return;
+      return null;
     }
     const { ready } = await this.policy.membershipDifference(chatId);
-    if (!ready || (await this.policy.strangers(chatId))) return;
+    if (!ready || (await this.policy.strangers(chatId))) return null;
     const { rotationRequired } = await this.groups.localCheckpoint(chatId);
-    if (rotationRequired && !(await this.renewOwnKeys(chatId))) return;
-    await this.delivery.resend(overtaken, sendTurn);
+    return !rotationRequired || (await this.renewOwnKeys(chatId)) ? overtaken : null;
   }
 
   private async renewOwnKeys(chatId: string): Promise<boolean> {
