@@ -50,7 +50,7 @@ export interface ChatsSurroundings {
   readonly runtime: CryptoRuntime;
   selfGroup(): SelfGroupTransport;
   /** Brings the files of plain chats to the service. */
-  readonly uploads: AttachmentUploads;
+  readonly uploads: AttachmentUploads & { cancelAll(chatId: string): void };
   readonly uploadPart: PartUploader;
   /** Called when the plain history has been removed, so that other copies of it go, too. */
   plainHistoryPurged(): void;
@@ -211,10 +211,12 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     if (chatCryptoModes === before.chatCryptoModes) return;
     for (const conversation of conversations.values()) conversation.followMode();
   });
-  list.onRemoved((chatId, isCertain) => {
+  list.onRemoved((chatId, isAnnounced) => {
     conversations.delete(chatId);
     savedChats?.forgetChat(chatId);
-    if (!isCertain) return;
+    // A service may deny for a while what it has, and what is unsent is nowhere else.
+    if (!isAnnounced) return;
+    uploads.cancelAll(chatId);
     writing.outbox
       .removeChat(chatId)
       .catch((error) => console.warn('[chats] unsent messages of a removed chat stay stored', error));

@@ -119,7 +119,6 @@ export function openAccount(
   });
   const people = new People({ userId, realtime, list: chats.list.state });
   attachments.uploads.onCompleted(({ job }) => chats.conversation(job.chatId).refresh());
-  chats.list.onRemoved((chatId, isCertain) => isCertain && attachments.uploads.cancelAll(chatId));
   const security: Security = openSecurity({
     signals,
     userId,

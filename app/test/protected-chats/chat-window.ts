@@ -41,6 +41,8 @@ export function playPage(): void {
 export class ChatWindow {
   readonly chats: AccountChats;
   readonly notifications: DesktopNotificationPayload[] = [];
+  /** Chats whose files were cancelled. */
+  readonly cancelledUploads: string[] = [];
   private readonly realtime: RealtimeClient;
   private readonly services: AccountServices;
   private readonly stop: () => void;
@@ -78,7 +80,7 @@ export class ChatWindow {
       signals: pageSignals,
       runtime,
       selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
-      uploads: { enqueue: () => {} },
+      uploads: { enqueue: () => {}, cancelAll: (chatId) => this.cancelledUploads.push(chatId) },
       uploadPart: async () => '',
       plainHistoryPurged: () => {},
     });

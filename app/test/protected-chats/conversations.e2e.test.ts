@@ -1,3 +1,4 @@
+import type { OutboxState } from '@nadri/shared/chat/outbox-state';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ChatWindow, playPage } from './chat-window';
 import { World } from './world';
@@ -142,4 +143,34 @@ test('a plain group works the same way', async () => {
   await expect.poll(() => own.state.getState().messages.map(({ status }) => status)).toEqual(['read']);
   await boris.write(chatId, 'привет');
   await expect.poll(() => anna.texts(chatId)).toEqual(['всем привет', 'привет']);
+});
+
+test('what is unsent stays while the list lacks its chat, and goes once the removal is announced', async () => {
+  const request = { title: 'Поход', participantIds: [anna.device.userId] };
+  const { chatId } = (await boris.device.client.post('/chats/group', request)).body as { chatId: string };
+  await expect.poll(() => anna.chats.list.find(chatId)).toBeDefined();
+  world.service.faults!.add({ method: 'POST', path: `${chatId}/messages$`, status: 403 });
+  await anna.write(chatId, 'встречаемся в шесть');
+  const unsent = async () => {
+    const { items } = (await anna.device.run('outbox_list')) as unknown as OutboxState;
+    return items.filter((item) => item.chatId === chatId).map(({ text, state }) => [text, state]);
+  };
+  const refused = [['встречаемся в шесть', 'error']];
+  await expect.poll(unsent).toEqual(refused);
+
+  const { fetch } = globalThis;
+  const listing = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async (url, init) =>
+      new URL(String(url)).pathname === '/chats' ? Response.json({ chats: [] }) : fetch(url, init),
+    );
+  await anna.chats.list.refresh();
+  expect(anna.chats.list.find(chatId)).toBeUndefined();
+  listing.mockRestore();
+  await anna.chats.list.refresh();
+  expect([await unsent(), anna.cancelledUploads]).toEqual([refused, []]);
+
+  await boris.device.client.delete(`/chats/${chatId}/participants/${anna.device.userId}`);
+  await expect.poll(unsent).toEqual([]);
+  expect(anna.cancelledUploads).toEqual([chatId]);
 });

@@ -280,25 +280,19 @@ test.each([PLAIN, SAFE])('waiting messages can be taken back, and join what is w
   expect(window.text(chat)).toBe('дальше\n\nдва\n\nодин');
 });
 
-test.each([
-  ['go with a chat that was lost while the application was closed', 15, 0],
-  ['outlive a while in which the service denies their chat', 5, 1],
-])('unsent messages %s', async (_, minutes, left) => {
+test('an unsent message outlives an hour and a restart in which the service denies its chat', async () => {
   const refuse = { sendMessage: async () => Promise.reject(new ApiError('Forbidden', 403)) };
   const before = await open({ chatsApi: refuse });
-  for (const chat of [PLAIN, OTHER]) await before.say(chat, 'нельзя');
+  await before.say(PLAIN, 'не теряйся');
   await pause();
-  const window = new PlayedWindow(service, { disk: before.kill(), chatsApi: refuse });
-  const { cryptoMode } = window.modes;
-  window.modes.cryptoMode = async (chat) => {
-    if (chat === PLAIN) throw new ApiError('Chat not found', 404);
-    return cryptoMode(chat);
-  };
-  await pause(minutes * 60_000);
-  window.modes.cryptoMode = cryptoMode;
-  await pause(60_000);
-  const { outbox } = window.writing;
-  expect([PLAIN, OTHER].map((chat) => outbox.itemsOf(chat).length)).toEqual([left, 1]);
+  const { modes, writing } = new PlayedWindow(service, { disk: before.kill() });
+  const { cryptoMode } = modes;
+  modes.cryptoMode = () => Promise.reject(new ApiError('Chat not found', 404));
+  await pause(3_600_000);
+  modes.cryptoMode = cryptoMode;
+  for (const { id } of writing.outbox.itemsOf(PLAIN)) await writing.outbox.retry(id);
+  await pause();
+  expect(service.messages.map(({ text }) => text)).toEqual(['не теряйся']);
 });
 
 test('a refused first message can be deleted before there is a chat, and its text comes back', async () => {

@@ -1,4 +1,4 @@
-import { ApiError, type ChatsClient, type Mention } from '@nadri/api-client';
+import type { ChatsClient, Mention } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import { createStore } from 'zustand/vanilla';
@@ -19,8 +19,6 @@ const WAKE_MS = 2_000;
 const ONLINE_MS = 30_000;
 /** Most failures pass soon. Doubles with each one until everything is sent that can be sent without the user. */
 const FIRST_RETRY_MS = 2_000;
-/** A service may deny for a while what it has; the user's words would be gone. */
-const LOST_MS = 10 * 60_000;
 
 export interface OutboxState {
   /** Messages being sent, and sent ones that no loaded history contains yet. Unchanged entries stay the same objects. */
@@ -55,8 +53,6 @@ export interface OutboxServices {
 export class Outbox implements AccountPart {
   readonly state = createStore<OutboxState>(() => ({ items: [], outboxError: null }));
   private readonly queue: OutboxDeliveryQueue;
-  /** Since when the service has not known a chat with unsent messages. */
-  private readonly missingSince = new Map<string, number>();
 
   constructor(private readonly services: OutboxServices) {
     this.queue = new OutboxDeliveryQueue({
@@ -74,10 +70,7 @@ export class Outbox implements AccountPart {
   start(): () => void {
     const online = () => {
       this.queue.online().then(
-        () => {
-          this.showError(null);
-          void this.removeLostChats();
-        },
+        () => this.showError(null),
         (error) => {
           console.warn('[outbox] the stored queue can not be read', error);
           this.showError(
@@ -120,22 +113,6 @@ export class Outbox implements AccountPart {
       for (const stop of stops) stop();
       this.queue.stop();
     };
-  }
-
-  /** Chats may also be lost while the application is closed. */
-  private async removeLostChats(): Promise<void> {
-    const unsent = this.state.getState().items.filter(({ state }) => state !== 'accepted');
-    for (const chatId of new Set(unsent.flatMap((item) => item.chatId ?? []))) {
-      try {
-        await this.services.modes.cryptoMode(chatId);
-        this.missingSince.delete(chatId);
-      } catch (error) {
-        if (!(error instanceof ApiError) || error.status !== 404) continue;
-        const since = this.missingSince.get(chatId) ?? performance.now();
-        this.missingSince.set(chatId, since);
-        if (performance.now() - since >= LOST_MS) await this.removeChat(chatId).catch(() => {});
-      }
-    }
   }
 
   private showError(outboxError: string | null): void {

@@ -69,7 +69,7 @@ export class AccountChatList implements ChatList {
   private readonly newestActions = new Map<string, Partial<Chat>>();
   private readonly plainChecks = new Map<string, Promise<boolean>>();
   private readonly firstReadings = new Map<string, Promise<ChatCryptoMode>>();
-  private readonly removalListeners = new Set<(chatId: string, isCertain: boolean) => void>();
+  private readonly removalListeners = new Set<(chatId: string, isAnnounced: boolean) => void>();
 
   constructor(private readonly services: ChatListServices) {}
 
@@ -82,10 +82,10 @@ export class AccountChatList implements ChatList {
   }
 
   /**
-   * Calls the listener with each chat that the account has lost, and with those that only one list lacked: a service may
-   * deny for a moment what it has. Returns a function that unsubscribes it.
+   * Calls the listener with each chat that has gone from the list. Unless its removal was announced, the service may have
+   * it all the same. Returns a function that unsubscribes the listener.
    */
-  onRemoved(listener: (chatId: string, isCertain: boolean) => void): () => void {
+  onRemoved(listener: (chatId: string, isAnnounced: boolean) => void): () => void {
     this.removalListeners.add(listener);
     return () => this.removalListeners.delete(listener);
   }
@@ -373,9 +373,9 @@ export class AccountChatList implements ChatList {
     this.notifyRemoved(chatId, true);
   }
 
-  private notifyRemoved(chatId: string, isCertain: boolean): void {
+  private notifyRemoved(chatId: string, isAnnounced: boolean): void {
     this.localPreviews.delete(chatId);
-    for (const listener of [...this.removalListeners]) listener(chatId, isCertain);
+    for (const listener of [...this.removalListeners]) listener(chatId, isAnnounced);
   }
 
   private change(make: (chat: Chat) => Chat): void {
