@@ -1,6 +1,8 @@
+import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
+import type { ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import { textsOf } from './device';
 import type { Installation } from './installation';
 import { interrupt, stopAt } from './interrupt';
@@ -304,4 +306,46 @@ test('a chat is read on while its files are refused for now, and while they go u
   upload.goOn();
   await reading;
   await expect.poll(() => boris.read(chatId)).toEqual(['один', 'два', 'файл']);
+});
+
+test('a lie about a member costs no other chat its backup, also once it is over', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  const { falsify } = anna;
+  // Anybody can invent a reset, and what the account has in truth looks older from then on.
+  anna.falsify = (path, answer) => {
+    if (path !== `/crypto/chats/${chatId}/rosters`) return answer;
+    return (answer as ChatRoster[]).map((roster) => {
+      if (roster.userId !== boris.userId) return roster;
+      const account = new TestAccount(boris.userId);
+      account.events.push(...roster.events);
+      account.devices.push(...roster.devices);
+      account.reset();
+      return { ...roster, ...account.roster };
+    });
+  };
+  await anna.transport.sync(chatId).catch(() => {});
+  anna.falsify = falsify;
+  const expectBackup = async () => {
+    await clara.transport.send(otherId, 'для архива');
+    expect(await trustOf(anna).flush()).toHaveProperty('version');
+  };
+  await boris.transport.send(chatId, 'привет');
+  await expect(anna.transport.sync(chatId)).rejects.toThrow('SECURITY_ROSTER_ROLLBACK');
+  await expectBackup();
+  await boris.transport.send(await world.createGroup([boris, anna]), 'и сюда');
+  await expectBackup();
+  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_');
+});
+
+test('no backup is made for an older list of the own devices', async () => {
+  const former = await anna.transport.request('GET', '/crypto/devices');
+  await world.addDevice(anna);
+  await trustOf(anna).flush();
+  await clara.transport.send(otherId, 'для архива');
+  const { falsify } = anna;
+  anna.falsify = (path, answer) => (path === '/crypto/devices' ? former : answer);
+  await expect(trustOf(anna).flush()).rejects.toThrow('SECURITY_ROSTER_ROLLBACK');
+  anna.falsify = falsify;
+  expect(await trustOf(anna).flush()).toHaveProperty('version');
 });

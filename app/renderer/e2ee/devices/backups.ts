@@ -14,11 +14,11 @@ import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/sha
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
-import { isGroupWaiting, isIdentityChanged, isRosterOutdated, pauseAfterConflict } from '../groups/conflicts';
+import { pauseAfterConflict } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { DraftRow, SelfGroup } from '../groups/self-group';
-import type { GroupWaitingNotice } from '../groups/welcomes';
-import { apiFailureStatus, errorText } from '../transport-errors';
+import { type GroupWaitingNotice, waitingNotice } from '../groups/welcomes';
+import { apiFailureStatus } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
 
@@ -286,9 +286,6 @@ export class Backups {
   private async followGroups(): Promise<GroupProgress> {
     const chats = await this.recoveryChats();
     const { waiting } = await this.log.welcomes.joinAvailableWelcomes();
-    if (waiting.some(({ kind }) => kind === 'security')) {
-      throw new Error('SECURITY_RECOVERY_GROUP_SYNC');
-    }
     this.availableHistoryWaiting = waiting;
     const draftRows = await this.readDraftRows();
     const checkpoints: GroupProgress['checkpoints'] = {};
@@ -300,13 +297,11 @@ export class Backups {
       } catch (error) {
         // Left on another device since the list was made.
         if (await this.log.groups.isChatLost(chatId, error)) continue;
-        // The account's own devices are checked apart from its chats.
-        const isContact = isIdentityChanged(error) || isRosterOutdated(error);
-        if (!isContact && !isGroupWaiting(error) && errorText(error).includes('SECURITY_')) throw error;
-        // What keeps one group back must not cost the others their backup. Without a connection, none is made anyway.
+        // What keeps one group back must not cost the others their backup: the devices that can open it are checked apart
+        // from all chats. Without a connection, none is made anyway.
         waiting.push({
           chatId,
-          kind: isContact ? 'identity' : isGroupWaiting(error) ? 'material' : 'connection',
+          kind: waitingNotice(error).kind,
           message: 'Новые события группы ещё не применены; передаётся её проверенная сохранённая история.',
         });
       }

@@ -42,10 +42,6 @@ export const resetAdmissionRequired = 'CHAT_RESET_ADMISSION_REQUIRED';
 export const isIdentityChanged = (error: unknown): boolean =>
   errorText(error).startsWith(identityChanged) || errorText(error) === resetAdmissionRequired;
 
-/** So for ever once the service has shown a newer list of somebody's devices than there is. */
-export const isRosterOutdated = (error: unknown): boolean =>
-  /SECURITY_(?:ROSTER_(?:ROLLBACK|FORK)|IDENTITY_CHANGED_OR_ROLLBACK)/.test(errorText(error));
-
 /** A group that can't go on now though nothing is wrong with it: others must not wait for it. */
 export const isGroupWaiting = (error: unknown): boolean =>
   isGroupMaterialPending(error) || isIdentityChanged(error);

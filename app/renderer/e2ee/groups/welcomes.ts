@@ -10,7 +10,7 @@ import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import { type ChatCryptoState, type CryptoWelcome, chatPath, memberDevices } from './chat-records';
-import { isIdentityChanged, isRosterOutdated } from './conflicts';
+import { isIdentityChanged } from './conflicts';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';
 import type { KeyPackages } from './key-packages';
@@ -230,9 +230,9 @@ export class Welcomes {
 const REFUSED_GROUP_TEXT =
   'Данные одной из групп не прошли проверку безопасности. Прежняя история сохранена.';
 
-function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
+export function waitingNotice(error: unknown): Omit<GroupWaitingNotice, 'chatId'> {
   const text = errorText(error);
-  if (text === groupAdmissionWaiting || isIdentityChanged(error) || isRosterOutdated(error)) {
+  if (text === groupAdmissionWaiting || isIdentityChanged(error)) {
     return {
       kind: 'identity',
       message: 'Изменился ключ участника. Проверьте его защитный номер; прежняя история сохранена.',
