@@ -28,8 +28,8 @@ export type ChatHistory = ReadableMessage[] & { pendingMaterial?: true; failure?
 export interface KnownHistory {
   revision: string | null;
   rows: ChatHistory;
-  /** There are further messages, which will be shown once the user believes their sender's new keys. */
-  isWithholding?: boolean;
+  /** When the first message was sent that will be shown once the user believes its sender's new keys. */
+  withheldSince?: string;
 }
 
 type Alive = () => boolean;
@@ -61,8 +61,9 @@ export class History {
   }
 
   /** The newest messages alone, which are there long before the whole of a long history. */
-  async recentHistory(chatId: string, last: number): Promise<ChatHistory> {
-    const { messages } = await this.link.store.get_history({ chatId, last });
+  async recentHistory(chatId: string, last: number, known?: KnownHistory): Promise<ChatHistory> {
+    const { messages, withheldSince } = await this.link.store.get_history({ chatId, last });
+    if (known) known.withheldSince = withheldSince;
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
@@ -83,7 +84,7 @@ export class History {
       known.rows = rows;
     }
     known.revision = revision;
-    known.isWithholding = answer.isWithholding === true;
+    known.withheldSince = answer.withheldSince;
     return known.rows;
   }
 

@@ -128,36 +128,42 @@ test('files that wait in one chat stay when those of another chat are through or
   expect(kept).toEqual([`attachment:${userId}:${uploads[2]!.objects[0]!.envelope.objectId}`]);
 });
 
-test('withheld messages that an earlier version has left in the record are still there', async () => {
-  const [before, after] = await page.evaluate(async () => {
-    const withheldMessages = { chat: [{ payload: { messageId: 'withheld' } }] };
+test('withheld messages of an earlier version in another tab join those in blocks', async () => {
+  const [left, before, after] = await page.evaluate(async () => {
+    const withheld = (messageId: string) => ({ payload: { messageId } });
+    const withheldMessages = { chat: [withheld('one')] };
     const record = { id: 'olga', publicKey: 'olga', state: 'first', withheldMessages } as never;
     await new BrowserRecords().write('olga', null, record);
-    // Sealed as that version did: without blocks.
+
     const database = await new Promise<IDBDatabase>((resolve) => {
       const opening = indexedDB.open('nadri-e2ee-v1');
       opening.onsuccess = () => resolve(opening.result);
     });
     const store = () => database.transaction('identities', 'readwrite').objectStore('identities');
-    const stored = await new Promise<{ key: CryptoKey }>((resolve) => {
-      const reading = store().get('olga');
-      reading.onsuccess = () => resolve(reading.result);
-    });
-    const iv = crypto.getRandomValues(new Uint8Array(12));
-    const encode = (text: string) => new TextEncoder().encode(text);
-    const text = encode(JSON.stringify({ state: 'first', withheldMessages }));
-    const cipher = { name: 'AES-GCM', iv, additionalData: encode('olga') };
-    const ciphertext = await crypto.subtle.encrypt(cipher, stored.key, text);
+    const stored = await new Promise<{ key: CryptoKey; iv: BufferSource; ciphertext: BufferSource }>(
+      (resolve) => {
+        const reading = store().get('olga');
+        reading.onsuccess = () => resolve(reading.result);
+      },
+    );
+    const cipher = { name: 'AES-GCM', iv: stored.iv, additionalData: new TextEncoder().encode('olga') };
+    const text = await crypto.subtle.decrypt(cipher, stored.key, stored.ciphertext);
+    const secret = JSON.parse(new TextDecoder().decode(text));
+    // That version takes over what it doesn't know.
+    const changed = JSON.stringify({ ...secret, withheldMessages: { chat: [withheld('two')] } });
+    const ciphertext = await crypto.subtle.encrypt(cipher, stored.key, new TextEncoder().encode(changed));
     await new Promise((resolve) => {
-      store().put({ ...stored, iv, ciphertext }, 'olga').onsuccess = resolve;
+      store().put({ ...stored, ciphertext }, 'olga').onsuccess = resolve;
     });
-    const read = () => new BrowserRecords().read('olga');
+    database.close();
+
     const records = new BrowserRecords();
     const first = await records.read('olga');
     await records.write('olga', first, { ...first!, state: 'second' });
-    return [first, await read()];
+    return [secret.withheldMessages, first, await new BrowserRecords().read('olga')];
   });
-  const withheldMessages = { chat: [{ payload: { messageId: 'withheld' } }] };
+  const withheldMessages = { chat: [{ payload: { messageId: 'one' } }, { payload: { messageId: 'two' } }] };
+  expect(left).toBeUndefined();
   expect([before, after]).toMatchObject([
     { state: 'first', withheldMessages },
     { state: 'second', withheldMessages },

@@ -37,6 +37,11 @@ export abstract class History {
     private readonly changed: () => void,
   ) {}
 
+  /** When the first message was sent that the user can't see yet. */
+  get withheldSince(): string | undefined {
+    return undefined;
+  }
+
   protected update(state: Partial<HistoryState>, messages = this.messages): void {
     this.messages = messages;
     this.state = { ...this.state, ...state };

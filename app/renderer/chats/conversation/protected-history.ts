@@ -53,7 +53,7 @@ export class ProtectedHistory extends History {
 
   /** What the user wants to see first is on this device already. */
   private async readRecent(): Promise<void> {
-    const recent = await this.services.protectedChats.recentHistory(this.chatId, RECENT_MESSAGES);
+    const recent = await this.services.protectedChats.recentHistory(this.chatId, RECENT_MESSAGES, this.known);
     if (recent.length === 0) return;
     this.take(recent);
     await this.readLocal();
@@ -67,7 +67,11 @@ export class ProtectedHistory extends History {
 
   /** Nothing waits for its keys, or for the user to believe them. */
   get isComplete(): boolean {
-    return !this.rows.pendingMaterial && !this.known.isWithholding;
+    return !this.rows.pendingMaterial && !this.withheldSince;
+  }
+
+  override get withheldSince(): string | undefined {
+    return this.known.withheldSince;
   }
 
   private isTaken(rows: ChatHistory): boolean {

@@ -13,6 +13,12 @@ import { createStorageKey, type Sealed, seal, unseal } from './sealed';
 /** The record without its histories: in their place stand the names of their blocks. */
 type StoredRecord = Sealed & Pick<CryptoRecord, 'id' | 'publicKey'> & { key: CryptoKey };
 
+/**
+ * The names of the blocks with withheld messages have a field of their own: earlier versions, also in a tab that is still
+ * open, keep such messages in the record itself.
+ */
+type SealedRecord = CryptoRecord & { withheldBlocks?: CryptoRecord['withheldMessages'] };
+
 interface OpenedRecord {
   userId: string;
   version: string;
@@ -88,14 +94,15 @@ export class BrowserRecords {
       fresh.set(name, items);
       return name;
     };
-    const index = mapHistories(record, (list, place) => {
+    const { withheldMessages: withheldBlocks, ...index } = mapHistories(record, (list, place) => {
       const blocks = [...blocksOf(list, previous?.histories.get(place), addBlock)];
       histories.set(place, { list, blocks });
       return blocks;
     });
 
     const { id, publicKey } = record;
-    const secret = { ...record, ...index, id: undefined, publicKey: undefined };
+    const elsewhere = { id: undefined, publicKey: undefined, withheldMessages: undefined };
+    const secret = { ...record, ...index, withheldBlocks, ...elsewhere };
     const prefix = blockPrefix(userId);
     const finishSerializing = startCryptoTimer('store.serialize');
     const text = JSON.stringify(secret);
@@ -130,30 +137,36 @@ export class BrowserRecords {
 async function load(userId: string, version: string, before?: OpenedRecord): Promise<OpenedRecord> {
   const stored = await withCryptoTiming('store.read', {}, () => readEntry(userId));
   const { id, publicKey, key, ...sealed } = stored as StoredRecord;
-  const secret = await withCryptoTiming('store.decrypt', {}, async () => {
-    return JSON.parse(await unseal(key, userId, sealed)) as CryptoRecord;
+  const opened = await withCryptoTiming('store.decrypt', {}, async () => {
+    return JSON.parse(await unseal(key, userId, sealed)) as SealedRecord;
   });
+  const { withheldBlocks, withheldMessages: inRecord = {}, ...rest } = opened;
+  const secret = { ...rest, withheldMessages: withheldBlocks };
   const blocks = new Map(Array.from(before?.histories.values() ?? [], itemsOfBlocks).flat());
   const missing: string[] = [];
   mapHistories(secret, (names) => {
-    if (areNames(names)) for (const name of names) if (!blocks.has(name)) missing.push(name);
+    for (const name of names as string[]) if (!blocks.has(name)) missing.push(name);
   });
   for (const [name, items] of await readBlocks(userId, key, missing)) blocks.set(name, items);
 
   const histories: OpenedRecord['histories'] = new Map();
-  const lists = mapHistories(secret, (names, place) => {
-    if (!areNames(names)) return names;
+  const lists = mapHistories(secret, (list, place) => {
+    const names = list as string[];
     const known = before?.histories.get(place);
     const isSame = known?.blocks.join() === names.join();
     const items = isSame ? known!.list : names.flatMap((name) => blocks.get(name)!);
     histories.set(place, { list: items, blocks: names });
     return items;
   });
+  for (const [chatId, messages] of Object.entries(inRecord)) {
+    const { withheldMessages = {} } = lists;
+    lists['withheldMessages'] = {
+      ...withheldMessages,
+      [chatId]: [...(withheldMessages[chatId] ?? []), ...messages],
+    };
+  }
   return { userId, version, key, record: freeze({ ...secret, ...lists, id, publicKey }), histories };
 }
-
-/** An earlier version has left withheld messages themselves in the record. */
-const areNames = (list: readonly unknown[]): list is string[] => typeof list[0] !== 'object';
 
 /** More than that are read in one go. */
 const FEW_BLOCKS = 32;

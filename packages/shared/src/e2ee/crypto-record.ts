@@ -3,7 +3,7 @@ import type { ContactRecord } from './contact-trust';
 import type { CredentialRotation } from './credential-rotation';
 import type { DeferredEnvelope } from './deferred-history';
 import type { EmergencyCodeSet } from './emergency-codes';
-import type { ApplicationPayload, ContentFormat, HistoryRecord } from './history-types';
+import type { ApplicationEvent, ApplicationPayload, ContentFormat, HistoryRecord } from './history-types';
 import type { RecoveryKeys, RecoveryRoot } from './recovery-crypto';
 import type { QrInvitation } from './recovery-qr';
 import type { RosterCheckpoint } from './roster-trust';
@@ -55,15 +55,6 @@ export interface SetAside {
   group?: string;
   deferredSend?: DeferredSend;
   attachmentUpload?: PendingAttachmentUpload;
-}
-
-/** A message that is stored but not shown. */
-export interface WithheldMessage {
-  payload: ApplicationPayload;
-  senderDeviceId: string;
-  senderUserId?: string;
-  sequence: unknown;
-  createdAt: unknown;
 }
 
 export interface PendingKeyPackage {
@@ -247,7 +238,8 @@ export interface CryptoRecord extends DeviceIdentity, DeviceFields, HistoryRecor
   /** The last 100 acknowledged sends, oldest first, by client event id. */
   sendReceipts?: Record<string, { chatId: string; sequence: number }>;
   cancelledSendIds?: string[];
-  withheldMessages?: ByChat<WithheldMessage[]>;
+  /** Stored but not shown. */
+  withheldMessages?: ByChat<ApplicationEvent[]>;
   initialSends?: ByChat<InitialSend>;
   draftPayloads?: ByChat<{ clientEventId: string; payload: ApplicationPayload }>;
   /** Where drafts were stored before they had a file of their own. */

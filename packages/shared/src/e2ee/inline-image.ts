@@ -1,4 +1,5 @@
 import { b64 } from './encoding';
+import type { ApplicationPayload } from './history-types';
 
 /** The largest picture that a preview may contain. */
 export const PREVIEW_IMAGE_LIMIT = 131_072;
@@ -20,4 +21,14 @@ export function isPictureType(mediaType: string): boolean {
 export function inlineImage(mediaType: string, bytes: Uint8Array): string | undefined {
   if (bytes.byteLength === 0) return undefined;
   return `data:${mediaType};base64,${b64(bytes)}`;
+}
+
+/** For where a message has little room: its previews then show words only. */
+export function withoutPictures(payload: ApplicationPayload): ApplicationPayload {
+  const { linkPreview, nadriLinkPreview } = payload;
+  return {
+    ...payload,
+    ...(linkPreview && { linkPreview: { ...linkPreview, imageUrl: undefined } }),
+    ...(nadriLinkPreview && { nadriLinkPreview: { ...nadriLinkPreview, avatar: undefined } }),
+  };
 }

@@ -62,17 +62,22 @@ function openChat(record: HistoryRecord, chatId: string): ChatHistory {
   return { base, events, replay: opened.replay };
 }
 
-/** Adds events to a chat of the record and derives its history. If this throws, the record is unchanged. */
+/**
+ * Adds events to a chat of the record and derives its history. If this throws, the record is unchanged. Events that
+ * contradict others are refused with all the rest, unless they are to be left out.
+ */
 export function recordApplications(
   record: HistoryRecord,
   chatId: string,
   incoming: readonly ApplicationEvent[],
+  contradictions: 'refuse' | 'leave out' = 'refuse',
 ): void {
   if (chatId.startsWith('self:')) return;
   const chat = openChat(record, chatId);
   const added = selectNew(
     chat.replay,
     incoming.map((event) => completeOlderForm(event, chatId)),
+    contradictions === 'refuse',
   );
   if (!added.length) return;
 
@@ -97,11 +102,15 @@ function completeOlderForm(event: ApplicationEvent, chatId: string): Application
 }
 
 /**
- * The events that are new in the chat. One that has the id or sequence of another event is refused. If a known event
- * arrives with another text, the first text stays: its author may send different texts to devices that join later, and
- * this must not block the chat.
+ * The events that are new in the chat. If all must fit, one that has the id or sequence of another event is refused. If a
+ * known event arrives with another text, the first text stays: its author may send different texts to devices that join
+ * later, and this must not block the chat.
  */
-function selectNew(history: HistoryReplay, incoming: readonly ApplicationEvent[]): ApplicationEvent[] {
+function selectNew(
+  history: HistoryReplay,
+  incoming: readonly ApplicationEvent[],
+  mustFit: boolean,
+): ApplicationEvent[] {
   const added: ApplicationEvent[] = [];
   const addedByKey = new Map<string | number, ApplicationEvent>();
   for (const event of incoming) {
@@ -110,7 +119,9 @@ function selectNew(history: HistoryReplay, incoming: readonly ApplicationEvent[]
       history.findRecorded(event) ?? addedByKey.get(payload?.clientEventId) ?? addedByKey.get(sequence);
     if (recorded) {
       requireApplicationEvent(
-        isSameEvent(recorded, event) || applicationFingerprint(recorded) === applicationFingerprint(event),
+        !mustFit ||
+          isSameEvent(recorded, event) ||
+          applicationFingerprint(recorded) === applicationFingerprint(event),
       );
       continue;
     }
@@ -161,6 +172,9 @@ export function assertApplicationFits(
   undo();
 }
 
+/** Far more than applications write. The record stores many messages as one text, whose length engines limit. */
+const MAX_PAYLOAD_LENGTH = 2 * 1024 * 1024;
+
 /** Applications write nothing longer than a preview's picture. The window would stand still over a longer text. */
 function isDrawable(value: unknown, depth = 0): boolean {
   if (typeof value === 'string') return value.length <= MAX_INLINE_IMAGE_LENGTH;
@@ -169,7 +183,9 @@ function isDrawable(value: unknown, depth = 0): boolean {
 
 /** Throws unless a decrypted payload can be shown and agrees with the service's unencrypted routing fields. */
 export function assertApplicationBinding(payload: ApplicationPayload, routing: ApplicationRouting): void {
-  requireApplicationEvent(payload && isDrawable(payload));
+  requireApplicationEvent(
+    payload && isDrawable(payload) && JSON.stringify(payload).length <= MAX_PAYLOAD_LENGTH,
+  );
   if (!routing.applicationKind) {
     requireApplicationEvent(payload.kind === 'message');
     return;

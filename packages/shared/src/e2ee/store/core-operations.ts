@@ -84,7 +84,7 @@ function take({ userId, input }: StoreCall, reply: CoreReply, next: CryptoRecord
     };
     if (input.isSenderUndecided === true) {
       const result = { payload: null, senderDeviceId: reply.senderDeviceId };
-      return { result, next: withhold(userId, next, chatId, message) };
+      return { result, next: withhold(userId, next, chatId, [message]) };
     }
     return { result: withoutState(reply), next: withApplication(userId, next, { chatId, ...message }) };
   } catch (error) {

@@ -179,7 +179,7 @@ async function importCopy(call: HandoffCall<'deferred_import'>): Promise<StoreRe
     const message = { payload, senderDeviceId, senderUserId, sequence, createdAt: event.createdAt };
     const next =
       input.isSenderUndecided === true
-        ? withhold(userId, record, chatId, message)
+        ? withhold(userId, record, chatId, [message])
         : withApplication(userId, record, { chatId, ...message });
     Object.assign(record, next);
   } catch (error) {

@@ -7,7 +7,7 @@ import type { RosterCheckpoint } from '../roster-trust';
 import { historyChanges } from './history-revisions';
 import { RESET_ADMISSION_KEY } from './record-merge';
 import type { StoreFamily } from './store-operation';
-import { releaseWithheld } from './withheld-messages';
+import { releaseWithheld, withheldSince } from './withheld-messages';
 
 /** Always the same list, so that an empty history has one revision. */
 const NO_ROWS: HistoryMessage[] = [];
@@ -39,11 +39,11 @@ export const localOperations = {
     };
   },
 
-  bind_history_owners({ userId, record: stored, input }) {
+  bind_history_owners({ record: stored, input }) {
     const chatId = String(input.chatId);
     const undecided = Array.isArray(input.undecided) ? input.undecided : [];
     const owners = (input.owners ?? {}) as Record<string, string>;
-    const record = releaseWithheld(userId, stored, chatId, owners, undecided);
+    const record = releaseWithheld(stored, chatId, owners, undecided);
     const historyByChat = bindOwners(record.historyByChat, chatId, owners);
     const historyBaseByChat = bindOwners(record.historyBaseByChat, chatId, owners);
     const isChanged =
@@ -63,12 +63,13 @@ export const localOperations = {
     }
     const chatId = String(input.chatId);
     const rows = ownEntry(record.historyByChat, chatId) ?? NO_ROWS;
+    const withheld = { withheldSince: withheldSince(record, chatId) };
     if (since !== undefined) {
-      const isWithholding = !!ownEntry(record.withheldMessages, chatId);
-      const changes = historyChanges(userId, chatId, rows, since);
-      return { result: { ...changes, ...(isWithholding && { isWithholding }) } };
+      return { result: { ...historyChanges(userId, chatId, rows, since), ...withheld } };
     }
-    if (typeof last === 'number' && last > 0) return { result: { messages: rows.slice(-last) } };
+    if (typeof last === 'number' && last > 0) {
+      return { result: { messages: rows.slice(-last), ...withheld } };
+    }
     const messages = typeof messageId === 'string' ? rows.filter((row) => row.messageId === messageId) : rows;
     return { result: { messages } };
   },

@@ -7,7 +7,7 @@ import {
   mergeContactIdentityCheckpoints,
   mergeContactPins,
 } from '../contact-trust';
-import type { ByChat, CryptoRecord, RecoveryChatCheckpoint, WithheldMessage } from '../crypto-record';
+import type { ByChat, CryptoRecord, RecoveryChatCheckpoint } from '../crypto-record';
 import { type MemberCheckpoint, mergeMemberCheckpoint } from '../group-member-checkpoint';
 import { isLooseId } from '../identifiers';
 import { type ApplicationEvent, deriveHistory, type HistoryMessage } from '../message-actions';
@@ -39,7 +39,7 @@ export interface ProtectedPackage {
   chatCheckpoints?: ByChat<RecoveryChatCheckpoint>;
   applicationEventsByChat?: ByChat<ApplicationEvent[]>;
   historyBaseByChat?: ByChat<HistoryMessage[]>;
-  withheldMessages?: ByChat<WithheldMessage[]>;
+  withheldMessages?: ByChat<ApplicationEvent[]>;
 }
 
 export function packageOf(userId: string, record: CryptoRecord): ProtectedPackage {

@@ -169,6 +169,12 @@ interface GroupPlace {
   generation: number;
 }
 
+/** Of a chat with messages that aren't shown before the user believes their sender's new keys. */
+interface Withheld {
+  /** When the first of them was sent. */
+  withheldSince?: string;
+}
+
 /**
  * Everything that the page may request from an account's protected store: keys, messages, trust and all pending
  * operations. Changes are stored before the result is returned. Operations of one account run one after another, and
@@ -309,20 +315,15 @@ export interface StoreOperations {
     owners: Record<string, string>;
     undecided: readonly string[];
   }): Promise<{ bound: true }>;
-  /** The rows that have changed since an earlier revision; all of them for null. Withheld messages are not among them. */
-  get_history(input: {
-    chatId: string;
-    since: string | null;
-  }): Promise<HistoryChanges & { isWithholding?: true }>;
+  /** The rows that have changed since an earlier revision; all of them for null. */
+  get_history(input: { chatId: string; since: string | null }): Promise<HistoryChanges & Withheld>;
   get_history(input: {
     previewChatIds: readonly string[];
   }): Promise<{ previews: Record<string, HistoryMessage | null> }>;
-  /** The whole history, one message of it, or the newest messages alone. */
-  get_history(input: {
-    chatId: string;
-    messageId?: string;
-    last?: number;
-  }): Promise<{ messages: HistoryMessage[] }>;
+  /** The newest messages alone. */
+  get_history(input: { chatId: string; last: number }): Promise<{ messages: HistoryMessage[] } & Withheld>;
+  /** The whole history, or one message of it. */
+  get_history(input: { chatId: string; messageId?: string }): Promise<{ messages: HistoryMessage[] }>;
   get_history(input: {
     chatId?: string;
     messageId?: string;

@@ -1,39 +1,119 @@
 import { ownEntry } from '../../values';
-import type { ByChat, CryptoRecord, WithheldMessage } from '../crypto-record';
-import { withApplication, withApplications } from './application-record';
+import type { ByChat, CryptoRecord } from '../crypto-record';
+import { withoutPictures } from '../inline-image';
+import { type ApplicationEvent, recordApplications } from '../message-actions';
+import { type AcceptedApplication, withApplication } from './application-record';
+
+type Incoming = Omit<AcceptedApplication, 'chatId'>;
+
+/** Of one sender in one chat, as JSON: thousands of messages, and still little beside a history. */
+const MOST_TEXT = 4 * 1024 * 1024;
+const restLostText =
+  '*Отсюда и до сверки защитных кодов сообщения этого участника не сохранились: их было слишком много. Попросите отправить важное ещё раз.*';
 
 /**
- * The record with a message that may not be shown yet: its sender's account was reset, and nobody whom this device
- * believes has accepted the new keys. Throws if no history would take it.
+ * The record with messages that may not be shown yet: their sender's account was reset, and nobody whom this device
+ * believes has accepted the new keys. Throws if no history would take them.
  */
 export function withhold(
   userId: string,
   record: CryptoRecord,
   chatId: string,
-  message: WithheldMessage,
+  messages: readonly Incoming[],
 ): CryptoRecord {
-  const { id, publicKey, state } = record;
-  withApplication(userId, { id, publicKey, state }, { chatId, ...message });
-  const messages = [...(ownEntry(record.withheldMessages, chatId) ?? []), message];
-  return { ...record, withheldMessages: { ...record.withheldMessages, [chatId]: messages } };
+  const withheld = [...(ownEntry(record.withheldMessages, chatId) ?? [])];
+  const places = new Map<string, SenderPlace>();
+  const placeOf = ({ senderUserId }: ApplicationEvent) => {
+    const place = places.get(senderUserId) ?? new SenderPlace();
+    places.set(senderUserId, place);
+    return place;
+  };
+  for (const event of withheld) placeOf(event).add(event);
+  for (const message of messages) {
+    const event = eventOf(userId, record, chatId, message);
+    const kept = placeOf(event).fit(event);
+    if (kept) withheld.push(kept);
+  }
+  return { ...record, withheldMessages: { ...record.withheldMessages, [chatId]: withheld } };
+}
+
+/** As a history would have it. */
+function eventOf(
+  userId: string,
+  { id, publicKey, state }: CryptoRecord,
+  chatId: string,
+  message: Incoming,
+): ApplicationEvent {
+  const { applicationEventsByChat } = withApplication(
+    userId,
+    { id, publicKey, state },
+    { chatId, ...message },
+  );
+  const [event] = ownEntry(applicationEventsByChat, chatId) ?? [];
+  if (!event) throw new Error('SECURITY_APPLICATION_EVENT');
+  return event;
+}
+
+/** Events never change. */
+const lengths = new WeakMap<ApplicationEvent, number>();
+
+function lengthOf(event: ApplicationEvent): number {
+  const length = lengths.get(event) ?? JSON.stringify(event).length;
+  lengths.set(event, length);
+  return length;
+}
+
+/** Nobody can take more of the record than this, which every write of any chat has to bear. */
+class SenderPlace {
+  private length = 0;
+  private isClosed = false;
+
+  add(event: ApplicationEvent): void {
+    this.length += lengthOf(event);
+    this.isClosed ||= event.payload['isRestLost'] === true;
+  }
+
+  /** The event, without its pictures where words may need the place; at the end a notice to the user in place of all others. */
+  fit(event: ApplicationEvent): ApplicationEvent | undefined {
+    if (this.isClosed) return undefined;
+    let kept = event;
+    if (this.length + lengthOf(kept) > MOST_TEXT / 2)
+      kept = { ...event, payload: withoutPictures(event.payload) };
+    if (this.length + lengthOf(kept) > MOST_TEXT) kept = noticeFor(event);
+    this.add(kept);
+    return kept;
+  }
+}
+
+function noticeFor(event: ApplicationEvent): ApplicationEvent {
+  const { contentVersion, clientEventId, messageId, chatId, senderUserId } = event.payload;
+  const ids = { contentVersion, clientEventId, messageId, chatId, senderUserId };
+  const text = { textSource: restLostText, contentFormat: 'markdown' } as const;
+  return { ...event, payload: { ...ids, kind: 'message', ...text, isRestLost: true } };
+}
+
+/** When the chat's first message was sent that is withheld. What others do to messages, nobody has to read. */
+export function withheldSince(record: CryptoRecord, chatId: string): string | undefined {
+  let first: string | undefined;
+  for (const { payload, createdAt } of ownEntry(record.withheldMessages, chatId) ?? []) {
+    if (payload.kind === 'message' && !(first && first <= createdAt)) first = createdAt;
+  }
+  return first;
 }
 
 /** Takes over what another device of the account withholds: once read, a message can't be decrypted again. */
 export function mergeWithheld(
   userId: string,
   record: CryptoRecord,
-  incoming: ByChat<WithheldMessage[]>,
+  incoming: ByChat<ApplicationEvent[]>,
 ): void {
   for (const [chatId, messages] of Object.entries(incoming)) {
     const known = [record.withheldMessages, record.applicationEventsByChat].flatMap(
-      (lists) => ownEntry<readonly Pick<WithheldMessage, 'payload'>[]>(lists, chatId) ?? [],
+      (lists) => ownEntry(lists, chatId) ?? [],
     );
     const ids = new Set(known.map(({ payload }) => payload.clientEventId));
-    for (const message of messages) {
-      if (!ids.has(message.payload.clientEventId)) {
-        record.withheldMessages = withhold(userId, record, chatId, message).withheldMessages;
-      }
-    }
+    const added = messages.filter(({ payload }) => !ids.has(payload.clientEventId));
+    if (added.length) record.withheldMessages = withhold(userId, record, chatId, added).withheldMessages;
   }
 }
 
@@ -42,40 +122,20 @@ export function mergeWithheld(
  * and are not `undecided` any more.
  */
 export function releaseWithheld(
-  userId: string,
   record: CryptoRecord,
   chatId: string,
   owners: Record<string, string>,
   undecided: readonly string[],
 ): CryptoRecord {
   const withheld = ownEntry(record.withheldMessages, chatId) ?? [];
-  const released = withheld.filter(
-    ({ senderDeviceId, senderUserId }) =>
-      ownEntry(owners, senderDeviceId) === senderUserId && !undecided.includes(senderDeviceId),
-  );
+  const isReleased = ({ senderDeviceId, senderUserId }: ApplicationEvent) =>
+    ownEntry(owners, senderDeviceId) === senderUserId && !undecided.includes(senderDeviceId);
+  const released = withheld.filter(isReleased);
   if (!released.length) return record;
   const { [chatId]: _, ...others } = record.withheldMessages!;
-  const rest = withheld.filter((message) => !released.includes(message));
-  const withheldMessages = rest.length ? { ...others, [chatId]: rest } : others;
-  return withReleased(userId, { ...record, withheldMessages }, chatId, released);
-}
-
-/**
- * Together, since each message that comes in between others makes the whole history be derived again. As with messages that
- * are shown at once, what no history takes has no effect; it is looked for by halves.
- */
-function withReleased(
-  userId: string,
-  record: CryptoRecord,
-  chatId: string,
-  messages: readonly WithheldMessage[],
-): CryptoRecord {
-  try {
-    return withApplications(userId, record, chatId, messages);
-  } catch {
-    if (messages.length === 1) return record;
-    const middle = messages.length >> 1;
-    const first = withReleased(userId, record, chatId, messages.slice(0, middle));
-    return withReleased(userId, first, chatId, messages.slice(middle));
-  }
+  const rest = withheld.filter((event) => !isReleased(event));
+  const next = { ...record, withheldMessages: rest.length ? { ...others, [chatId]: rest } : others };
+  // All at once: each time that events come in between others, the whole history is derived again.
+  recordApplications(next, chatId, released, 'leave out');
+  return next;
 }
