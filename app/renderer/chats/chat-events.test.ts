@@ -140,6 +140,35 @@ test.each<[string, ChatHistory, (string | undefined)[]]>([
   expect(list.find('a')?.unreadCount).toBe(history.pendingMaterial ? 3 : 0);
 });
 
+test('a message that waits for its reader to believe the sender counts as unread until it is shown', async () => {
+  const chat = { ...listed('a', 'e2ee_required'), unreadCount: 3 };
+  const { service, list, visible, conversations } = await play(chat);
+  service.history = [row(1), row(3)];
+  service.withheldSince = timeOf(2);
+  service.chatsApi.markChatAsRead.mockImplementation((async (_chatId: string, messageId?: string) => {
+    service.chats = [{ ...chat, unreadCount: messageId === 'm1' ? 2 : 0 }];
+  }) as never);
+  const badges = new Set<number>();
+  list.state.subscribe(() => badges.add(list.find('a')!.unreadCount ?? 0));
+  vi.useFakeTimers();
+  const conversation = conversations.get('a');
+  conversation.show();
+  visible.set('a');
+  await vi.advanceTimersByTimeAsync(5_000);
+  await conversation.refresh();
+  await vi.advanceTimersByTimeAsync(5_000);
+  const [marks, badgesBefore] = [[...service.chatsApi.markChatAsRead.mock.calls], [...badges]];
+
+  service.history = [row(1), row(2), row(3)];
+  service.withheldSince = undefined;
+  await conversation.refresh();
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  expect([marks, badgesBefore]).toEqual([[['a', 'm1']], [3, 2]]);
+  expect(service.chatsApi.markChatAsRead).toHaveBeenLastCalledWith('a', 'm3');
+  expect(list.find('a')?.unreadCount).toBe(0);
+});
+
 test('events that come after a list which counts them already change nothing', async () => {
   const counted = { unreadCount: 3, lastMessageAt: timeOf(3), lastMessagePreview: 'text 3' };
   const { message, list } = await play({ ...listed('a', 'legacy_plain'), ...counted });

@@ -117,7 +117,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       retry: (id) => writing.outbox.retry(id),
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
     },
-    markRead: (chatId, id, isAll) => receipts.mark(chatId, id, isAll),
+    markRead: (...receipt) => receipts.mark(...receipt),
     isConnected: () => realtime.connected,
     joinChat: (chatId) => realtime.joinChat(chatId),
     isOnline: signals.isOnline,

@@ -32,14 +32,19 @@ export class ReadReceipts implements AccountPart {
     });
   }
 
-  /** With `isAll`, everything in the chat is read. Never fails: the next look at the chat sends it again. */
-  async mark(chatId: string, id: string, isAll: boolean): Promise<void> {
+  /**
+   * With `isAll`, everything in the chat is read; with `isRestUnread`, there is more than the user can see yet. Never fails:
+   * the next look at the chat sends it again.
+   */
+  async mark(chatId: string, id: string, isAll: boolean, isRestUnread = false): Promise<void> {
     const { chatsApi, list } = this.services;
     const unread = list.find(chatId)?.unreadCount ?? 0;
+    let isSent = false;
     const sending = this.queue.enqueue(chatId, isAll ? ALL + id : id, async (value) => {
       await this.pause((this.sentAt.get(chatId) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now());
       this.sentAt.set(chatId, performance.now());
       await chatsApi.markChatAsRead(chatId, value.startsWith(ALL) ? undefined : value);
+      isSent = true;
     });
     this.sending.add(sending);
     try {
@@ -48,6 +53,10 @@ export class ReadReceipts implements AccountPart {
       return;
     } finally {
       this.sending.delete(sending);
+    }
+    if (isRestUnread) {
+      if (isSent) void list.refresh();
+      return;
     }
     const current = list.find(chatId)?.unreadCount ?? 0;
     // Something new came while the receipt was on its way: only the service knows how much.

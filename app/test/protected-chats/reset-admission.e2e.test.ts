@@ -1,6 +1,7 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
+import type { KnownHistory } from '../../renderer/e2ee/history';
 import type { Installation } from './installation';
 import { compareCodes, resetAccount } from './trusted-devices';
 import { World } from './world';
@@ -74,6 +75,31 @@ test('after an account reset any of its new devices can found a group', async ()
   expect(await anna.read(chatId)).toEqual(['новая группа']);
   await anna.transport.send(chatId, 'я здесь');
   expect(await boris.read(chatId)).toEqual(['новая группа', 'я здесь']);
+});
+
+test('who has compared codes with a participant reads on with new keys after comparing the new codes', async () => {
+  const vera = await world.register('Вера');
+  const chatId = await world.createGroup([anna, vera, boris]);
+  await boris.read(chatId);
+  await compareCodes(boris, chatId, vera);
+  const renewed = await resetAccount(world, vera);
+  await anna.transport.send(chatId, 'Вера, это ты?');
+  await approve(chatId, vera);
+  await anna.transport.send(chatId, 'с возвращением');
+  await renewed.read(chatId);
+  await renewed.transport.send(chatId, 'это я');
+  await anna.transport.send(chatId, 'мы рады');
+
+  const known: KnownHistory = { revision: null, rows: [] };
+  const read = async () => {
+    const rows = await boris.transport.history(chatId, undefined, known);
+    return rows.map(({ textSource }) => textSource);
+  };
+  expect(await read()).toEqual(['Вера, это ты?', 'с возвращением', 'мы рады']);
+  expect(known.withheldSince! > known.rows[1]!.createdAt).toBe(true);
+  await compareCodes(boris, chatId, vera);
+  expect(await read()).toEqual(['Вера, это ты?', 'с возвращением', 'это я', 'мы рады']);
+  expect(known.withheldSince).toBeUndefined();
 });
 
 test('nobody writes copies for the new devices of a participant whom no member has approved', async () => {

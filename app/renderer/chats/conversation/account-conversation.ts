@@ -90,16 +90,17 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   async markRead(): Promise<void> {
     const { user, markRead, list } = this.services;
-    const incoming = this.state
-      .getState()
-      .messages.findLast(({ senderId, call }) =>
-        call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id,
-      );
-    const { chatId, completeSince } = this;
+    const { chatId, completeSince, history } = this;
+    const { withheldSince } = history;
+    const incoming = this.state.getState().messages.findLast(({ senderId, call, createdAt }) => {
+      // A receipt is also for all that came before.
+      if (withheldSince && (call || createdAt >= withheldSince)) return false;
+      return call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id;
+    });
     const hasBadge = () => !!list.find(chatId)?.unreadCount;
     const isRestUnknown = completeSince > 0 && hasBadge();
     // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
-    if (incoming) await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call);
+    if (incoming) await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call, !!withheldSince);
     if (!isRestUnknown) return;
     await list.refresh();
     // What still counts as unread was never meant for this device.

@@ -51,8 +51,11 @@ export interface ConversationServices {
   readonly legacyHistory: { readonly purged: boolean };
   readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;
-  /** Lets the others know what the user has seen last; with `isAll`, that everything in the chat is read. */
-  markRead(chatId: string, id: string, isAll: boolean): Promise<void>;
+  /**
+   * Lets the others know what the user has seen last; with `isAll`, that everything in the chat is read. With `isRestUnread`
+   * the chat keeps its badge.
+   */
+  markRead(chatId: string, id: string, isAll: boolean, isRestUnread?: boolean): Promise<void>;
   /** Whether events of the service arrive without a break. */
   isConnected(): boolean;
   /** Asks the service for the chat's events, which it may send only to those who have asked. */

@@ -1,7 +1,7 @@
 import type { Chat, ChatCryptoMode, MessageRecord } from '@nadri/api-client';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { vi } from 'vitest';
-import type { ChatHistory } from '../../e2ee/history';
+import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import { AccountConversation } from '../conversation/account-conversation';
 import type { ConversationServices } from '../conversation/conversation-services';
 import { AccountChatList } from '../list/account-chat-list';
@@ -52,6 +52,7 @@ export const listed = (id: string, cryptoMode: ChatCryptoMode): Chat => ({
 export class PlayedService {
   records: MessageRecord[] = [];
   history: ChatHistory = [];
+  withheldSince: string | undefined;
   groups = new Set<string>();
   chats: Chat[];
   connected = true;
@@ -76,6 +77,11 @@ export class PlayedService {
   private async answer<Answer>(value: Answer): Promise<Answer> {
     await this.gate;
     return value;
+  }
+
+  private readHistory(known?: KnownHistory): ChatHistory {
+    if (known) known.withheldSince = this.withheldSince;
+    return this.history;
   }
 
   readonly chatsApi = {
@@ -106,10 +112,16 @@ export class PlayedService {
     isProtectedHere: vi.fn(async (id: string) => this.groups.has(id)),
     localPreviews: vi.fn(async () => ({})),
     resumeEnrollment: vi.fn(async () => {}),
-    localHistory: vi.fn(async () => this.history),
-    recentHistory: vi.fn(async (_chatId: string, last: number) => this.history.slice(-last)),
-    history: vi.fn(() => this.answer(this.history)),
-    incrementalHistory: vi.fn(() => this.answer(this.history)),
+    localHistory: vi.fn(async (_chatId: string, known?: KnownHistory) => this.readHistory(known)),
+    recentHistory: vi.fn(async (_chatId: string, last: number, known?: KnownHistory) =>
+      this.readHistory(known).slice(-last),
+    ),
+    history: vi.fn((_chatId: string, _alive?: () => boolean, known?: KnownHistory) =>
+      this.answer(this.readHistory(known)),
+    ),
+    incrementalHistory: vi.fn((_chatId: string, known?: KnownHistory) =>
+      this.answer(this.readHistory(known)),
+    ),
     action: vi.fn(async () => {}),
     forward: vi.fn(async () => 'id'),
     send: vi.fn(async () => 'id'),
