@@ -6,7 +6,6 @@ import { isTypingText } from '../core/page-environment';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { nameOfUser } from '../core/user-record';
-import { isOverSoon } from '../e2ee/coordination';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import type { SelfGroupTransport } from '../e2ee/self-group-transport';
@@ -21,6 +20,7 @@ import { mergeOutboxIntoMessages } from './composer/merge-outbox';
 import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
 import type { ConversationServices } from './conversation/conversation-services';
+import { createLeaveGroup } from './group/leave-group';
 import { IdleRefresh } from './idle-refresh';
 import { LegacyHistory } from './legacy-history';
 import { AccountChatList } from './list/account-chat-list';
@@ -33,9 +33,6 @@ import { ReadReceipts } from './read-receipts';
 import { ReadingPositions } from './reading-positions';
 import type { SavedChats } from './saved-chats';
 import { VisibleChat } from './visible-chat';
-
-/** How long letting others in may hold up somebody who leaves a group. */
-const LAST_ADMISSIONS_MS = 5_000;
 
 export interface ChatsSurroundings {
   readonly user: User;
@@ -261,12 +258,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
           };
         },
       }),
-    async leaveGroup(chatId) {
-      const isPlain = list.state.getState().chatCryptoModes[chatId] === 'legacy_plain';
-      // Only members can let in whom this user has just invited, and there may be no other.
-      if (!isPlain) await isOverSoon(protectedChats.resumeEnrollment(chatId), LAST_ADMISSIONS_MS);
-      await chatsApi.leaveGroup(chatId);
-    },
+    leaveGroup: createLeaveGroup({ chatsApi, list, protectedChats }),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,
     cryptoReady() {

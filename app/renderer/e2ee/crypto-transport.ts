@@ -50,6 +50,7 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly maintainGroupMaterial = method(this.parts.log.membership, 'maintainGroupMaterial');
   readonly beginDirect = method(this.parts.enrollment, 'beginDirect');
   readonly resumeEnrollment = method(this.parts.enrollment, 'resumeEnrollment');
+  readonly admitBeforeLeaving = method(this.parts.enrollment, 'admitBeforeLeaving');
 
   // Reading
   readonly isProtectedHere = method(this.parts.histories, 'isProtectedHere');

@@ -16,6 +16,7 @@ const OPERATIONS = [
   // Writing
   'beginDirect',
   'resumeEnrollment',
+  'admitBeforeLeaving',
   'send',
   'sendAttachments',
   'action',

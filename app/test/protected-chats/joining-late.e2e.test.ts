@@ -72,6 +72,47 @@ test('who was removed and let in again reads on from there', async () => {
   expect(await anna.read(chatId)).toEqual(['до', 'без Бориса', 'снова вместе', 'ура']);
 });
 
+test.each([
+  ['was invited again', false],
+  ['has lost the welcome to a crash', true],
+])('who %s is let in before the last other member leaves', async (_, crashes) => {
+  const chatId = await world.createGroup([anna, boris]);
+  await anna.transport.send(chatId, 'начало');
+  expect(await boris.read(chatId)).toEqual(['начало']);
+  const path = `/chats/${chatId}`;
+  await anna.client.delete(`${path}/participants/${boris.userId}`);
+  await anna.transport.resumeEnrollment(chatId);
+  await anna.client.post(`${path}/participants`, { participantUserId: boris.userId });
+  if (crashes) {
+    anna.watch = (step) => (/^POST .*welcomes$/.test(step) ? 'die before' : 'go on');
+    void anna.transport.resumeEnrollment(chatId);
+    await anna.death;
+    anna.restart();
+  }
+  await anna.client.post(`${path}/transfer-ownership`, { newOwnerUserId: boris.userId, confirmed: true });
+  expect(await anna.transport.admitBeforeLeaving(chatId)).toBe(true);
+  await anna.client.post(`${path}/leave`);
+  await boris.transport.send(chatId, 'теперь моя');
+  expect(await boris.read(chatId)).toEqual(['начало', 'теперь моя']);
+});
+
+test('the last member learns that somebody can not be let in yet', async () => {
+  const clara = world.install(await TestClient.register(world.service.origin, 'Клара'));
+  await clara.transport.registerFirstDevice();
+  const chatId = await world.createGroup([anna, boris, clara]);
+  await anna.transport.send(chatId, 'начало');
+  const steps: string[] = [];
+  anna.watch = (step) => {
+    steps.push(step);
+    return 'go on';
+  };
+  expect(await anna.transport.admitBeforeLeaving(chatId)).toBe(true);
+  // Who isn't the last one changes nothing, and doesn't wait.
+  expect(steps.filter((step) => step.startsWith('POST'))).toEqual([]);
+  await boris.client.post(`/chats/${chatId}/leave`);
+  expect(await anna.transport.admitBeforeLeaving(chatId)).toBe(false);
+});
+
 test('what is unsent in a lost chat holds up no other one', async () => {
   const lost = await world.createGroup([boris, anna]);
   const kept = await world.createGroup([anna, boris]);

@@ -82,6 +82,26 @@ export class Enrollment {
     return this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
   }
 
+  /**
+   * Only members can let others in, and this user may be the last one. Resolves with whether the group goes on for those who
+   * stay.
+   */
+  async admitBeforeLeaving(chatId: string): Promise<boolean> {
+    await this.log.commits.deliverPendingCommit(chatId);
+    if (await this.goesOnWithoutUser(chatId)) return true;
+    await this.resumeEnrollment(chatId).catch((error) => {
+      console.warn('[crypto] nobody could be let into a group before its last member leaves', chatId, error);
+    });
+    return this.goesOnWithoutUser(chatId);
+  }
+
+  private async goesOnWithoutUser(chatId: string): Promise<boolean> {
+    const rosters = await this.log.rosters.chatRosters(chatId);
+    const state = await this.log.groups.groupState(chatId);
+    const isAlone = !rosters.some(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    return isAlone || !state || this.log.membership.isSomebodyInside({ state, rosters });
+  }
+
   private inOrder<T>(chatId: string, step: () => Promise<T>): Promise<T> {
     return runInOrder(this.link.coordination.enrollment, `${this.link.userId}:${chatId}`, () =>
       this.link.inOneTab(`enrollment-${chatId}`, step),

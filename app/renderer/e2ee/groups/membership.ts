@@ -183,7 +183,8 @@ export class Membership {
     return this.policy.isLeftOut(chatId, deviceId, state) && this.isSomebodyInside(guest);
   }
 
-  private isSomebodyInside({ state, rosters }: Guest): boolean {
+  /** Whether another participant has a device in the group. */
+  isSomebodyInside({ state, rosters }: Pick<Guest, 'state' | 'rosters'>): boolean {
     const members = memberDevices(state);
     const others = rosters.filter(({ userId }) => userId !== this.link.userId);
     return readingDevices(others).some(({ id }) => members.has(id));

@@ -1,0 +1,39 @@
+import { UserError } from '../../core/user-error';
+import { isOverSoon } from '../../e2ee/coordination';
+
+interface LeavingServices {
+  readonly chatsApi: { leaveGroup(chatId: string): Promise<unknown> };
+  readonly list: { cryptoMode(chatId: string): Promise<string> };
+  readonly protectedChats: { admitBeforeLeaving(chatId: string): Promise<boolean> };
+}
+
+/** Others are let in within seconds, if they can be. */
+const LONGEST_ADMISSIONS_MS = 20_000;
+
+export const nobodyInsideText =
+  'Приглашённых подключают к защищённой группе только её участники, а кроме вас пока никто не подключён. Подождите, пока кто-нибудь из них откроет Nadri. Если выйти сейчас, писать в группе больше никто не сможет; чтобы всё равно выйти, нажмите «Выйти из группы» ещё раз.';
+
+/** A protected group that nobody is left in is closed for those who are still to come in: its last member is told so first. */
+export function createLeaveGroup({ chatsApi, list, protectedChats }: LeavingServices) {
+  const warned = new Set<string>();
+  return async (chatId: string): Promise<void> => {
+    if ((await list.cryptoMode(chatId)) === 'e2ee_required') {
+      let isClosing = true;
+      const admissions = protectedChats.admitBeforeLeaving(chatId).then(
+        (goesOn) => {
+          isClosing = !goesOn;
+        },
+        (error) => {
+          console.warn('[chats] it is unknown who stays in the group', error);
+          isClosing = false;
+        },
+      );
+      await isOverSoon(admissions, LONGEST_ADMISSIONS_MS);
+      if (isClosing && !warned.has(chatId)) {
+        warned.add(chatId);
+        throw new UserError(nobodyInsideText);
+      }
+    }
+    await chatsApi.leaveGroup(chatId);
+  };
+}
