@@ -101,3 +101,28 @@ test('a key can be changed although an earlier commit has lost its race', async 
   expect(await trustOf(phone).rotateSigningCredential()).toEqual({ completed: true });
   expect(await phone.read(chatId)).toEqual(['я первый']);
 });
+
+test('a key can be changed again before the other devices have this one in their backup', async () => {
+  const gleb = await world.register('Глеб');
+  const chatId = await world.createGroup([phone, gleb]);
+  await gleb.transport.send(chatId, 'привет');
+  for (const device of [phone, laptop]) await maintain(device);
+
+  const { fetch } = laptop.services;
+  laptop.services.fetch = async (url, init) => {
+    const answer = await fetch(url, init);
+    if (url.endsWith('/rotate')) {
+      laptop.services.fetch = fetch;
+      // What others seal for the laptop is still signed with the old key.
+      await trustOf(phone).flush();
+    }
+    return answer;
+  };
+  for (const text of ['один', 'два']) {
+    expect(await trustOf(laptop).rotateSigningCredential()).toEqual({ completed: true });
+    await laptop.transport.send(chatId, text);
+  }
+  for (const device of [phone, laptop]) await maintain(device);
+  expect(await gleb.read(chatId)).toEqual(['привет', 'один', 'два']);
+  await expectSettledBackup();
+});
