@@ -145,9 +145,9 @@ export class Actions {
   private async copyUnderWay(
     chatId: string,
   ): Promise<{ messageId: string; forward?: ForwardData } | undefined> {
-    const upload = await this.attachments.pendingUpload();
+    const upload = await this.attachments.pendingUpload(chatId);
     const send = await this.log.delivery.pendingSend(chatId);
-    if (upload?.chatId === chatId) {
+    if (upload) {
       const { forward } = (upload.messageData ?? {}) as { forward?: ForwardData };
       return { messageId: upload.messageId, forward };
     }
@@ -192,11 +192,7 @@ export class Actions {
     const cancel = () => this.cancelUnsent(chatId, onlyId);
     const { uploads } = await this.link.store.attachment_uploads();
     const isUpload = isMeant(running) || isMeant(uploads.find((one) => one.chatId === chatId));
-    if (!isUpload) return cancel();
-    return this.attachments.serializeAttachments(chatId, async () => {
-      await this.link.store.attachment_upload_take({ chatId });
-      return cancel();
-    });
+    return isUpload ? this.attachments.serializeAttachments(chatId, cancel) : cancel();
   }
 
   private async cancelUnsent(chatId: string, onlyId?: string): Promise<CancelOutcome> {
@@ -223,8 +219,7 @@ export class Actions {
   }
 
   private async unsent(chatId: string): Promise<Unsent[]> {
-    const { pending: status } = await this.link.store.attachment_upload_status();
-    const upload = status?.chatId === chatId ? await this.attachments.pendingUpload() : null;
+    const upload = await this.attachments.pendingUpload(chatId);
     const held: (Unsent | null)[] = [
       upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
       await this.log.delivery.overtakenSend(chatId),

@@ -1,10 +1,15 @@
 import { unlessSilent } from '@nadri/api-client/unless-silent';
-import { type AttachmentEnvelope, E2EE_ATTACHMENT_LIMIT } from '@nadri/shared/e2ee/attachment-envelope';
+import {
+  type AttachmentEnvelope,
+  attachmentObjectIds,
+  E2EE_ATTACHMENT_LIMIT,
+} from '@nadri/shared/e2ee/attachment-envelope';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
+import { UserError } from '../core/user-error';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
-import { type RunningUpload, shareRun, type Turn } from './coordination';
+import { type RunningUpload, runInOrder, shareRun } from './coordination';
 import type { DeviceLink } from './device-link';
 import { chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
@@ -13,6 +18,13 @@ import { isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
+
+/** A damaged store, or an earlier version, has lost what was still to go up. */
+class FilesLost extends UserError {
+  constructor() {
+    super('Файлы неотправленного сообщения утеряны. Отмените отправку и выберите их снова.');
+  }
+}
 
 interface MessageWithFiles extends MessageDetails {
   chatId: string;
@@ -39,9 +51,9 @@ export class Attachments {
       if (isUnattended) controller.abort();
     }
     const message = { ...details, chatId, textSource, items };
-    return this.inOneTab(chatId, async (turn) => {
+    return this.inOneTab(chatId, async () => {
       if (takenBack?.aborted) throw new Error(interruptedText);
-      return this.abortable(chatId, false, (running) => this.sendInTurn(turn, running, message));
+      return this.abortable(chatId, false, (running) => this.sendInTurn(running, message));
     });
   }
 
@@ -52,16 +64,15 @@ export class Attachments {
   }
 
   private resume(chatId: string, isUnattended = false): Promise<string | null> {
-    return this.inOneTab(chatId, async (turn) => {
-      await this.link.store.attachment_upload_take({ chatId });
-      const { pending } = await this.link.store.attachment_upload_status();
-      if (pending?.chatId !== chatId) return null;
+    return this.inOneTab(chatId, async () => {
+      const { pending } = await this.link.store.attachment_upload_status({ chatId });
+      if (!pending) return null;
       return this.abortable(chatId, isUnattended, async (running) => {
         // Reading large files takes a while, and their user may already take them back.
-        const upload = await this.pendingUpload();
+        const upload = await this.pendingUpload(chatId);
         if (upload?.messageId !== pending.messageId) return null;
         try {
-          return await this.finish(turn, running, upload);
+          return await this.finish(running, upload);
         } catch (error) {
           if (!(await this.giveUpLostUpload(upload, error))) throw error;
           return null;
@@ -99,12 +110,13 @@ export class Attachments {
   }
 
   /** Other tabs would upload the same files again. They can take them back all the same. */
-  private inOneTab<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
+  private inOneTab<T>(chatId: string, step: () => Promise<T>): Promise<T> {
     return this.link.inOneTab(`attachments-${chatId}`, () => this.serializeAttachments(chatId, step));
   }
 
-  serializeAttachments<T>(chatId: string, step: (turn: Turn) => Promise<T>): Promise<T> {
-    return this.link.inTurn(this.link.coordination.attachments, chatId, step);
+  serializeAttachments<T>(chatId: string, step: () => Promise<T>): Promise<T> {
+    const { coordination, userId } = this.link;
+    return runInOrder(coordination.attachments, `${userId}:${chatId}`, step);
   }
 
   /** The registered controller lets a cancellation end the upload and its requests. */
@@ -124,9 +136,9 @@ export class Attachments {
     }
   }
 
-  /** With the ciphertext of every object. */
-  async pendingUpload(): Promise<PendingAttachmentUpload | null> {
-    return (await this.link.store.attachment_upload_get()).pending;
+  /** With the ciphertext of every object; that of a lost one is empty. */
+  async pendingUpload(chatId: string): Promise<PendingAttachmentUpload | null> {
+    return (await this.link.store.attachment_upload_get({ chatId })).pending;
   }
 
   /** Gives the upload an event id, unless it has one, and returns the id that it keeps. */
@@ -137,23 +149,20 @@ export class Attachments {
     return this.link.store.attachment_upload_bind({ messageId, clientEventId });
   }
 
-  private async sendInTurn(turn: Turn, running: RunningUpload, message: MessageWithFiles): Promise<string> {
+  private async sendInTurn(running: RunningUpload, message: MessageWithFiles): Promise<string> {
     const { chatId, messageId } = message;
-    await this.link.store.attachment_upload_take({ chatId });
-    const earlier = await this.pendingUpload();
-    // A message that a catch-up has delivered leaves its upload behind, which would keep the next files from going out.
-    const isOver =
-      earlier && messageId && (await this.log.delivery.storedMessage(earlier.chatId, earlier.messageId));
-    if (isOver) await this.link.store.attachment_upload_clear({ messageId: earlier.messageId });
-    if (messageId && (await this.log.delivery.storedMessage(chatId, messageId))) return messageId;
-    // The upload of another chat waits there.
-    if (earlier?.chatId === chatId && !isOver) {
-      const finishing = this.finish(turn, running, earlier);
-      if (!messageId || earlier.messageId === messageId) return finishing;
-      // An interruption has left it: its files go first.
-      await finishing.catch(() => {
-        throw new Error(otherAttachmentsUnderWayText);
-      });
+    const earlier = await this.pendingUpload(chatId);
+    const isSame = !messageId || earlier?.messageId === messageId;
+    if (!isSame && (await this.log.delivery.storedMessage(chatId, messageId))) return messageId;
+    // An interruption has left it: its files go first.
+    if (earlier) {
+      try {
+        const sent = await this.finish(running, earlier);
+        if (isSame) return sent;
+      } catch (error) {
+        if (!(error instanceof FilesLost)) throw isSame ? error : new Error(otherAttachmentsUnderWayText);
+        await this.withdraw(earlier);
+      }
     }
     const upload = await this.encrypt(message);
     const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
@@ -161,11 +170,17 @@ export class Attachments {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
     try {
-      return await this.finish(turn, running, upload);
+      return await this.finish(running, upload);
     } catch (error) {
       await this.giveUpLostUpload(upload, error);
       throw error;
     }
+  }
+
+  private async withdraw({ chatId, messageId, attachments }: PendingAttachmentUpload): Promise<void> {
+    const { clientEventId } = await this.bindUpload(messageId);
+    const objectIds = attachmentObjectIds(attachments);
+    await this.log.delivery.withdraw({ chatId, messageId, clientEventId, attachmentObjectIds: objectIds });
   }
 
   private async encrypt(message: MessageWithFiles): Promise<PendingAttachmentUpload> {
@@ -197,12 +212,11 @@ export class Attachments {
   }
 
   /** Uploads what is missing, sends the message and forgets the upload. */
-  private async finish(turn: Turn, running: RunningUpload, upload: PendingAttachmentUpload): Promise<string> {
+  private async finish(running: RunningUpload, upload: PendingAttachmentUpload): Promise<string> {
     const { chatId, messageId } = upload;
     running.messageId = messageId;
     if (!(await this.log.delivery.storedMessage(chatId, messageId))) {
-      const takeUp = () => this.link.store.attachment_upload_take({ chatId });
-      await turn.giveWay(this.uploadAndSend(running.controller.signal, upload), async () => {}, takeUp);
+      await this.uploadAndSend(running.controller.signal, upload);
     }
     await this.link.store.attachment_upload_clear({ messageId });
     return messageId;
@@ -242,6 +256,7 @@ export class Attachments {
       return reserve();
     });
     if (status !== 'reserved') return;
+    if (!ciphertext) throw new FilesLost();
 
     const path = `${chatPath(chatId)}/attachments/${objectId}`;
     const form = new FormData();

@@ -160,8 +160,7 @@ test('the files of a message go once it was sent, and those that wait in another
   await account('prepare_send', { ...payload, payload });
   await account('ack_send', { chatId, clientEventId, sequence: 1 });
   await account('attachment_upload_clear', sent);
-  await account('attachment_upload_take', waiting);
-  expect((await account('attachment_upload_get')).pending).toEqual(waiting);
+  expect((await account('attachment_upload_get', waiting)).pending).toEqual(waiting);
   const files = await readdir(join(root, 'e2ee'));
   expect(files.filter((name) => name.startsWith('upload-'))).toHaveLength(1);
 });

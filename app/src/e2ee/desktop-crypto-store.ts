@@ -2,13 +2,14 @@ import { readerOfState } from '@nadri/e2ee-crypto/device-state';
 import { draftJournalCodec } from '@nadri/shared/chat/draft-journal-state';
 import { outboxOps } from '@nadri/shared/chat/outbox-state';
 import { archiveOperation, archiveOps } from '@nadri/shared/e2ee/archive-storage';
-import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
+import type { CryptoRecord, PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
-import { endedUploads } from '@nadri/shared/e2ee/store/set-aside';
+import { endedUploads, heldBy, withSetAside } from '@nadri/shared/e2ee/store/set-aside';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
+import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import type { CryptoStoreService } from '../host-services';
 import { ArchiveChunkStore } from './archive-chunk-store';
 import type { Core } from './core-processes';
@@ -108,17 +109,25 @@ export class DesktopCryptoStore implements CryptoStoreService {
     { result, next }: StoreOutcome,
   ): Promise<object> {
     const files = new PendingUploadFiles(this.root, userId);
-    const previous = record.attachmentUpload;
-    if (op === 'attachment_upload_get') return { pending: previous ? await files.read(previous) : null };
+    if (op === 'attachment_upload_get') {
+      const { pending } = result as StoreResult<typeof op>;
+      return { pending: pending && (await files.read(pending)) };
+    }
     if (!next) return result;
-    const upload = next.attachmentUpload;
-    const isNew = op === 'attachment_upload_set' && upload && upload.messageId !== previous?.messageId;
-    const stored = isNew ? { ...next, attachmentUpload: await files.write(upload) } : next;
-    await this.#records.write(userId, stored);
+    if (op === 'attachment_upload_set') {
+      const { pending } = result as { pending: PendingAttachmentUpload };
+      const { chatId, messageId } = pending;
+      if (!heldBy(record, chatId, 'attachmentUpload')) {
+        const stored = { attachmentUpload: await files.write(pending) };
+        await this.#records.write(userId, withSetAside(next, chatId, stored));
+      }
+      return { pending: { messageId } };
+    }
+    await this.#records.write(userId, next);
 
     if (op === 'attachment_upload_clear' || op === 'cancel_local_send') {
-      for (const one of endedUploads(record, stored)) await files.remove(one);
+      for (const one of endedUploads(record, next)) await files.remove(one);
     }
-    return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
+    return result;
   }
 }

@@ -110,8 +110,7 @@ test('files that wait in one chat stay when those of another chat are through or
     await records.write(userId, record, { ...record, historyByChat } as never);
     await run('attachment_upload_clear', { messageId: one!.messageId });
     await run('cancel_local_send', { chatId: two!.chatId, clientEventId: two!.clientEventId });
-    await run('attachment_upload_take', { chatId: three!.chatId });
-    const { pending } = await run('attachment_upload_get');
+    const { pending } = await run('attachment_upload_get', { chatId: three!.chatId });
     const database = await new Promise<IDBDatabase>((resolve) => {
       const opening = indexedDB.open('nadri-e2ee-v1');
       opening.onsuccess = () => resolve(opening.result);

@@ -1,3 +1,4 @@
+import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Installation } from './installation';
 import { surviveDeaths } from './many-deaths';
@@ -133,3 +134,36 @@ test('a file whose application died on the way goes out at the start, and holds 
   expect(await boris.read(first)).toEqual(['прерван']);
   expect(await boris.read(second)).toEqual(['следующий']);
 });
+
+test.each(['other', 'the same'])(
+  'files that the disk has lost before they were up give way to %s ones',
+  async (next) => {
+    const groupId = await world.createGroup([anna, boris]);
+    const sendFile = (text: string, messageId: string) => {
+      const file = new File([text], 'заметка.txt', { type: 'text/plain' });
+      const items = [{ file, displayMode: 'file' as const }];
+      return anna.transport.sendAttachments(groupId, text, items, { messageId });
+    };
+    const lostId = crypto.randomUUID();
+    anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
+    void sendFile('первый', lostId);
+    await anna.death;
+    anna.restart();
+    const { pending: lost } = await anna.run('attachment_upload_get', { chatId: groupId });
+    const { invokeCrypto } = anna.runtime;
+    anna.runtime.invokeCrypto = async (...request) => {
+      const answer = await invokeCrypto(...request);
+      const { pending } = answer as { pending?: PendingAttachmentUpload };
+      if (pending?.clientEventId === lost.clientEventId) {
+        for (const object of pending?.objects ?? []) object.ciphertext = '';
+      }
+      return answer;
+    };
+
+    const { failure } = await anna.transport.history(groupId);
+    expect(String(failure)).toContain('утеряны');
+    await sendFile('второй', next === 'other' ? crypto.randomUUID() : lostId);
+    expect(await boris.read(groupId)).toEqual(['второй']);
+    expect(await anna.run('attachment_uploads')).toEqual({ uploads: [] });
+  },
+);

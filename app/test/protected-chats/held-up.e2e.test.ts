@@ -153,20 +153,20 @@ test('cancelling in one chat lets a file go up in another', async () => {
 
 test('files that are taken back while others go up never follow them', async () => {
   const chatId = await world.createGroup([anna, boris]);
-  const send = (id: string, text: string, takenBack?: AbortSignal) => {
+  const send = (text: string, takenBack?: AbortSignal) => {
     const items = [{ file: new File([text], 'заметка.txt'), displayMode: 'file' as const }];
-    return anna.transport.sendAttachments(id, text, items, {}, takenBack);
+    return anna.transport.sendAttachments(chatId, text, items, {}, takenBack);
   };
   const upload = stopAt(anna, /^before PUT /);
-  const first = send(otherId, 'первый');
+  const first = send('первый');
   await upload.reached;
   const taken = new AbortController();
-  const second = send(chatId, 'второй', taken.signal);
+  const second = send('второй', taken.signal);
   taken.abort();
   upload.goOn();
   await expect(second).rejects.toThrow('прервана');
   await first;
-  expect(await boris.read(chatId)).toEqual([]);
+  expect(await boris.read(chatId)).toEqual(['первый']);
 });
 
 test('a refused message holds up nobody and can be repeated', async () => {

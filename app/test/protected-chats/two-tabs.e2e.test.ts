@@ -36,6 +36,11 @@ const locks: ExclusiveLocks = {
   },
 };
 
+const isAnyWaiting = () =>
+  new Promise<void>((resolve) => {
+    noteWaiting = resolve;
+  });
+
 /** A page of its own over the same store, as a browser's tabs are. */
 function openTab() {
   const runtime = Object.create(anna.runtime, { capabilities: { value: { kind: 'web' } } });
@@ -64,12 +69,33 @@ test.each([
   const first = work(openTab());
   await stop.reached;
   await boris.transport.send(chatId, 'раньше');
-  const isWaiting = new Promise<void>((resolve) => {
-    noteWaiting = resolve;
-  });
+  const isWaiting = isAnyWaiting();
   const second = other(openTab());
   await Promise.race([isWaiting, second]);
   stop.goOn();
   await Promise.all([first, second]);
   expect(await anna.run('pending_commit')).toEqual({ pending: null });
+});
+
+test('tabs send files to one chat one after another, and each file goes up once', async () => {
+  const send = (text: string) => {
+    const items = [{ file: new File([text], 'заметка.txt'), displayMode: 'file' as const }];
+    return openTab().chats.sendAttachments(chatId, text, 'plain', items, undefined, crypto.randomUUID());
+  };
+  const uploads: string[] = [];
+  const { fetch } = anna.services;
+  anna.services.fetch = (url, init) => {
+    if (init.method === 'PUT') uploads.push(url);
+    return fetch(url, init);
+  };
+  const stop = stopAt(anna, /^after PUT /);
+  const first = send('первый');
+  await stop.reached;
+  const isWaiting = isAnyWaiting();
+  const others = [send('второй'), openTab().chats.history(chatId)];
+  await Promise.race([isWaiting, ...others]);
+  stop.goOn();
+  await Promise.all([first, ...others]);
+  expect((await boris.read(chatId)).slice(-2)).toEqual(['первый', 'второй']);
+  expect(uploads).toHaveLength(2);
 });

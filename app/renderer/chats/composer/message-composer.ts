@@ -583,7 +583,7 @@ export class MessageComposer implements Composer, DraftFollower {
     const { filesUnderWay } = this;
     if (filesUnderWay) this.filesCancellation?.abort();
     let outcome = await this.services.cancelPending(chatId);
-    // These files may still wait for those of another chat, where they can't be cancelled yet.
+    // These files may still wait for others of the chat, where they can't be cancelled yet.
     while (outcome === 'empty' && filesUnderWay && this.filesUnderWay === filesUnderWay) {
       await new Promise((resolve) => setTimeout(resolve, CANCEL_AGAIN_MS));
       outcome = await this.services.cancelPending(chatId);

@@ -9,15 +9,16 @@ import {
   startCryptoTimer,
   withCryptoTiming,
 } from '@nadri/shared/e2ee/crypto-diagnostics';
-import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
+import type { CryptoRecord, PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
 import { CoreCache } from '@nadri/shared/e2ee/store/core-cache';
 import { callInProcess } from '@nadri/shared/e2ee/store/core-call';
 import { createIdentity } from '@nadri/shared/e2ee/store/identity-operations';
 import { workingCopy } from '@nadri/shared/e2ee/store/record-copy';
 import { recordOps, runRecordOperation } from '@nadri/shared/e2ee/store/record-operations';
-import { endedUploads } from '@nadri/shared/e2ee/store/set-aside';
+import { endedUploads, heldBy, withSetAside } from '@nadri/shared/e2ee/store/set-aside';
 import type { StoreOutcome } from '@nadri/shared/e2ee/store/store-operation';
+import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { BrowserArchives } from './browser-archives';
 import { BrowserRecords } from './browser-records';
 import { SWEEP_INTERVAL_MS } from './crypto-store-client';
@@ -150,21 +151,25 @@ export class BrowserCryptoStore {
     record: CryptoRecord,
     { result, next }: StoreOutcome,
   ): Promise<object> {
-    const previous = record.attachmentUpload;
     if (op === 'attachment_upload_get') {
-      return { pending: previous ? await readObjects(userId, previous) : null };
+      const { pending } = result as StoreResult<typeof op>;
+      return { pending: pending && (await readObjects(userId, pending)) };
     }
     if (!next) return result;
-    const upload = next.attachmentUpload;
-    const isEnded = op === 'attachment_upload_clear' || op === 'cancel_local_send';
-    const removed = isEnded ? endedUploads(record, next).flatMap((one) => objectKeys(userId, one)) : [];
-    if (op === 'attachment_upload_set' && upload && upload.messageId !== previous?.messageId) {
-      const separated = separateObjects(userId, upload);
-      await this.records.write(userId, record, { ...next, attachmentUpload: separated.upload }, separated);
-    } else {
-      await this.records.write(userId, record, next, { removed });
+    if (op === 'attachment_upload_set') {
+      const { pending } = result as { pending: PendingAttachmentUpload };
+      const { chatId, messageId } = pending;
+      if (!heldBy(record, chatId, 'attachmentUpload')) {
+        const { upload, added } = separateObjects(userId, pending);
+        const stored = withSetAside(next, chatId, { attachmentUpload: upload });
+        await this.records.write(userId, record, stored, { added });
+      }
+      return { pending: { messageId } };
     }
-    return op === 'attachment_upload_set' ? { pending: { messageId: upload?.messageId } } : result;
+    const isEnd = op === 'attachment_upload_clear' || op === 'cancel_local_send';
+    const removed = isEnd ? endedUploads(record, next).flatMap((one) => objectKeys(userId, one)) : [];
+    await this.records.write(userId, record, next, { removed });
+    return result;
   }
 
   /** Returns false when it was done a short while ago. */

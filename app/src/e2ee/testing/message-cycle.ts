@@ -96,7 +96,8 @@ export class MessageCycle {
     await this.#invoke('identity');
     const messages = (await this.#invoke('get_history', { chatId })).messages as HistoryMessage[];
     const pendingSend = (await this.#invoke('pending_send')).pending as { messageId: string } | null;
-    const upload = (await this.#invoke('attachment_upload_get')).pending as PendingAttachmentUpload | null;
+    const upload = (await this.#invoke('attachment_upload_get', { chatId }))
+      .pending as PendingAttachmentUpload | null;
 
     for (const [index, { sequence, textSource }] of messages.entries()) {
       if (sequence !== index + 1 || textSource !== messageOf(sequence).textSource) {

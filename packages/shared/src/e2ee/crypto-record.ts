@@ -204,7 +204,7 @@ export interface DeviceFields {
   deferredHistoryCursors?: ByChat<DeferredHistoryCursor>;
   pendingSend?: PendingSend;
   pendingCommit?: PendingCommit;
-  /** Of earlier versions; see `SetAside`. */
+  /** This one and the next are of earlier versions; see `SetAside`. */
   deferredSend?: DeferredSend;
   attachmentUpload?: PendingAttachmentUpload;
   setAside?: ByChat<SetAside>;

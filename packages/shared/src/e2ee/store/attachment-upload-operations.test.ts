@@ -43,25 +43,33 @@ const upload: PendingAttachmentUpload = {
   objects: [object(film), object(thumbnail)],
 };
 
-test('one upload at a time, until its message is in the history', async () => {
-  const store = new TestRecord(randomUUID());
-  await store.run('attachment_upload_set', { pending: upload });
-  const other = { ...upload, messageId: 'm2' };
-  expect(await store.run('attachment_upload_set', { pending: other })).toEqual({ pending: upload });
-  expect(await store.run('attachment_upload_status')).toEqual({ pending: { chatId, messageId: 'm1' } });
+test.each(['set here', 'left by an earlier version'])(
+  'one upload in each chat, %s, until its message is in the history',
+  async (origin) => {
+    const store = new TestRecord(randomUUID());
+    const run = (op: string, input: object = {}) => store.run(op, { chatId, messageId: 'm1', ...input });
+    if (origin === 'set here') await run('attachment_upload_set', { pending: upload });
+    else store.record.attachmentUpload = structuredClone(upload);
+    const elsewhere = randomUUID();
+    const file = envelope(1, { chatId: elsewhere });
+    const attachments = { attachments: [file], objects: [object(file)] };
+    const other = { ...upload, ...attachments, chatId: elsewhere, messageId: 'm2' };
+    expect(await run('attachment_upload_set', { pending: other })).toEqual({ pending: other });
+    const second = { ...upload, messageId: 'm3' };
+    expect(await run('attachment_upload_set', { pending: second })).toEqual({ pending: upload });
+    expect(await run('attachment_upload_status')).toEqual({ pending: { chatId, messageId: 'm1' } });
 
-  const bind = (clientEventId: string) =>
-    store.run('attachment_upload_bind', { messageId: 'm1', clientEventId });
-  expect(await bind('e1')).toEqual({ clientEventId: 'e1' });
-  expect(await bind('e2')).toEqual({ clientEventId: 'e1' });
+    expect(await run('attachment_upload_bind', { clientEventId: 'e1' })).toEqual({ clientEventId: 'e1' });
+    expect(await run('attachment_upload_bind', { clientEventId: 'e2' })).toEqual({ clientEventId: 'e1' });
 
-  const clear = () => store.run('attachment_upload_clear', { messageId: 'm1' });
-  await expect(clear()).rejects.toThrow('SECURITY_ATTACHMENT_ACK');
-  store.record.historyByChat = { [chatId]: [{ messageId: 'm1' } as never] };
-  expect(await clear()).toEqual({ cleared: true });
-  expect(await store.run('attachment_upload_status')).toEqual({ pending: null });
-  expect(await clear()).toEqual({ cleared: true });
-});
+    await expect(run('attachment_upload_clear')).rejects.toThrow('SECURITY_ATTACHMENT_ACK');
+    store.record.historyByChat = { [chatId]: [{ messageId: 'm1' } as never] };
+    for (const _ of ['cleared', 'again']) {
+      expect(await run('attachment_upload_clear')).toEqual({ cleared: true });
+      expect(await run('attachment_uploads')).toEqual({ uploads: [{ chatId: elsewhere, messageId: 'm2' }] });
+    }
+  },
+);
 
 test('malformed uploads are refused', async () => {
   const store = new TestRecord(randomUUID());

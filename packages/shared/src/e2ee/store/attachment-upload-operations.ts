@@ -8,7 +8,7 @@ import {
 import type { CryptoRecord, PendingAttachmentUpload } from '../crypto-record';
 import type { HistoryMessage } from '../history-types';
 import type { HandoffFamily } from './handoff-operation';
-import { uploadsOf, withSetAside } from './set-aside';
+import { heldBy, uploadsOf, withSetAside } from './set-aside';
 
 const MAX_OBJECTS = 20;
 
@@ -44,33 +44,18 @@ const isObjectOf = (
 const holds = (history: readonly HistoryMessage[] | undefined, messageId: unknown) =>
   !!history?.some((message) => message.messageId === messageId);
 
-/** The chat's upload gets the place; that of another one waits with its chat. */
-function makeRoom(record: CryptoRecord, chatId: string): void {
-  const other = record.attachmentUpload;
-  if (!other || other.chatId === chatId) return;
-  record.setAside = withSetAside(record, other.chatId, { attachmentUpload: other }).setAside;
-  delete record.attachmentUpload;
-}
+const findUpload = (record: CryptoRecord, messageId: unknown): PendingAttachmentUpload | undefined =>
+  uploadsOf(record).find((upload) => upload.messageId === messageId);
 
-function takeTurn(record: CryptoRecord, chatId: string): boolean {
-  const upload = ownEntry(record.setAside, chatId)?.attachmentUpload;
-  if (!upload) return false;
-  makeRoom(record, chatId);
-  record.attachmentUpload = upload;
-  record.setAside = withSetAside(record, chatId, { attachmentUpload: undefined }).setAside;
-  return true;
-}
-
-function requireUpload(record: CryptoRecord, messageId: unknown, failure: string): PendingAttachmentUpload {
-  const upload = record.attachmentUpload;
-  if (!upload || upload.messageId !== messageId) throw new Error(failure);
-  return upload;
+function setUpload(record: CryptoRecord, chatId: string, upload: PendingAttachmentUpload | undefined): void {
+  if (record.attachmentUpload?.chatId === chatId) delete record.attachmentUpload;
+  record.setAside = withSetAside(record, chatId, { attachmentUpload: upload }).setAside;
 }
 
 /** A chat has at most one pending message with encrypted attachments; the store keeps its ciphertexts in files. */
 export const attachmentUploadOperations: HandoffFamily = {
-  attachment_upload_status({ record }) {
-    const upload = record.attachmentUpload;
+  attachment_upload_status({ record, input }) {
+    const upload = heldBy(record, String(input.chatId), 'attachmentUpload');
     return { pending: upload ? { chatId: upload.chatId, messageId: upload.messageId } : null };
   },
 
@@ -78,45 +63,36 @@ export const attachmentUploadOperations: HandoffFamily = {
     return { uploads: uploadsOf(record).map(({ chatId, messageId }) => ({ chatId, messageId })) };
   },
 
-  attachment_upload_take: ({ record, input }) => ({ taken: takeTurn(record, String(input.chatId)) }),
-
   /** For uploads of earlier versions, which had no event id yet. */
   attachment_upload_bind({ record, input }) {
-    const upload = requireUpload(record, input.messageId, 'SECURITY_ATTACHMENT_PENDING');
+    const upload = findUpload(record, input.messageId);
+    if (!upload) throw new Error('SECURITY_ATTACHMENT_PENDING');
     upload.clientEventId ??= String(input.clientEventId);
     return { clientEventId: upload.clientEventId };
   },
 
-  attachment_upload_get: ({ record }) => ({ pending: record.attachmentUpload ?? null }),
+  attachment_upload_get: ({ record, input }) => ({
+    pending: heldBy(record, String(input.chatId), 'attachmentUpload') ?? null,
+  }),
 
-  /** An existing upload stays. The caller checks by its message id whether it is the given one. */
+  /** An existing upload of the chat stays. The caller checks by its message id whether it is the given one. */
   attachment_upload_set({ record, input }) {
     const upload = input.pending as PendingAttachmentUpload;
-    // Another window may have sent files there, which wait for those of a third chat.
-    const waiting = ownEntry(record.setAside, upload.chatId)?.attachmentUpload;
-    if (waiting) return { pending: waiting };
-    makeRoom(record, upload.chatId);
-    if (!record.attachmentUpload) {
-      assertUpload(upload);
-      record.attachmentUpload = upload;
-    }
-    return { pending: record.attachmentUpload };
+    const existing = heldBy(record, upload.chatId, 'attachmentUpload');
+    if (existing) return { pending: existing };
+    assertUpload(upload);
+    setUpload(record, upload.chatId, upload);
+    return { pending: upload };
   },
 
-  attachment_upload_clear({ record, input }) {
-    const { messageId } = input;
-    // Another window may have sent files meanwhile.
-    const held = Object.values(record.setAside ?? {}).find(
-      ({ attachmentUpload }) => attachmentUpload?.messageId === messageId,
-    );
-    if (held?.attachmentUpload) takeTurn(record, held.attachmentUpload.chatId);
+  attachment_upload_clear({ record, input: { messageId } }) {
+    const upload = findUpload(record, messageId);
     const histories = record.historyByChat ?? {};
-    const isRepeat =
-      !record.attachmentUpload && Object.values(histories).some((history) => holds(history, messageId));
-    if (isRepeat) return { cleared: true };
-    const { chatId } = requireUpload(record, messageId, 'SECURITY_ATTACHMENT_ACK');
-    if (!holds(ownEntry(histories, chatId), messageId)) throw new Error('SECURITY_ATTACHMENT_ACK');
-    delete record.attachmentUpload;
+    const isSent = upload
+      ? holds(ownEntry(histories, upload.chatId), messageId)
+      : Object.values(histories).some((history) => holds(history, messageId));
+    if (!isSent) throw new Error('SECURITY_ATTACHMENT_ACK');
+    if (upload) setUpload(record, upload.chatId, undefined);
     return { cleared: true };
   },
 };

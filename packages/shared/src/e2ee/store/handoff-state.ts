@@ -21,7 +21,6 @@ export const handoffOps = [
   'contact_pins',
   'attachment_upload_status',
   'attachment_uploads',
-  'attachment_upload_take',
   'attachment_upload_bind',
   'attachment_upload_get',
   'attachment_upload_set',

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
-import type { PendingAttachmentUpload } from '../crypto-record';
 import { chatId, message, TestStore } from './store-fixture';
 
 const sendIn = (chat: string) => {
@@ -74,22 +73,4 @@ test('a message that waited is encrypted again once its group has been joined an
     messageId: send.messageId,
     mayHaveArrived: true,
   });
-});
-
-test('the files of one chat wait while those of another go out', async () => {
-  const store = new TestStore();
-  const uploadIn = (chat: string) =>
-    ({ chatId: chat, messageId: randomUUID(), objects: [] }) as unknown as PendingAttachmentUpload;
-  const [here, elsewhere] = [uploadIn(chatId), uploadIn(randomUUID())];
-  store.record = {
-    ...store.record,
-    attachmentUpload: here,
-    setAside: { [elsewhere.chatId]: { attachmentUpload: elsewhere } },
-  };
-  await store.run('attachment_upload_take', { chatId: elsewhere.chatId });
-  expect((await store.run('attachment_upload_get')).pending).toEqual(elsewhere);
-  const { uploads } = await store.run('attachment_uploads');
-  expect(uploads).toMatchObject([{ messageId: elsewhere.messageId }, { messageId: here.messageId }]);
-  await store.run('attachment_upload_take', { chatId });
-  expect((await store.run('attachment_upload_get')).pending).toEqual(here);
 });

@@ -48,7 +48,11 @@ export const setAsideOperations = {
     return { result: { takenUp: true }, next };
   },
 
-  set_aside_chats: ({ record }) => ({ result: { chatIds: Object.keys(record.setAside ?? {}) } }),
+  set_aside_chats({ record }) {
+    const isWaiting = ({ attachmentUpload: _, ...held }: SetAside) => Object.values(held).some(Boolean);
+    const chats = Object.entries(record.setAside ?? {}).filter(([, held]) => isWaiting(held));
+    return { result: { chatIds: chats.map(([chatId]) => chatId) } };
+  },
 } satisfies StoreFamily;
 
 /** Whether the chat's group can't be used before its own event is settled. */
@@ -65,7 +69,7 @@ export function heldBy<Field extends Exclude<keyof SetAside, 'group'>>(
   return inPlace?.chatId === chatId ? inPlace : ownEntry(record.setAside, chatId)?.[field];
 }
 
-/** All files that wait to be sent, also those that another chat's have set aside. */
+/** The messages with files that wait to be sent. */
 export const uploadsOf = ({ attachmentUpload, setAside = {} }: DeviceFields): PendingAttachmentUpload[] =>
   [attachmentUpload, ...Object.values(setAside).map((held) => held.attachmentUpload)].filter((one) => !!one);
 

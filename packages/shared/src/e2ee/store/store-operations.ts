@@ -386,7 +386,7 @@ export interface StoreOperations {
   set_aside(input: { chatId: string; clientEventId: string }): Promise<{ setAside: boolean }>;
   /** Back to where it was before it was set aside. */
   take_up(input: { chatId: string }): Promise<{ takenUp: boolean }>;
-  /** The chats that wait with something. */
+  /** The chats that wait with something else than files. */
   set_aside_chats(): Promise<{ chatIds: string[] }>;
   get_initial_send(input: { chatId: string }): Promise<{ initial: InitialSend | null }>;
   save_initial_send(
@@ -394,19 +394,16 @@ export interface StoreOperations {
   ): Promise<{ initial: InitialSend }>;
   clear_initial_send(input: { chatId: string; messageId: string }): Promise<{ cleared: true }>;
 
-  attachment_upload_status(): Promise<{
+  attachment_upload_status(input: { chatId: string }): Promise<{
     pending: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'> | null;
   }>;
-  /** Of all chats, first the one whose turn it is. */
   attachment_uploads(): Promise<{ uploads: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'>[] }>;
-  /** Gives the turn to the chat's upload, if it waits. */
-  attachment_upload_take(input: { chatId: string }): Promise<{ taken: boolean }>;
   attachment_upload_bind(input: {
     messageId: string;
     clientEventId: string;
   }): Promise<{ clientEventId: string }>;
   /** With the ciphertext of every object. */
-  attachment_upload_get(): Promise<{ pending: PendingAttachmentUpload | null }>;
+  attachment_upload_get(input: { chatId: string }): Promise<{ pending: PendingAttachmentUpload | null }>;
   attachment_upload_set(input: {
     pending: PendingAttachmentUpload;
   }): Promise<{ pending: Pick<PendingAttachmentUpload, 'messageId'> }>;

@@ -24,7 +24,6 @@ const ADMITTED_HANDOFF_OPS: ReadonlySet<string> = new Set([
   'deferred_send_bind',
   'attachment_upload_status',
   'attachment_uploads',
-  'attachment_upload_take',
   'attachment_upload_bind',
   'attachment_upload_get',
   'attachment_upload_set',
