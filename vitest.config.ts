@@ -53,7 +53,7 @@ export default defineConfig({
         plugins: [emojiData(), rnnoiseAsset()],
         test: {
           name: 'unit',
-          include: ['packages/**/*.test.ts', 'app/src/**/*.test.ts', 'app/renderer/**/*.test.ts'],
+          include: ['{packages,scripts,app/src,app/renderer}/**/*.test.ts'],
           exclude: [...notHere, '**/*.page.test.ts', '**/*.e2e.test.ts', 'packages/local-service/**'],
           environment: 'node',
           setupFiles: [setup],
@@ -116,7 +116,7 @@ export default defineConfig({
         plugins: [emojiData(), rnnoiseAsset()],
         test: {
           name: 'e2e',
-          include: ['packages/**/*.e2e.test.ts', 'app/**/*.e2e.test.ts'],
+          include: ['{packages,scripts,app}/**/*.e2e.test.ts'],
           exclude: [...notHere, ...desktopFiles, 'app/test/{protected-chats,running-devices,browser}/**'],
           environment: 'node',
           ...onProcessors(2),

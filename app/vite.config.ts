@@ -14,7 +14,6 @@ export default defineConfig({
   plugins: [react(), emojiData(), rnnoiseAsset()],
   define: { ...releaseSettings(), __NADRI_BUILD_ID__: JSON.stringify(`desktop:${randomUUID()}`) },
   build: {
-    outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: false,
     target: 'chrome120',
     chunkSizeWarningLimit: 3500,

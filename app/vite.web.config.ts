@@ -35,7 +35,6 @@ export default defineConfig({
   },
   worker: { format: 'es' },
   build: {
-    outDir: join(import.meta.dirname, 'dist/web'),
     emptyOutDir: true,
     chunkSizeWarningLimit: 3500,
     rollupOptions: { input: [join(pages, 'index.html'), join(pages, 'meeting.html')] },

@@ -1,11 +1,10 @@
 // Builds what runs: the host, its bridge scripts, the pages, the local service and the MLS core program.
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { buildCore } from '../packages/e2ee-crypto/build.mjs';
+import { beginBuild, completeBuild, describeSources, findBuild, serviceFolder } from './build-folders.mjs';
 import { ensureNodeModules, root } from './setup.mjs';
-
-const distribution = join(root, 'app/dist');
-const KEPT_MS = 24 * 60 * 60 * 1000;
 
 /** Our own packages are bundled from source; installed ones stay outside and are loaded by Node. */
 const installedPackagesOutside = {
@@ -30,7 +29,7 @@ const nodeBundle = {
 };
 
 /** `hostOptions` are a release's own. */
-function configurations(folder = distribution, hostOptions = {}) {
+function configurations(folder, hostOptions = {}) {
   const bridges = readdirSync(join(root, 'app/src/bridge'))
     .filter((name) => name.endsWith('.bridge.ts'))
     .map((name) => join(root, 'app/src/bridge', name));
@@ -48,79 +47,93 @@ function configurations(folder = distribution, hostOptions = {}) {
     service: {
       ...nodeBundle,
       entryPoints: [join(root, 'packages/local-service/src/cli.ts')],
-      outdir: join(root, 'packages/local-service/dist'),
+      outdir: serviceFolder(folder),
     },
   };
 }
 
-async function buildCore() {
-  const script = join(root, 'packages/e2ee-crypto/build.mjs');
-  if (existsSync(script)) await (await import(pathToFileURL(script).href)).buildCore();
-}
-
-const webPages = { configFile: join(root, 'app/vite.web.config.ts'), logLevel: 'warn' };
+const vitePages = (configuration, outDir, watch) => ({
+  configFile: join(root, 'app', configuration),
+  logLevel: 'warn',
+  build: { outDir, watch },
+});
+const pages = (folder, watch) => vitePages('vite.config.ts', folder, watch);
+const webPages = (folder, watch) => vitePages('vite.web.config.ts', folder, watch);
 
 /** Builds a release's host, bridge scripts and pages into the folder; answers what esbuild tells of the host. */
 export async function buildRelease(folder, hostOptions) {
   const esbuild = await import('esbuild');
   const vite = await import('vite');
   const { host, bridges } = configurations(folder, { sourcemap: false, metafile: true, ...hostOptions });
-  const pages = { configFile: join(root, 'app/vite.config.ts'), logLevel: 'warn', build: { outDir: folder } };
-  const [{ metafile }] = await Promise.all([esbuild.build(host), esbuild.build(bridges), vite.build(pages)]);
+  const [{ metafile }] = await Promise.all([
+    esbuild.build(host),
+    esbuild.build(bridges),
+    vite.build(pages(folder)),
+  ]);
   return metafile;
 }
 
 /** Builds the browser edition into the folder. */
 export async function buildWeb(folder) {
   const vite = await import('vite');
-  await vite.build({ ...webPages, build: { outDir: folder } });
+  await vite.build(webPages(folder));
 }
 
-/** Applications that already run load some files late, by the names that their own build gave them. */
-function removeOldFiles() {
-  if (!existsSync(distribution)) return;
-  for (const entry of readdirSync(distribution, { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name);
-    if (entry.isFile() && Date.now() - statSync(path).mtimeMs > KEPT_MS) rmSync(path);
-  }
-}
-
+/** Builds unless nothing has changed; returns the build's folder, which stays while this process runs. */
 export async function buildAll() {
+  const sources = describeSources();
+  const present = findBuild(sources);
+  if (present) return present;
   const esbuild = await import('esbuild');
   const vite = await import('vite');
-  removeOldFiles();
+  const folder = beginBuild();
   await Promise.all([
-    ...Object.values(configurations()).map((configuration) => esbuild.build(configuration)),
-    vite.build({ configFile: join(root, 'app/vite.config.ts'), logLevel: 'warn' }),
-    vite.build(webPages),
-    buildCore(),
+    ...Object.values(configurations(folder)).map((configuration) => esbuild.build(configuration)),
+    vite.build(pages(folder)),
+    vite.build(webPages(join(folder, 'web'))),
+    buildCore(join(folder, 'core')),
   ]);
+  completeBuild(folder, sources);
+  return folder;
 }
 
-/** Rebuilds on every change and tells what was rebuilt: "host", "bridges", "service" or "pages". */
+/**
+ * Builds once and again on every change, in the returned folder. Tells what was built again: "host", "bridges",
+ * "service" or "pages".
+ */
 export async function watchAll(onRebuilt) {
   const esbuild = await import('esbuild');
   const vite = await import('vite');
-  await buildCore();
-  for (const [name, configuration] of Object.entries(configurations())) {
-    const notify = {
-      name: 'notify',
-      setup: (build) => build.onEnd((result) => result.errors.length === 0 && onRebuilt(name)),
-    };
-    const context = await esbuild.context({
-      ...configuration,
-      plugins: [...(configuration.plugins ?? []), notify],
+  const folder = beginBuild();
+  /** Resolves with the first build. */
+  const watch = (name, begin) =>
+    new Promise((resolve, reject) => {
+      let isBuilt = false;
+      const onBuilt = () => {
+        if (isBuilt) onRebuilt(name);
+        isBuilt = true;
+        resolve();
+      };
+      begin(onBuilt).catch(reject);
     });
-    await context.watch();
-  }
-  const watcher = await vite.build({
-    configFile: join(root, 'app/vite.config.ts'),
-    logLevel: 'warn',
-    build: { watch: {} },
+  const bundles = Object.entries(configurations(folder)).map(([name, configuration]) =>
+    watch(name, async (onBuilt) => {
+      const notify = {
+        name: 'notify',
+        setup: (build) => build.onEnd(({ errors }) => void (errors.length === 0 && onBuilt())),
+      };
+      const plugins = [...(configuration.plugins ?? []), notify];
+      await (await esbuild.context({ ...configuration, plugins })).watch();
+    }),
+  );
+  const windows = watch('pages', async (onBuilt) => {
+    const watcher = await vite.build(pages(folder, {}));
+    watcher.on('event', ({ code }) => code === 'END' && onBuilt());
   });
-  watcher.on('event', (event) => event.code === 'END' && onRebuilt('pages'));
+  await Promise.all([buildCore(join(folder, 'core')), ...bundles, windows]);
   // A browser is reloaded by hand.
-  await vite.build({ ...webPages, build: { watch: {} } });
+  await vite.build(webPages(join(folder, 'web'), {}));
+  return folder;
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

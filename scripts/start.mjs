@@ -6,7 +6,9 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { buildAll, watchAll } from './build.mjs';
+import { serviceFolder } from './build-folders.mjs';
 import { ensureNodeModules, ensureSystemPackages, root } from './setup.mjs';
 
 const flags = process.argv.slice(2);
@@ -36,6 +38,9 @@ if (headless && !flags.includes('--headless')) {
 }
 
 const children = { service: null, host: null };
+let build;
+let isStarted = false;
+let mayStartService = true;
 let stopping = false;
 
 function run(name, script, args, env = {}) {
@@ -63,34 +68,33 @@ async function serviceState() {
   }
 }
 
-/** One service serves every profile: a second start uses the running one. */
-async function startService(isVital = !watch) {
-  if (process.env.NADRI_API_ORIGIN) return;
+/** One service serves every profile: a second start uses the running one. Returns whether one answers. */
+async function startService() {
   const state = await serviceState();
-  if (state === 'ready' || stopping) return;
+  if (state === 'ready' || stopping) return true;
   if (state === 'absent') {
     const args = ['--data', join(root, '.run', 'service'), '--port', new URL(origin).port];
-    args.push('--web', join(root, 'app/dist/web'));
+    args.push('--web', join(build, 'web'));
     if (!flags.includes('--empty')) args.push('--seed');
-    run('service', join(root, 'packages/local-service/dist/cli.js'), args);
-  } else {
+    if (isStarted) args.push('--quiet');
+    run('service', join(serviceFolder(build), 'cli.js'), args);
+  } else if (!isStarted) {
     console.log('Локальный сервис ещё готовится, ждём его…');
   }
   // A service that has just filled its folder is away for a moment, too.
   for (let absences = 0; absences < 50 && !stopping; ) {
     const present = await serviceState();
-    if (present === 'ready') return;
+    if (present === 'ready') return true;
     absences = present === 'absent' && !children.service ? absences + 1 : 0;
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await pause(100);
   }
-  if (stopping) return;
-  console.error('Локальный сервис не запустился.');
-  if (isVital) stop(1);
+  if (!stopping) console.error('Локальный сервис не запустился.');
+  return false;
 }
 
 function startHost() {
   if (stopping || !isLinux) return;
-  run('host', join(root, 'app/dist/main.js'), [], {
+  run('host', join(build, 'main.js'), [], {
     NADRI_API_ORIGIN: origin,
     NADRI_DESKTOP_USER_DATA_DIR: userData,
     NADRI_DEV_SECRET_KEY_FILE: join(userData, 'development-secret.key'),
@@ -113,32 +117,33 @@ function stop(code) {
 process.on('SIGINT', () => stop(0));
 process.on('SIGTERM', () => stop(0));
 
-function restart(name, start) {
-  const old = children[name];
-  if (!old) return start();
-  children[name] = null;
-  old.once('exit', start);
+function restartHost() {
+  const old = children.host;
+  if (!old) return startHost();
+  children.host = null;
+  old.once('exit', startHost);
   old.kill('SIGTERM');
 }
 
 if (watch) {
-  let running = false;
-  await watchAll((what) => {
-    if (!running) return;
+  build = await watchAll((what) => {
+    if (!isStarted) return;
     if (what === 'pages') children.host?.send('reload-pages');
-    else if (what === 'service') restart('service', startService);
-    else restart('host', startHost);
+    else if (what !== 'service') restartHost();
+    else if (children.service) children.service.kill('SIGTERM');
+    else mayStartService = true;
   });
-  await startService();
-  startHost();
-  setTimeout(() => (running = true), 2000);
 } else {
-  await buildAll();
-  await startService();
-  startHost();
-  // The service ends with the start that ran it: another one takes it over.
-  while (!stopping) {
-    await new Promise((resolve) => setTimeout(resolve, 2000));
-    if (!children.service) await startService(false);
-  }
+  build = await buildAll();
+}
+const ownsService = !process.env.NADRI_API_ORIGIN;
+if (ownsService) mayStartService = await startService();
+if (!mayStartService && !watch) stop(1);
+startHost();
+isStarted = true;
+// The service ends with the start that ran it: another one takes it over. One that fails isn't tried again and again.
+while (ownsService && !stopping) {
+  await pause(1000);
+  if (!children.service)
+    mayStartService = mayStartService ? await startService() : (await serviceState()) === 'ready';
 }

@@ -19,9 +19,7 @@ export const launcher = join(
   'nadri',
 );
 
-const coreFolder = isPackaged
-  ? resourcesFolder
-  : join(applicationFolder, '../packages/e2ee-crypto/target/debug');
+const coreFolder = isPackaged ? resourcesFolder : join(hostFolder, 'core/debug');
 export const coreProgram = join(
   coreFolder,
   process.platform === 'win32' ? 'nadri-mls-native.exe' : 'nadri-mls-native',

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core';
@@ -9,13 +9,13 @@ import type { DeveloperCommand, HeadlessReport } from '../../src/developer-comma
 import { connectToEngine } from './connect-to-engine';
 
 /** The built application. */
-export const hostFolder = process.env['NADRI_TEST_HOST_FOLDER'] ?? join(import.meta.dirname, '../../dist');
+export const hostFolder = realpathSync(join(import.meta.dirname, '../../dist'));
 
 /**
  * Answers core requests inside the host. Users have a process for each request, which takes longer: what is about that
  * process sets `NADRI_TEST_CORE_MODULE` to an empty text.
  */
-const coreModule = join(import.meta.dirname, '../../../packages/e2ee-crypto/target/debug/core.cjs');
+const coreModule = join(hostFolder, 'core/debug/core.cjs');
 
 /** Starts with a third less work than the whole engine, but has no windows, and no questions about devices. */
 export const HEADLESS_ENGINE = '/usr/lib/chromium/chromium-headless-shell';

@@ -1,7 +1,8 @@
 // Prints how long each operation takes and how long the device's state is, by size of the group:
 //   npx tsx packages/e2ee-crypto/benchmarks/core.ts [--portable] [--program]
-// --portable measures the browser's code in Node; --program whole runs of the built program, once as the
-// host meets a process that already waits and once from its start.
+// --portable measures the browser's code in Node; --program whole runs of the program that
+// `node packages/e2ee-crypto/build.mjs` leaves, once as the host meets a process that already waits and once from its
+// start.
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { invokeCore as portable } from '../src/index';

@@ -15,6 +15,7 @@ const USAGE = `Локальный сервис Nadri
   --seed                 заполнить пустую папку данными для показа
   --web ПАПКА            отдавать страницы браузерной версии из этой папки
   --video-preparation СЕКУНДЫ  сколько готовить новое видео к просмотру (по умолчанию 0)
+  --quiet                не печатать адрес и учётные записи
   --retire-plain-chats   навсегда удалить обычную переписку и перевести все чаты на защищённые`;
 
 const { values: options } = parseArgs({
@@ -25,6 +26,7 @@ const { values: options } = parseArgs({
     'retire-plain-chats': { type: 'boolean', default: false },
     web: { type: 'string' },
     faults: { type: 'boolean', default: false },
+    quiet: { type: 'boolean', default: false },
     'video-preparation': { type: 'string', default: '0' },
     help: { type: 'boolean', default: false },
   },
@@ -47,33 +49,43 @@ process.on('SIGTERM', close);
 // The program that started the service has ended, perhaps without a signal.
 process.on('disconnect', close);
 
-if (options.seed && isNewFolder(options.data)) {
-  console.log('Готовим данные для показа: людей, переписку и сообщества. Это нужно один раз…');
-  // Keeps the port, so that a second start waits for this one instead of filling the same folder.
-  const placeholder = createServer((_request, response) => response.writeHead(503).end());
-  await once(placeholder.listen(Number(options.port), '127.0.0.1'), 'listening');
-  await fillWithDemonstration(options.data, `http://127.0.0.1:${options.port}`);
-  placeholder.closeAllConnections();
-  placeholder.close();
+async function start(): Promise<LocalService> {
+  if (options.seed && isNewFolder(options.data)) {
+    // Keeps the port, so that a second start waits for this one instead of filling the same folder.
+    const placeholder = createServer((_request, response) => response.writeHead(503).end());
+    await once(placeholder.listen(Number(options.port), '127.0.0.1'), 'listening');
+    console.log('Готовим данные для показа: людей, переписку и сообщества. Это нужно один раз…');
+    await fillWithDemonstration(options.data, `http://127.0.0.1:${options.port}`);
+    placeholder.closeAllConnections();
+    placeholder.close();
+  }
+  return startLocalService({
+    dataFolder: options.data,
+    port: Number(options.port),
+    faults: options.faults,
+    recordings: options.seed ? 'sample' : 'off',
+    webFolder: options.web,
+    videoPreparationMs: Number(options['video-preparation']) * SECOND,
+  });
 }
-service = await startLocalService({
-  dataFolder: options.data,
-  port: Number(options.port),
-  faults: options.faults,
-  recordings: options.seed ? 'sample' : 'off',
-  webFolder: options.web,
-  videoPreparationMs: Number(options['video-preparation']) * SECOND,
+
+function announce(origin: string): void {
+  console.log(`Сервис Nadri отвечает на ${origin}`);
+  if (options.web) console.log(`Nadri в браузере: ${origin}/`);
+  if (!options.seed) return;
+  console.log('Первый вход в аккаунт покажет его набор восстановления: подтвердите, что он сохранён.');
+  console.log(`Войти можно так (пароль у всех «${DEMONSTRATION_PASSWORD}»):`);
+  for (const email of DEMONSTRATION_EMAILS) console.log(`  ${email}`);
+}
+
+service = await start().catch((error) => {
+  if (error.code !== 'EADDRINUSE' && error.code !== 'SQLITE_BUSY') throw error;
+  console.error(`Порт ${options.port} или папка данных заняты: вероятно, сервис уже работает.`);
+  process.exit(1);
 });
 if (options.seed) {
   seatConversation(service);
   reopenMeeting(service);
 }
 if (options['retire-plain-chats']) service.service.retirement.retirePlainChats(Date.now());
-
-console.log(`Сервис Nadri отвечает на ${service.origin}`);
-if (options.web) console.log(`Nadri в браузере: ${service.origin}/`);
-if (options.seed) {
-  console.log('Первый вход в аккаунт покажет его набор восстановления: подтвердите, что он сохранён.');
-  console.log(`Войти можно так (пароль у всех «${DEMONSTRATION_PASSWORD}»):`);
-  for (const email of DEMONSTRATION_EMAILS) console.log(`  ${email}`);
-}
+if (!options.quiet) announce(service.origin);
