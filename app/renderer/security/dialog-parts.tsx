@@ -49,11 +49,6 @@ export function ComparedCode({ label, code, copyLabel, isBusy, onCopy }: Compare
   );
 }
 
-const FILE_HEADER = /^\s*Nadri recovery v1\s*/;
-
-/** The recovery set of a saved file's text. */
-export const withoutFileHeader = (text: string) => text.replace(FILE_HEADER, '');
-
 interface SecretFieldProps {
   label: string;
   value: string;
@@ -78,7 +73,7 @@ export function SecretField({ label, value, describedBy, onChange }: SecretField
         autoCapitalize="off"
         spellCheck={false}
         aria-describedby={describedBy}
-        onChange={(event) => onChange(withoutFileHeader(event.target.value))}
+        onChange={(event) => onChange(event.target.value)}
       />
     </div>
   );

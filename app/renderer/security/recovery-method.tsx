@@ -2,11 +2,12 @@ import { useRef, useState } from 'react';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { FileChooser } from '../ui/file-chooser';
-import { ActionError, SecretField, withoutFileHeader } from './dialog-parts';
+import { ActionError, SecretField } from './dialog-parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
 
 const MAX_FILE_BYTES = 4096;
+const FILE_HEADER = /^Nadri recovery v1\s*/;
 
 /** Restores the history with a recovery set or an emergency code, typed or from a file. */
 export function RecoveryMethod() {
@@ -24,7 +25,7 @@ export function RecoveryMethod() {
       return;
     }
     try {
-      trust.typeRecovery(withoutFileHeader(await file.text()).trim());
+      trust.typeRecovery((await file.text()).replace(FILE_HEADER, '').trim());
       setFileName(file.name);
       setFileError('');
     } catch {

@@ -38,13 +38,6 @@ it('a user whose approver is gone finds the way to the recovery set', async () =
   expect(restore.disabled).toBe(false);
 });
 
-it('the whole text of the saved file is a recovery set, too', async () => {
-  const trust = show(<ConnectDialog />, { connectOpen: true, connectMethod: 'recovery' });
-  await userEvent.click(screen.getByRole('textbox'));
-  await userEvent.paste('Nadri recovery v1\nNADRI1-01234567\n');
-  expect(trust.state.getState().recoveryInput.trim()).toBe('NADRI1-01234567');
-});
-
 it('after a reset elsewhere nothing connects a computer before its user gives up the chats', async () => {
   const startAnew = vi.fn(async () => {});
   const transport = { startAnew, accountResetAvailability: async () => ({ enabled: true }) };

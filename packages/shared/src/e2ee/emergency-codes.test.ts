@@ -37,6 +37,16 @@ test('each code opens its slot, also by another implementation', async () => {
   expect(await openEmergencyCode(typed, userId, set)).toBe(plain);
 });
 
+test.each([
+  ['as it was saved', 'Nadri recovery v1\nCODE\n'],
+  ['from an editor of Windows', '\uFEFFNadri recovery v1\r\nCODE\r\n'],
+  ['in one line', 'nadri recovery v1 CODE'],
+])('the text of the saved file is a recovery code, %s', async (_, text) => {
+  const { code, keys } = recovery;
+  const { set, codes } = await createEmergencyCodes(text.replace('CODE', code), userId, keys);
+  expect(await openEmergencyCode(codes[0]!, userId, set)).toBe(code.replaceAll('-', ''));
+});
+
 test('a typing error is told from a code that does not fit', async () => {
   const { set, codes } = created;
   const code = codes[3]!;

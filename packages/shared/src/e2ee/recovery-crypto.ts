@@ -110,8 +110,12 @@ export async function derive(
   return new Uint8Array(await crypto.subtle.deriveBits(parameters, key, KEY_BYTES * 8));
 }
 
-/** Users type codes with any letter case, spacing and dashes. */
-export const canonicalCode = (code: string) => code.toUpperCase().replace(/[\s-]/g, '');
+/** Users type codes with any letter case, spacing and dashes, or paste the whole text of the saved file. */
+export const canonicalCode = (code: string) =>
+  code
+    .toUpperCase()
+    .replace(/[\s-]/g, '')
+    .replace(/^NADRIRECOVERYV1/, '');
 
 export const groupsOfEight = (digits: string) => digits.match(/.{8}/g)!.join('-');
 
