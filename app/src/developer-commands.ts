@@ -45,7 +45,10 @@ function report(
 ): HeadlessReport {
   return {
     windows: windows.all().map(({ isVisible }) => isVisible),
-    tray: tray && { tooltip: tray.tooltip, menu: tray.menu.map(({ label }) => label) },
+    tray: tray && {
+      tooltip: tray.tooltip,
+      menu: tray.menu.map((item) => (item === 'separator' ? '' : item.label)),
+    },
     notifications: notifications.map(({ title, body }) => ({ title, body })),
     clipboard,
     openedUrls,

@@ -15,40 +15,48 @@ const RETRIES_MS = [2_000, 5_000, 15_000, 60_000];
 export class TrayController {
   private icon: { destroy(): void } | null = null;
   private isShown = true;
-  private readonly retries = RETRIES_MS.values();
   private retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly options: TrayControllerOptions) {}
 
-  async create(isRetry = false): Promise<boolean> {
+  async create(): Promise<boolean> {
     if (this.icon) return true;
-    const { tray, iconPath, openMainWindow, quitApplication } = this.options;
     try {
-      if (!statSync(iconPath, { throwIfNoEntry: false })?.size)
-        throw new Error(`Tray icon is empty: ${iconPath}`);
-      this.icon = await tray.create({
-        iconPath,
-        tooltip: 'Nadri',
-        menu: [
-          { id: 'open', label: 'Открыть Nadri' },
-          { id: 'quit', label: 'Выйти', isApart: true },
-        ],
-        onClick: openMainWindow,
-        onMenu: (id) => (id === 'quit' ? quitApplication() : openMainWindow()),
-        // A hidden window stays so: the icon mostly comes back, and another start shows the window as well.
-        onLost: () => {
-          this.isShown = false;
-        },
-        onBack: () => {
-          this.isShown = true;
-        },
-      });
+      this.icon = await this.createIcon();
     } catch (error) {
-      if (!isRetry) this.options.logCreationError(error);
-      const { value: pause } = this.retries.next();
-      if (pause) this.retry = setTimeout(() => void this.create(true), pause);
+      this.options.logCreationError(error);
+      this.tryAgain(RETRIES_MS);
     }
     return this.isAvailable();
+  }
+
+  private tryAgain([pause, ...later]: readonly number[]): void {
+    if (!pause) return;
+    this.retry = setTimeout(async () => {
+      this.icon = await this.createIcon().catch(() => null);
+      if (!this.icon) this.tryAgain(later);
+    }, pause);
+  }
+
+  private async createIcon(): Promise<{ destroy(): void }> {
+    const { tray, iconPath, openMainWindow, quitApplication } = this.options;
+    if (!statSync(iconPath, { throwIfNoEntry: false })?.size) {
+      throw new Error(`Tray icon is empty: ${iconPath}`);
+    }
+    return tray.create({
+      iconPath,
+      tooltip: 'Nadri',
+      menu: [{ id: 'open', label: 'Открыть Nadri' }, 'separator', { id: 'quit', label: 'Выйти' }],
+      onClick: openMainWindow,
+      onMenu: (id) => (id === 'quit' ? quitApplication() : openMainWindow()),
+      // A hidden window stays so: the icon mostly comes back, and another start shows the window as well.
+      onLost: () => {
+        this.isShown = false;
+      },
+      onBack: () => {
+        this.isShown = true;
+      },
+    });
   }
 
   isAvailable(): boolean {

@@ -271,8 +271,6 @@ export interface SecretStore {
 export interface TrayMenuItem {
   id: string;
   label: string;
-  /** A line above it parts it from the others. */
-  isApart?: boolean;
 }
 
 export interface PlatformTray {
@@ -280,7 +278,7 @@ export interface PlatformTray {
   create(options: {
     iconPath: string;
     tooltip: string;
-    menu: TrayMenuItem[];
+    menu: (TrayMenuItem | 'separator')[];
     onClick: () => void;
     onMenu: (id: string) => void;
     /** The system's tray went away, and the icon with it. */

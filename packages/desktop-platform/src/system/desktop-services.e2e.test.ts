@@ -115,10 +115,7 @@ test('the tray shows icon and menu, reports clicks, and comes back with the desk
   const options = {
     iconPath,
     tooltip: 'Nadri',
-    menu: [
-      { id: 'open', label: 'Открыть' },
-      { id: 'quit', label: 'Выйти', isApart: true },
-    ],
+    menu: [{ id: 'open', label: 'Открыть' }, 'separator' as const, { id: 'quit', label: 'Выйти' }],
     onClick: () => void events.push('click'),
     onMenu: (id: string) => void events.push(id),
     onLost: () => void events.push('lost'),
@@ -169,10 +166,10 @@ test('the tray shows icon and menu, reports clicks, and comes back with the desk
   const entries = layout[2].map(({ value: [id, { label, type }] }) => [id, (label ?? type)?.value]);
   expect(entries).toEqual([
     [1, 'Открыть'],
-    [1002, 'separator'],
-    [2, 'Выйти'],
+    [2, 'separator'],
+    [3, 'Выйти'],
   ]);
-  await panel.call(menu, 'EventGroup', 'a(isvu)', [[[2, 'clicked', new Variant('s', ''), 0]]]);
+  await panel.call(menu, 'EventGroup', 'a(isvu)', [[[3, 'clicked', new Variant('s', ''), 0]]]);
   panel.close();
   await vi.waitFor(() => expect(events).toEqual(['click', 'quit', 'lost']));
   const next = await showPanel();

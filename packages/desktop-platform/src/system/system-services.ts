@@ -81,7 +81,7 @@ export interface HeadlessControl {
   /** The tray icon, or null while there is none. */
   readonly tray: {
     readonly tooltip: string;
-    readonly menu: readonly TrayMenuItem[];
+    readonly menu: readonly (TrayMenuItem | 'separator')[];
     click(): void;
     choose(id: string): void;
     /** The system's tray goes away. */

@@ -93,9 +93,6 @@ TrayItem.configureMembers({
 
 type MenuNode = [id: number, properties: Record<string, Variant>, children: Variant[]];
 
-/** The number of the line above an entry is that much higher than its own. */
-const LINE = 1000;
-
 /** A flat menu: entry n has the number n + 1, the menu itself is 0. */
 class TrayMenu extends Interface {
   readonly Version = 3;
@@ -104,7 +101,7 @@ class TrayMenu extends Interface {
   readonly IconThemePath: string[] = [];
 
   constructor(
-    private readonly items: readonly TrayMenuItem[],
+    private readonly items: readonly (TrayMenuItem | 'separator')[],
     private readonly onChoose: (id: string) => void,
   ) {
     super('com.canonical.dbusmenu');
@@ -112,10 +109,7 @@ class TrayMenu extends Interface {
   }
 
   GetLayout(parent: number, depth: number): [revision: number, layout: MenuNode] {
-    const entries = this.items.flatMap(({ isApart }, index) =>
-      isApart ? [LINE + index + 1, index + 1] : [index + 1],
-    );
-    const children = parent === 0 && depth !== 0 ? entries.map((id) => this.#node(id)) : [];
+    const children = parent === 0 && depth !== 0 ? this.items.map((_, index) => this.#node(index + 1)) : [];
     const [id, properties] = this.#node(parent);
     return [1, [id, properties, children.map((node) => new Variant('(ia{sv}av)', node))]];
   }
@@ -131,7 +125,7 @@ class TrayMenu extends Interface {
 
   Event(id: number, event: string): void {
     const item = this.items[id - 1];
-    if (event === 'clicked' && item) this.onChoose(item.id);
+    if (event === 'clicked' && item && item !== 'separator') this.onChoose(item.id);
   }
 
   EventGroup(events: [number, string, Variant, number][]): number[] {
@@ -148,11 +142,11 @@ class TrayMenu extends Interface {
   }
 
   #node(id: number): MenuNode {
-    if (id > LINE) return [id, { type: new Variant('s', 'separator') }, []];
-    const label = this.items[id - 1]?.label;
-    if (label === undefined) return [id, { 'children-display': new Variant('s', 'submenu') }, []];
+    const item = this.items[id - 1];
+    if (!item) return [id, { 'children-display': new Variant('s', 'submenu') }, []];
+    if (item === 'separator') return [id, { type: new Variant('s', item) }, []];
     // An underscore would mark the next letter as the entry's key.
-    return [id, { label: new Variant('s', label.replaceAll('_', '__')) }, []];
+    return [id, { label: new Variant('s', item.label.replaceAll('_', '__')) }, []];
   }
 }
 TrayMenu.configureMembers({
