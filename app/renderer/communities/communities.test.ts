@@ -379,6 +379,17 @@ it('shows a channel as muted that was muted elsewhere while the mutes were being
   expect(communities.mutes.state.getState()['club']?.channelIds).toContain('general');
 });
 
+it('shows which channels are muted although the settings of one can never be read', async () => {
+  service.emit('disconnect', { reason: 'transport close' });
+  service.api.getChannelNotificationSettings = async (_, channelId) => {
+    if (channelId === 'general') throw new Error('refused');
+    return { override: { mode: 'inherit', muted: true, mutedUntil: null, muteIndefinitely: true } };
+  };
+  service.emit('realtime:ready', {});
+  await settle();
+  expect([...communities.mutes.state.getState()['club']!.channelIds]).toEqual(['photos']);
+});
+
 it('shows a mute with an end only until then', async () => {
   service.mutedUntil = new Date(Date.now() + 15 * 60_000).toISOString();
   service.emit('community:notification-settings:updated', { communityId: 'club' });

@@ -50,14 +50,7 @@ export class CommunityMutes implements AccountPart {
   start(): () => void {
     const unsubscribe = subscribeRealtime(this.services.realtime, {
       'community:notification-settings:updated': ({ communityId, channelId }) => {
-        if (!this.channelIdsOf(communityId)) return;
-        if (channelId) {
-          // A copy, since a reading under way may still put the old setting into its own.
-          const others = new Map(this.channels.get(communityId));
-          others.delete(channelId);
-          this.channels.set(communityId, others);
-        }
-        void this.load(communityId);
+        if (this.channelIdsOf(communityId)) void this.changed(communityId, channelId);
       },
       // Another device may change them before this one is back.
       disconnect: () => this.channels.clear(),
@@ -90,6 +83,17 @@ export class CommunityMutes implements AccountPart {
     this.shown.delete(communityId);
   }
 
+  /** After a change of the community's own setting, or of a channel's. */
+  changed(communityId: string, channelId?: string): Promise<void> {
+    if (channelId) {
+      // A copy, since a reading under way may still put the old setting into its own.
+      const others = new Map(this.channels.get(communityId));
+      others.delete(channelId);
+      this.channels.set(communityId, others);
+    }
+    return this.load(communityId);
+  }
+
   load(communityId: string): Promise<void> {
     return this.loads.of(communityId, () => this.read(communityId)).run();
   }
@@ -104,17 +108,19 @@ export class CommunityMutes implements AccountPart {
       const { override } = await communitiesApi.getChannelNotificationSettings(communityId, id);
       known.set(id, endOf(override));
     };
-    try {
-      const [{ settings }] = await Promise.all([
-        communitiesApi.getNotificationSettings(communityId),
-        ...ids.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
-      ]);
-      this.failed.delete(communityId);
-      this.show(communityId, endOf(settings), known);
-    } catch {
-      // The marks stay as they are until the community is read again.
-      this.failed.add(communityId);
-    }
+    const [own, ...channels] = await Promise.allSettled([
+      communitiesApi.getNotificationSettings(communityId).then(({ settings }) => endOf(settings)),
+      ...ids.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
+    ]);
+    // What could not be read stays as it is until the community is read again.
+    const before = this.shown.get(communityId);
+    if ([own, ...channels].some(({ status }) => status === 'rejected')) this.failed.add(communityId);
+    else this.failed.delete(communityId);
+    this.show(
+      communityId,
+      own.status === 'fulfilled' ? own.value : (before?.community ?? 0),
+      new Map(ids.map((id) => [id, known.get(id) ?? before?.channels.get(id) ?? 0])),
+    );
   }
 
   private show(communityId: string, community: number, channels: ReadonlyMap<string, number>): void {

@@ -1,9 +1,13 @@
-import type { CommunitiesClient } from '@nadri/api-client';
+import type {
+  ChannelNotificationOverride,
+  CommunityNotificationSettings,
+  MuteFields,
+} from '@nadri/api-client';
 import { BellOff } from 'lucide-react';
-import { useCallback } from 'react';
-import { useAction } from '../../core/forms/use-action';
+import { useCallback, useState } from 'react';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
+import { userErrorMessage } from '../../core/user-error-message';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -15,6 +19,7 @@ import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
 
 const MINUTE_MS = 60_000;
+const MODE_LABEL = 'Какие сообщения уведомлять';
 
 const modes = [
   { value: 'all', label: 'Все сообщения' },
@@ -30,46 +35,59 @@ const muteDurations = [
   { label: '24 часа', ms: 24 * 60 * MINUTE_MS },
 ];
 
-const UNKNOWN = { mode: null, suppressMassMentions: false, suppressRoleMentions: false, muted: false };
+interface Settings {
+  mode: ChannelNotificationOverride['mode'] | null;
+  suppressMassMentions: boolean;
+  suppressRoleMentions: boolean;
+  muted: boolean;
+}
 
-type Changes = Parameters<CommunitiesClient['updateNotificationSettings']>[1];
-type ChannelChanges = Parameters<CommunitiesClient['updateChannelNotificationSettings']>[2];
+const UNKNOWN: Settings = {
+  mode: null,
+  suppressMassMentions: false,
+  suppressRoleMentions: false,
+  muted: false,
+};
 
 /** Of the community, or of one of its channels. What is chosen here takes effect at once. */
 export function NotificationsDialog({ community, dialog, onClose }: CommunityDialogProps<'notifications'>) {
-  const { api } = useCommunities();
+  const { api, mutes } = useCommunities();
   const { id: communityId } = community;
   const { channel } = dialog;
   const channelId = channel?.id;
-  // Read again with every change, whichever window made it.
-  const mutes = useMutes(communityId);
-  const load = useCallback(async () => {
+  const load = useCallback(async (): Promise<Settings> => {
     if (!channelId) return (await api.getNotificationSettings(communityId)).settings;
     const { override } = await api.getChannelNotificationSettings(communityId, channelId);
     return { ...UNKNOWN, ...override };
   }, [api, communityId, channelId]);
-  const { value: settings, error: loadError, reload } = useLoaded(load, mutes);
-  const { fields, edit, reset } = useDraft(settings ?? UNKNOWN);
-  const { busy, error, run } = useAction();
+  // Read again with every change, whichever window made it.
+  const { value: settings, error: loadError, reload } = useLoaded(load, useMutes(communityId));
+  const { fields, edit, saved } = useDraft(settings ?? UNKNOWN);
+  const [error, setError] = useState<string | null>(null);
 
   /** Shown at once; the stored values return after a failure. */
-  const change = async (changes: Changes | ChannelChanges) => {
-    if (busy) return;
-    const { mode, suppressMassMentions, suppressRoleMentions } = changes as Changes;
-    edit({
-      ...(mode && { mode }),
-      ...(suppressMassMentions !== undefined && { suppressMassMentions }),
-      ...(suppressRoleMentions !== undefined && { suppressRoleMentions }),
-    });
-    await run(async () => {
-      if (channelId) await api.updateChannelNotificationSettings(communityId, channelId, changes);
-      else await api.updateNotificationSettings(communityId, changes as Changes);
+  const change = async (shown: Partial<Settings>, save: () => Promise<unknown>) => {
+    edit(shown);
+    setError(null);
+    try {
+      await save();
+      void mutes.changed(communityId, channelId);
       await reload();
-    });
-    reset();
+    } catch (failure) {
+      setError(userErrorMessage(failure));
+    }
+    saved(shown);
   };
-  const mute = (ms: number) =>
-    change({ mutedUntil: new Date(Date.now() + ms).toISOString(), muteIndefinitely: false });
+  const changeCommunity = (changes: Partial<Omit<CommunityNotificationSettings, keyof MuteFields>>) =>
+    void change(changes, () => api.updateNotificationSettings(communityId, changes));
+  const mute = (end: Omit<MuteFields, 'muted'>) =>
+    void change({}, () =>
+      channelId
+        ? api.updateChannelNotificationSettings(communityId, channelId, end)
+        : api.updateNotificationSettings(communityId, end),
+    );
+  const muteFor = (ms: number) =>
+    mute({ mutedUntil: new Date(Date.now() + ms).toISOString(), muteIndefinitely: false });
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>
@@ -80,37 +98,50 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
         {!settings && loadError && <Notice tone="error" title={loadError} onRetry={reload} />}
         {settings && (
           <div className={styles.form}>
-            <RadioGroup
-              label="Какие сообщения уведомлять"
-              value={fields.mode}
-              options={channel ? channelModes : modes}
-              onChange={(mode) => void change({ mode })}
-            />
-            {!channel && (
-              <div className={styles.mutes}>
-                <CheckField
-                  checked={fields.suppressMassMentions}
-                  onChange={(suppressMassMentions) => void change({ suppressMassMentions })}
-                >
-                  Отключить @everyone и @here
-                </CheckField>
-                <CheckField
-                  checked={fields.suppressRoleMentions}
-                  onChange={(suppressRoleMentions) => void change({ suppressRoleMentions })}
-                >
-                  Отключить упоминания ролей
-                </CheckField>
-              </div>
+            {channelId ? (
+              <RadioGroup
+                label={MODE_LABEL}
+                value={fields.mode}
+                options={channelModes}
+                onChange={(mode) =>
+                  void change({ mode }, () =>
+                    api.updateChannelNotificationSettings(communityId, channelId, { mode }),
+                  )
+                }
+              />
+            ) : (
+              <>
+                <RadioGroup
+                  label={MODE_LABEL}
+                  value={fields.mode === 'inherit' ? null : fields.mode}
+                  options={modes}
+                  onChange={(mode) => changeCommunity({ mode })}
+                />
+                <div className={styles.mutes}>
+                  <CheckField
+                    checked={fields.suppressMassMentions}
+                    onChange={(suppressMassMentions) => changeCommunity({ suppressMassMentions })}
+                  >
+                    Отключить @everyone и @here
+                  </CheckField>
+                  <CheckField
+                    checked={fields.suppressRoleMentions}
+                    onChange={(suppressRoleMentions) => changeCommunity({ suppressRoleMentions })}
+                  >
+                    Отключить упоминания ролей
+                  </CheckField>
+                </div>
+              </>
             )}
             <div className={styles.mutes}>
               <span className={styles.label}>Временное отключение</span>
               <div>
                 {muteDurations.map(({ label, ms }) => (
-                  <Button key={label} small onClick={() => void mute(ms)}>
+                  <Button key={label} small onClick={() => muteFor(ms)}>
                     {label}
                   </Button>
                 ))}
-                <Button small onClick={() => void change({ mutedUntil: null, muteIndefinitely: true })}>
+                <Button small onClick={() => mute({ mutedUntil: null, muteIndefinitely: true })}>
                   До включения
                 </Button>
               </div>
@@ -120,7 +151,7 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
         )}
         <DialogFooter>
           {settings?.muted ? (
-            <Button onClick={() => void change({ mutedUntil: null, muteIndefinitely: false })}>
+            <Button onClick={() => mute({ mutedUntil: null, muteIndefinitely: false })}>
               Включить уведомления
             </Button>
           ) : (

@@ -8,7 +8,7 @@ export function useDraft<Fields extends object>(stored: Fields) {
     edit: (changes: Partial<Fields>) => setTouched((before) => ({ ...before, ...changes })),
     reset: () => setTouched({}),
     /** After these values have been stored: what was changed since then stays. */
-    saved: (values: Fields) =>
+    saved: (values: Partial<Fields>) =>
       setTouched((current) => {
         const names = Object.keys(current) as (keyof Fields)[];
         const newer = names.filter((name) => current[name] !== values[name]);

@@ -1,0 +1,91 @@
+import type { ChannelNotificationOverride, CommunitiesClient } from '@nadri/api-client';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { Communities } from '../communities';
+import { CommunitiesContext } from '../communities-context';
+import { quietPage } from '../testing/quiet-page';
+import { CommunityDialogs } from './community-dialogs';
+
+const plans = { id: 'plans', communityId: 'club', name: 'планы', type: 'text' };
+const jokes = { ...plans, id: 'jokes', name: 'шутки' };
+const muted = { mode: 'inherit', muted: true, mutedUntil: null, muteIndefinitely: true } as const;
+
+let stored: Record<string, ChannelNotificationOverride>;
+let channels: object[];
+/** Answers to changes wait for it. */
+let answering: Promise<void>;
+let communities: Communities;
+
+beforeEach(async () => {
+  stored = { plans: muted, jokes: muted };
+  channels = [plans, jokes];
+  answering = Promise.resolve();
+  const answers: Partial<Record<keyof CommunitiesClient, (...details: never[]) => unknown>> = {
+    getCommunities: () => ({ communities: [{ id: 'club' }] }),
+    getCommunity: () => ({ community: { id: 'club', name: 'Клуб', channels, categories: [] } }),
+    getPinnedChannels: () => ({ channelIds: [] }),
+    getChannelMembers: () => ({ members: [] }),
+    getRoles: () => ({ roles: [] }),
+    getNotificationSettings: () => ({ settings: { ...muted, muted: false } }),
+    getChannelNotificationSettings: (_: string, id: string) => ({ override: stored[id] }),
+    updateChannelNotificationSettings: async (_: string, id: string, changes: object) => {
+      await answering;
+      const next = { ...stored[id]!, ...changes };
+      stored[id] = { ...next, muted: next.muteIndefinitely || next.mutedUntil !== null };
+    },
+  };
+  communities = new Communities({
+    userId: 'anna',
+    communitiesApi: new Proxy({} as CommunitiesClient, {
+      get:
+        (_, name: keyof CommunitiesClient) =>
+        async (...details: never[]) =>
+          structuredClone(await answers[name]?.(...details)),
+    }),
+    ...quietPage,
+  });
+  communities.open('club');
+  await communities.refresh('club');
+  render(
+    <CommunitiesContext value={communities}>
+      <CommunityDialogs dialog={{ kind: 'notifications', channel: plans as never }} onClose={() => {}} />
+    </CommunitiesContext>,
+  );
+  await screen.findByRole('radiogroup', { name: 'Какие сообщения уведомлять' });
+});
+afterEach(cleanup);
+
+const press = (name: string) => act(async () => fireEvent.click(screen.getByRole('button', { name })));
+const choose = (name: string) => act(async () => fireEvent.click(screen.getByRole('radio', { name })));
+const isChosen = (name: string) => screen.queryByRole('radio', { name, checked: true }) !== null;
+
+it('frees a single channel that was muted on another device, and the list follows at once', async () => {
+  const mutedIds = () => [...(communities.mutes.state.getState()['club']?.channelIds ?? [])];
+  expect(mutedIds()).toEqual(['plans', 'jokes']);
+  expect(screen.getByText('#планы. Глобальные настройки Nadri не изменятся.')).toBeTruthy();
+  expect(isChosen('Наследовать настройки сообщества')).toBe(true);
+  expect(screen.queryByRole('checkbox')).toBeNull();
+  await press('Включить уведомления');
+  expect(mutedIds()).toEqual(['jokes']);
+  await press('До включения');
+  expect(mutedIds()).toEqual(['plans', 'jokes']);
+});
+
+it('loses no choice that is made before the one before it has arrived', async () => {
+  let answer = () => {};
+  answering = new Promise((resolve) => {
+    answer = resolve;
+  });
+  await choose('Ничего');
+  await press('Включить уведомления');
+  await choose('Только упоминания');
+  await act(async () => answer());
+  expect(stored['plans']).toMatchObject({ mode: 'mentions', muted: false });
+  expect(isChosen('Только упоминания')).toBe(true);
+});
+
+it('closes when somebody deletes its channel', async () => {
+  channels = [jokes];
+  await act(() => communities.refresh('club'));
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
