@@ -104,18 +104,26 @@ it('does not open a channel again that another admin has closed', async () => {
   expect(within(closed).getByRole('button', { name: 'Запретить', pressed: true })).toBeTruthy();
 });
 
-it('replaces the rules of a channel by those of its category only while it has one', async () => {
-  const editorOf = (categoryId: string | null) =>
+it('opens no closed channel by giving it the rules of a category that it is not in any more', async () => {
+  const editorIn = (categories: object[], categoryId: string | null = 'work') =>
     inPage(
-      <PermissionOverridesEditor community={club as never} channel={{ ...channel, categoryId } as never} />,
+      <PermissionOverridesEditor
+        community={{ ...club, categories } as never}
+        channel={{ ...channel, categoryId } as never}
+      />,
     );
-  const { rerender } = render(editorOf('work'));
+  const { rerender } = render(editorIn(club.categories));
   fireEvent.click(await screen.findByRole('button', { name: 'Синхронизировать с категорией' }));
-  expect(screen.getByRole('button', { name: 'Синхронизировать' })).toBeTruthy();
-  // Another admin takes it out of the category.
-  rerender(editorOf(null));
-  expect(screen.queryByRole('button', { name: /Синхронизировать/ })).toBeNull();
-  expect(screen.getByText('Индивидуальные права')).toBeTruthy();
+  await press('Синхронизировать');
+  expect(screen.getByRole('alert').textContent).toBe('Канал больше не относится к этой категории.');
+  expect(sent).not.toHaveBeenCalled();
+  // Now the page is told of it as well.
+  for (const editor of [editorIn([]), editorIn(club.categories, null)]) {
+    rerender(editorIn(club.categories));
+    expect(screen.queryAllByText(/^Синхронизировать/)).not.toHaveLength(0);
+    rerender(editor);
+    expect(screen.queryAllByText(/^Синхронизировать/)).toHaveLength(0);
+  }
 });
 
 it('gives a role no right back that another admin has taken away', async () => {

@@ -13,6 +13,7 @@ import { useSignedIn } from '../../core/account-context';
 import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
+import { UserError } from '../../core/user-error';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
@@ -90,7 +91,8 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
   const { value: people, error: peopleError, reload: reloadPeople } = useLoaded(loadPeople, updates);
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const [query, setQuery] = useState('');
-  const [isSyncing, setSyncing] = useState(false);
+  /** The category whose rules the user was asked about. */
+  const [syncedId, setSyncedId] = useState<string | null>(null);
 
   const targets = useMemo<OverrideTarget[]>(() => {
     if (!people) return [];
@@ -127,7 +129,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
   }
   const everyoneId = people.roles.find(({ isEveryone }) => isEveryone)?.id;
   // Without one, nothing would take the place of the deleted rules, and a closed channel would open.
-  const hasCategoryRules = community.categories.some(({ id }) => id === channel?.categoryId);
+  const parentId = community.categories.find(({ id }) => id === channel?.categoryId)?.id;
   const selected =
     targets.find((target) => keyOf(target) === selectedKey) ?? targets.find(({ id }) => id === everyoneId);
   const ruleIn = (overrides: readonly PermissionOverride[]) =>
@@ -143,6 +145,15 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
     const rule = { targetType: type, targetId: id, allow: withRule('allow'), deny: withRule('deny') };
     if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, rule);
     else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', rule);
+    await reload();
+  };
+  const sync = async () => {
+    // Here, too, the page may know nothing yet of what somebody else has changed.
+    const { channels } = (await api.getCommunity(communityId)).community;
+    if (!channels.some((one) => one.id === channelId && one.categoryId === parentId)) {
+      throw new UserError('Канал больше не относится к этой категории.');
+    }
+    await api.syncChannelPermissions(communityId, channelId ?? '');
     await reload();
   };
   return (
@@ -176,8 +187,8 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
             )}
           </Virtualizer>
         </section>
-        {hasCategoryRules && rights.syncState === 'custom' && (
-          <Button small onClick={() => setSyncing(true)}>
+        {parentId && rights.syncState === 'custom' && (
+          <Button small onClick={() => setSyncedId(parentId)}>
             <RefreshCw aria-hidden="true" />
             Синхронизировать с категорией
           </Button>
@@ -200,14 +211,11 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
         )}
       </section>
       <ConfirmDialog
-        open={isSyncing && hasCategoryRules}
+        open={parentId !== undefined && syncedId === parentId}
         title="Синхронизировать права с категорией?"
         confirmLabel="Синхронизировать"
-        onConfirm={async () => {
-          await api.syncChannelPermissions(communityId, channelId ?? '');
-          await reload();
-        }}
-        onClose={() => setSyncing(false)}
+        onConfirm={sync}
+        onClose={() => setSyncedId(null)}
       >
         Все индивидуальные правила канала будут удалены. Канал сразу начнёт использовать актуальные права
         категории.
