@@ -11,7 +11,7 @@ import {
 } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, logIn } from './support/application';
+import { Installation, keepRecoverySet, logIn, waitUntil } from './support/application';
 
 const installations: Installation[] = [];
 let dataFolder: string;
@@ -68,6 +68,8 @@ it('gives rights with a role at once, and leads out of what is deleted or closed
   const [anna, boris] = await Promise.all([openCommunities('anna'), openCommunities('boris')]);
   await channel(boris, 'станки').click();
   await boris.getByRole('heading', { name: 'станки' }).waitFor();
+  const field = boris.getByLabel('Новое сообщение');
+  await waitUntil('he can write', () => field.evaluate((element) => element.matches(':focus')));
   expect(await boris.getByRole('button', { name: 'Создать канал' }).count()).toBe(0);
 
   await anna.getByRole('button', { name: 'Участники сообщества' }).click();

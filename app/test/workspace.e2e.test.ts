@@ -59,6 +59,9 @@ async function signIn(page: Page): Promise<void> {
 
 const openChat = (page: Page, title: string) => page.getByRole('heading', { name: title }).waitFor();
 
+const nextFrames = (page: Page) =>
+  page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))');
+
 async function clickNotification(application: RunningApplication, text: string): Promise<void> {
   const index = await waitUntil('the message is notified', async () => {
     const { notifications } = await application.report();
@@ -115,7 +118,7 @@ it('keeps the keyboard in a meeting when a notification opens a chat behind it',
   await write(work, 'Сборка готова');
   await clickNotification(application, 'Сборка готова');
   await page.getByRole('button', { name: 'Отменить ответ', includeHidden: true }).waitFor();
-  await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))');
+  await nextFrames(page);
   expect(await hasFocus('Сообщение')).toBe(true);
 
   // Who leaves the meeting writes in the chat that they have chosen.
@@ -139,20 +142,37 @@ async function swipe(page: Page, [fromX, fromY]: Point, [toX, toY]: Point): Prom
   await touch('touchEnd', []);
 }
 
+async function isWriting(page: Page): Promise<boolean> {
+  await nextFrames(page);
+  return page.getByLabel('Новое сообщение').evaluate((field) => field.matches(':focus'));
+}
+
 it('shows the list or the chat where there is no room for both, and takes the focus along', async () => {
   await foundGroup('Работа');
+  await foundGroup('Отдых');
   const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
   await signIn(page);
-  await page.setViewportSize({ width: 390, height: 844 });
   const entry = page.getByRole('button', { name: /^Работа/ });
+  // The keyboard goes on in the list, the mouse leads to the text field.
+  await entry.press('Enter');
+  await openChat(page, 'Работа');
+  expect(await isWriting(page)).toBe(false);
+  await page.getByRole('button', { name: /^Отдых/ }).click();
+  await openChat(page, 'Отдых');
+  await waitUntil('she can write', () => isWriting(page));
+
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
   await entry.press('Enter');
   await openChat(page, 'Работа');
   await entry.waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
   await waitUntil('the entry has the focus', () => entry.evaluate((element) => element.matches(':focus')));
 
-  await entry.press('Enter');
+  const { x, y } = (await entry.boundingBox())!;
+  await swipe(page, [x + 20, y + 20], [x + 20, y + 20]);
   await openChat(page, 'Работа');
+  expect(await isWriting(page)).toBe(false);
   await swipe(page, [6, 400], [300, 410]);
   await entry.waitFor();
 });

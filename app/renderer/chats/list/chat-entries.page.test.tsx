@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import type { PeopleState } from '../../people/people';
 import { PeopleContext } from '../../people/people-context';
 import { type Chats, ChatsContext } from '../chats';
@@ -29,7 +30,9 @@ beforeEach(() => {
   render(
     <ChatsContext value={{ list } as unknown as Chats}>
       <PeopleContext value={{ state: people }}>
-        <ChatEntries selectedChatId="club" query="" onOpen={onOpen} />
+        <PageActionsContext value={{} as PageActions}>
+          <ChatEntries selectedChatId="club" query="" onOpen={onOpen} />
+        </PageActionsContext>
       </PeopleContext>
     </ChatsContext>,
   );
@@ -43,7 +46,7 @@ it('is one stop of the Tab key, with the arrow keys inside', async () => {
   await user.tab();
   expect(document.activeElement).toBe(entry(/^Клуб/));
   await user.keyboard('{Home}{ArrowDown}{Enter}');
-  expect(onOpen).toHaveBeenCalledWith('anna', false);
+  expect(onOpen).toHaveBeenCalledWith('anna');
   await user.tab();
   expect(document.activeElement).toBe(document.body);
 });

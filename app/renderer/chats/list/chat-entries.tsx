@@ -15,7 +15,7 @@ import { chatSections } from './chat-sections';
 interface ChatEntriesProps {
   selectedChatId: string | null;
   query: string;
-  onOpen: (chatId: string, isMouse: boolean) => void;
+  onOpen: (chatId: string) => void;
   /** For somebody who has no chats yet. */
   emptyAction?: ReactNode;
 }

@@ -3,8 +3,9 @@ import { BellOff } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { plainPreview } from '../../content/markdown/plain-preview';
+import { usePageActions } from '../../core/page-actions';
 import { usePeople } from '../../people/people-context';
-import { isMouseClick } from '../../ui/is-mouse-click';
+import { isOpenedToWrite } from '../../ui/is-opened-to-write';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
 import { ChatAvatar } from '../chat-avatar';
 import { useChats } from '../chats';
@@ -18,7 +19,7 @@ interface ChatEntryProps {
   tabbable: boolean;
   /** To the minute. */
   now: number;
-  onOpen: (chatId: string, isMouse: boolean) => void;
+  onOpen: (chatId: string) => void;
 }
 
 export function chatEntryId(chatId: string): string {
@@ -30,6 +31,7 @@ export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, 
   const typing = useStore(usePeople().state, (state) => state.typingUsers[chat.id]?.length ?? 0);
   const previewText = entryPreview(chat, localHistory);
   const preview = useMemo(() => plainPreview(previewText), [previewText]);
+  const { focusTextField } = usePageActions();
   const muteLabel = notificationMuteLabel(chat, now);
   return (
     <li className={styles.item}>
@@ -41,7 +43,10 @@ export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, 
         aria-label={entryLabel(chat, now)}
         aria-current={active || undefined}
         tabIndex={tabbable ? 0 : -1}
-        onClick={(event) => onOpen(chat.id, isMouseClick(event))}
+        onClick={(event) => {
+          onOpen(chat.id);
+          if (isOpenedToWrite(event)) focusTextField();
+        }}
       >
         <ChatAvatar chat={chat} className={styles.avatar} />
         <span className={styles.title}>

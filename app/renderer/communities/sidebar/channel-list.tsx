@@ -47,7 +47,7 @@ function firstRows(groups: readonly ChannelGroup[]): ChannelGroup[] {
 /** The open community's channels in their sections. */
 export function ChannelList({ community, query }: { community: Community; query: string }) {
   const openDialog = useOpenDialog();
-  const { openChannel, focusTextField, joinVoice } = usePageActions();
+  const { openChannel, joinVoice } = usePageActions();
   const voicePlace = useVoiceControls();
   const { id: communityId } = community;
   const pinnedIds = useCommunitiesState((state) => state.pinnedChannelIds[communityId]) ?? NOTHING;
@@ -81,12 +81,11 @@ export function ChannelList({ community, query }: { community: Community; query:
   }, [moving]);
 
   const open = useCallback(
-    (channel: CommunityChannel, isMouse: boolean) => {
+    (channel: CommunityChannel) => {
       if (channel.type === 'voice' && isPhoneLayout()) openDialog({ kind: 'voice-channel', channel });
       else openChannel(channel.communityId, channel.id);
-      if (channel.type !== 'voice' && isMouse) focusTextField();
     },
-    [openDialog, openChannel, focusTextField],
+    [openDialog, openChannel],
   );
   const join = useCallback(
     (channel: CommunityChannel) => {

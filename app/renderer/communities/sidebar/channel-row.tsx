@@ -4,7 +4,7 @@ import { memo } from 'react';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import { Button } from '../../ui/button';
-import { isMouseClick } from '../../ui/is-mouse-click';
+import { isOpenedToWrite } from '../../ui/is-opened-to-write';
 import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
@@ -22,7 +22,7 @@ interface ChannelRowProps {
   isMovable: boolean;
   /** The one row that the Tab key reaches; the arrow keys lead to the others. */
   tabbable: boolean;
-  onOpen: (channel: CommunityChannel, isMouse: boolean) => void;
+  onOpen: (channel: CommunityChannel) => void;
   onJoin: (channel: CommunityChannel) => void;
 }
 
@@ -38,6 +38,7 @@ export const ChannelRow = memo(function ChannelRow({
   onOpen,
   onJoin,
 }: ChannelRowProps) {
+  const { focusTextField } = usePageActions();
   const { id, name, type, unreadCount } = channel;
   const Icon = isMovable ? GripVertical : type === 'voice' ? Volume2 : Hash;
   return (
@@ -55,7 +56,10 @@ export const ChannelRow = memo(function ChannelRow({
           data-unread={unreadCount > 0 || undefined}
           aria-current={isActive ? 'page' : undefined}
           tabIndex={tabbable ? 0 : -1}
-          onClick={(event) => onOpen(channel, isMouseClick(event))}
+          onClick={(event) => {
+            onOpen(channel);
+            if (type === 'text' && isOpenedToWrite(event)) focusTextField();
+          }}
           onDoubleClick={() => onJoin(channel)}
         >
           <Icon aria-hidden="true" />

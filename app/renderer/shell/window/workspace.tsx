@@ -299,7 +299,7 @@ const shownSearchQuery = ({ layout, sidebarSearchOpen, chatSearchQuery }: Naviga
   layout === 'wide' || sidebarSearchOpen ? chatSearchQuery : '';
 
 function ChatSidebar() {
-  const { openChat, showChat, openDialog } = useNavigation();
+  const { showChat, openDialog } = useNavigation();
   const selectedChatId = useNavigationState((state) =>
     state.groupInvitationShown ? null : state.selectedChatId,
   );
@@ -312,7 +312,7 @@ function ChatSidebar() {
       <ChatEntries
         selectedChatId={selectedChatId}
         query={query}
-        onOpen={(chatId, isMouse) => (isMouse ? openChat(chatId) : showChat(chatId))}
+        onOpen={(chatId) => showChat(chatId)}
         emptyAction={
           <Button onClick={() => openDialog({ kind: 'new-chat', mode: 'direct' })}>
             <Search size={17} aria-hidden="true" />
