@@ -31,13 +31,16 @@ export const relationships: Family = {
         `SELECT ${USER_COLUMNS} FROM users WHERE id <> ? ORDER BY createdAt`,
         userId,
       );
-      const found = others.filter(matches);
-      // Behind many longer names, the very person who was asked for would be cut off.
-      const isNamed = (test: (name: string) => boolean) => (user: UserRow) =>
-        [user.username ?? '', people.nameFor(userId, user)].some((name) => test(foldCase(name)));
-      const exact = found.filter(isNamed((name) => name === query));
-      const ofThatName = found.filter(isNamed((name) => name.split(/\s+/).includes(query)));
-      const shown = [...new Set([...exact, ...ofThatName, ...found])].slice(0, MOST_RESULTS);
+      /** Behind many longer names, the very person who was asked for would be cut off. */
+      const distance = (user: UserRow) => {
+        const names = [user.username ?? '', people.nameFor(userId, user)].map(foldCase);
+        if (names.includes(query)) return 0;
+        return names.some((name) => name.split(/\s+/).includes(query)) ? 1 : 2;
+      };
+      const shown = others
+        .filter(matches)
+        .toSorted((one, other) => distance(one) - distance(other))
+        .slice(0, MOST_RESULTS);
       return { users: shown.map((user) => people.publicProfile(userId, user)) };
     });
 
