@@ -7,7 +7,7 @@ import { AccountConversation } from './conversation/account-conversation';
 import { MessageNotifier } from './message-notifier';
 import { ReadByOthers } from './read-by-others';
 import { ReadReceipts } from './read-receipts';
-import { listed, minutes, PlayedService, record, row, timeOf, userId } from './testing/played-chats';
+import { listed, PlayedService, record, row, timeOf, userId } from './testing/played-chats';
 import { VisibleChat } from './visible-chat';
 
 beforeEach(() => {
@@ -445,31 +445,16 @@ test('pins that changed without a connection are read with the next one', async 
   );
 });
 
-test('a busy channel that nobody has opened yet costs one request, however slow the service is', async () => {
-  const { service, tell } = await play(listed('a', 'legacy_plain'));
-  service.chats.push(listed('channel', 'legacy_plain'));
-  const answer = service.hold();
-  for (const minute of minutes(1, 30)) {
-    const { id: messageId, ...message } = record(minute);
-    tell('message:new', { ...message, messageId, chatId: 'channel', communityId: 'club' } as never);
-  }
-  answer();
-  await vi.waitFor(() => expect(service.list.state.getState().chatCryptoModes['channel']).toBeDefined());
-  expect(service.chatsApi.getChat).toHaveBeenCalledOnce();
-});
-
-test('a mention in a channel that nobody has opened yet is announced although a request was lost', async () => {
+test('a mention in a channel that was never opened is announced, whatever becomes of requests', async () => {
   const { service, tell, shown } = await play(listed('a', 'legacy_plain'));
-  service.chatsApi.getChat
-    .mockResolvedValue({ chat: listed('channel', 'legacy_plain') })
-    .mockRejectedValueOnce(new TypeError('Failed to fetch'));
-  const mention = {
-    messageId: 'm1',
-    chatId: 'channel',
-    senderId: 'other',
-    communityName: 'Клуб',
-    text: 'ты где?',
-  };
-  tell('mention:new', mention as never);
-  await vi.waitFor(() => expect(shown).toMatchObject([{ body: 'ты где?' }]));
+  service.chatsApi.getChat.mockRejectedValue(new TypeError('Failed to fetch'));
+  service.groups.add('staff');
+  for (const chatId of ['staff', 'channel']) {
+    const { id: messageId, ...message } = record(1);
+    tell('message:new', { ...message, messageId, chatId, communityId: 'club' });
+    const mention = { messageId: `in ${chatId}`, chatId, senderId: 'other', senderDisplayName: 'Борис' };
+    tell('mention:new', { ...mention, communityName: 'Клуб', channelName: chatId, text: 'ты где?' });
+  }
+  await vi.waitFor(() => expect(shown).toMatchObject([{ chatId: 'channel', body: 'ты где?' }]));
+  expect(service.chatsApi.getChat).not.toHaveBeenCalled();
 });

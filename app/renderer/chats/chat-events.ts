@@ -167,13 +167,12 @@ export class ChatEvents implements AccountPart {
     apply: (event: Event) => void,
   ): Promise<void> {
     const { list } = this.services;
-    const mode = () => list.cryptoMode(event.chatId);
-    // Nobody reports a mention twice.
-    const secondTry = () => list.refresh().then(mode);
-    const known = await mode()
-      .catch(secondTry)
-      .catch(() => null);
-    if (known) this.applyPlain(known, event, apply);
+    try {
+      // Asking the service for each message of a busy channel would keep others waiting, and fail when it is busy.
+      if (await list.isPlainHere(event.chatId)) this.applyPlain('legacy_plain', event, apply);
+    } catch {
+      void list.refresh();
+    }
   }
 
   private refreshIfShown(chatId: string): void {

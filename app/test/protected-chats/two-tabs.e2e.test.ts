@@ -80,7 +80,7 @@ test.each([
 test('tabs send files to one chat one after another, and each file goes up once', async () => {
   const send = (text: string) => {
     const items = [{ file: new File([text], 'заметка.txt'), displayMode: 'file' as const }];
-    return openTab().chats.sendAttachments(chatId, text, 'plain', items, undefined, crypto.randomUUID());
+    return openTab().chats.sendAttachments(chatId, text, items, { messageId: crypto.randomUUID() });
   };
   const uploads: string[] = [];
   const { fetch } = anna.services;

@@ -68,7 +68,6 @@ export class AccountChatList implements ChatList {
   /** By chat and changed fields: the result of an older change is not shown any more. */
   private readonly newestActions = new Map<string, Partial<Chat>>();
   private readonly plainChecks = new Map<string, Promise<boolean>>();
-  private readonly firstReadings = new Map<string, Promise<ChatCryptoMode>>();
   private readonly removalListeners = new Set<(chatId: string, isAnnounced: boolean) => void>();
 
   constructor(private readonly services: ChatListServices) {}
@@ -217,21 +216,12 @@ export class AccountChatList implements ChatList {
 
   async cryptoMode(chatId: string): Promise<ChatCryptoMode> {
     const known = this.knownMode(chatId);
-    if (!known) return this.readFirst(chatId);
+    if (!known) return this.readCryptoMode(chatId);
     if (known !== 'legacy_plain') return known;
     const mode = await this.learnMode(chatId, known);
     // The list shows a preview that the service has made up.
     if (mode !== known) void this.refresh();
     return mode;
-  }
-
-  /** Each message of a busy channel asks, and there are few connections to the service. */
-  private readFirst(chatId: string): Promise<ChatCryptoMode> {
-    const known = this.firstReadings.get(chatId);
-    if (known) return known;
-    const reading = this.readCryptoMode(chatId).finally(() => this.firstReadings.delete(chatId));
-    this.firstReadings.set(chatId, reading);
-    return reading;
   }
 
   /** Takes no chat for plain before the protected store was asked. */
@@ -253,6 +243,11 @@ export class AccountChatList implements ChatList {
   async readCryptoMode(chatId: string): Promise<ChatCryptoMode> {
     const { chat } = await this.services.chatsApi.getChat(chatId);
     return this.learnMode(chatId, chat.cryptoMode ?? 'legacy_plain');
+  }
+
+  /** As far as this device knows, which is no permission to write there without protection. */
+  async isPlainHere(chatId: string): Promise<boolean> {
+    return this.leastProtection(chatId) === 'legacy_plain' && !(await this.isProtectedHere(chatId));
   }
 
   private knownMode(chatId: string): ChatCryptoMode | undefined {
