@@ -59,7 +59,7 @@ export function MessageScroller<Item>({
   const viewport = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const rows = useRef<VirtualizerHandle>(null);
-  const { isAway, stay, leave } = useStayAtEnd(viewport, content);
+  const { isAway, hold, stay, leave } = useStayAtEnd(viewport, content);
   const kept = useKeptRows(viewport);
 
   const latest = useRef({ items, idOf });
@@ -167,6 +167,8 @@ export function MessageScroller<Item>({
               bufferSize={400}
               shift={isShift()}
               keepMounted={keepMounted}
+              // Before the browser draws the rows that were just measured.
+              onResize={hold}
               onScroll={(offset) => {
                 const list = viewport.current;
                 if (list && offset < list.clientHeight) onNearStart?.();

@@ -69,6 +69,7 @@ export function useStayAtEnd(
 
   return {
     isAway,
+    hold,
     /** Goes to the end and stays there. */
     stay: useCallback(() => {
       userScrolledAt.current = Number.NEGATIVE_INFINITY;
