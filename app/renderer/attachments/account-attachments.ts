@@ -65,8 +65,8 @@ export class AccountAttachments implements AccountPart, MediaServices {
       this.blobs.retryFailed();
       retryAvatarPictures();
     };
-    const arrived = ({ clientMessageId }: RealtimeEvents['message:new']) => {
-      if (clientMessageId) this.uploads.acknowledge(clientMessageId);
+    const arrived = ({ clientMessageId, messageId }: RealtimeEvents['message:new']) => {
+      if (clientMessageId) this.uploads.acknowledge(clientMessageId, messageId);
     };
     realtime.on('realtime:ready', connected);
     realtime.on('message:new', arrived);

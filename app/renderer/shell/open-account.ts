@@ -118,7 +118,9 @@ export function openAccount(
     plainHistoryPurged: () => attachments.forgetPlainHistory(),
   });
   const people = new People({ userId, realtime, list: chats.list.state });
-  attachments.uploads.onCompleted(({ job }) => chats.conversation(job.chatId).refresh());
+  attachments.uploads.onCompleted(({ job, messageId }) =>
+    chats.conversation(job.chatId).awaitSent(messageId),
+  );
   const security: Security = openSecurity({
     signals,
     userId,

@@ -1,16 +1,22 @@
 import { ApiError, createChatsClient } from '@nadri/api-client';
 import { ATTACHMENT_SIZE_LIMIT_TEXT } from '@nadri/shared/attachments/upload-limits';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fileChangedText } from '../../core/user-error-message';
 import { AttachmentUploadQueue, type AttachmentUploadRequest } from './attachment-upload-queue';
 
 const fileOf = (name: string, type = 'image/png') => new File([name], name, { type });
 const version = { revision: 3, mutationId: 'm' };
 
+interface Sent {
+  resolve(): void;
+  reject(error: Error): void;
+  options: { attachmentIds: string[] };
+}
+
 /** A service whose uploads the test finishes by hand, by the files' names. */
 function world() {
   const uploads = new Map<string, { resolve(): void; reject(error: Error): void; signal: AbortSignal }>();
-  const sends: { resolve(): void; reject(error: Error): void; options: { attachmentIds: string[] } }[] = [];
+  const sends: Sent[] = [];
   const progress = new Map<string, (percent: number) => void>();
   const chatsApi = {
     uploadAttachment: vi.fn((_chatId, file: File, { signal, onProgress }) => {
@@ -29,7 +35,7 @@ function world() {
     deleteAttachment: vi.fn(async () => {}),
   };
   const queue = new AttachmentUploadQueue({ chatsApi: chatsApi as never, uploadPart: vi.fn() });
-  const completed = vi.fn();
+  const completed = vi.fn(async () => true);
   queue.onCompleted(completed);
   const enqueue = (names: string[], changes: Partial<AttachmentUploadRequest> = {}) =>
     queue.enqueue({
@@ -84,11 +90,31 @@ test('a message that failed is sent again under the same id, without uploading a
   await finish();
   expect(sends[1]?.options).toEqual(sends[0]?.options);
   const { clientMessageId } = queue.state.getState().jobs[0]!;
-  queue.acknowledge(clientMessageId);
+  queue.acknowledge(clientMessageId, 'message');
   sends[1]?.resolve();
   await finish();
   expect(onDraftSent.mock.calls).toEqual([[version]]);
   expect([prepareDraft.mock.calls.length, chatsApi.uploadAttachment.mock.calls.length]).toEqual([1, 2]);
+});
+
+test.each([
+  ['arrives', (sent: Sent) => sent.resolve()],
+  ['is lost', (sent: Sent) => sent.reject(new TypeError('fetch failed'))],
+])('a sent message whose response %s stays until its chat can be read', async (_, respond) => {
+  const { queue, enqueue, finish, sends, completed } = world();
+  enqueue(['a']);
+  await finish('a');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  completed.mockResolvedValue(false);
+  queue.acknowledge(queue.state.getState().jobs[0]!.clientMessageId, 'message');
+  respond(sends[0]!);
+  await vi.advanceTimersByTimeAsync(60_000);
+  queue.cancel(queue.state.getState().jobs[0]!.id);
+  expect(queue.state.getState().jobs).toMatchObject([{ status: 'uploading' }]);
+  completed.mockResolvedValue(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(queue.state.getState().jobs).toEqual([]);
 });
 
 test('a cancelled message leaves nothing at the service', async () => {

@@ -19,6 +19,9 @@ import { userErrorMessage } from '../../core/user-error-message';
 
 /** Files of a message, and requests for all messages together: the page has few connections to the service. */
 const UPLOADS_AT_ONCE = 3;
+/** A chat that can't be read just then is asked again after this time, which doubles up to the longest. */
+const FIRST_LOOK_MS = 2_000;
+const LONGEST_LOOK_MS = 60_000;
 /** Progress is published no more often than a user can notice. */
 const PROGRESS_PAUSE_MS = 50;
 
@@ -75,10 +78,10 @@ type Attachment = UploadAnswer['attachment'];
 export interface AttachmentUploadCompletion {
   readonly job: AttachmentUploadJob;
   readonly messageId: string;
-  readonly attachments: readonly Attachment[];
 }
 
-type CompletionListener = (completion: AttachmentUploadCompletion) => unknown;
+/** Resolves with whether the chat can do without the upload: the message is in its list, or nobody sees the chat. */
+type CompletionListener = (completion: AttachmentUploadCompletion) => Promise<boolean>;
 
 interface QueueServices {
   readonly chatsApi: Pick<ChatsClient, 'uploadAttachment' | 'sendMessage' | 'deleteAttachment'>;
@@ -101,6 +104,8 @@ interface Job {
   /** The message may have been sent already, so it can't be cancelled. */
   isSending: boolean;
   draftVersion: DraftVersion | undefined;
+  /** Known once the service has the message. */
+  messageId: string | undefined;
   view: AttachmentUploadJob | null;
 }
 
@@ -136,6 +141,7 @@ export class AttachmentUploadQueue {
       isRunning: false,
       isSending: false,
       draftVersion: undefined,
+      messageId: undefined,
       view: null,
     };
     this.jobs.set(id, job);
@@ -144,7 +150,7 @@ export class AttachmentUploadQueue {
     return id;
   }
 
-  /** The upload is shown until the listeners have loaded the sent message. Returns a function that unsubscribes. */
+  /** The upload stays until all listeners let it go. Returns a function that unsubscribes. */
   onCompleted(listener: CompletionListener): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -185,12 +191,13 @@ export class AttachmentUploadQueue {
     void this.run(job);
   }
 
-  /** The message's event has arrived before the response. */
-  acknowledge(clientMessageId: string): void {
+  /** The message's event has arrived, perhaps before the response, or in place of one that was lost. */
+  acknowledge(clientMessageId: string, messageId: string): void {
     const job = [...this.jobs.values()].find(({ id }) => clientMessageIdOf(id) === clientMessageId);
-    if (!job) return;
+    if (!job || job.messageId) return;
+    job.messageId = messageId;
     this.draftSent(job);
-    this.drop(job);
+    if (!job.isSending) void this.complete(job, messageId);
   }
 
   /** Cancels everything, or all of one chat, also what is being sent; late responses are ignored. */
@@ -276,13 +283,16 @@ export class AttachmentUploadQueue {
         options,
       );
       if (!this.isCurrent(job)) return;
+      job.messageId = answer.messageId;
       this.draftSent(job);
-      const completion = { job: viewOf(job), messageId: answer.messageId, attachments };
-      await Promise.allSettled([...this.listeners].map(async (listener) => listener(completion)));
-      if (this.isCurrent(job)) this.drop(job);
+      await this.complete(job, answer.messageId);
     } catch (error) {
-      job.isSending = false;
       if (!this.isCurrent(job)) return;
+      if (job.messageId) {
+        await this.complete(job, job.messageId);
+        return;
+      }
+      job.isSending = false;
       // The service forgets files that no message has used for a day.
       const hasOlder = job.files.some((file) => !fresh.includes(file));
       if (hasOlder && error instanceof ApiError && error.status === 400) {
@@ -297,6 +307,20 @@ export class AttachmentUploadQueue {
         this.change(job, first, { status: 'error', error: userErrorMessage(error) });
       }
     }
+  }
+
+  /** The message is out, and must not seem lost before its chat shows it. */
+  private async complete(job: Job, messageId: string): Promise<void> {
+    job.isSending = true;
+    const completion = { job: viewOf(job), messageId };
+    let pause = FIRST_LOOK_MS;
+    while (this.isCurrent(job)) {
+      const answers = await Promise.all([...this.listeners].map((listener) => listener(completion)));
+      if (answers.every(Boolean)) break;
+      await new Promise((resolve) => setTimeout(resolve, pause));
+      pause = Math.min(2 * pause, LONGEST_LOOK_MS);
+    }
+    if (this.isCurrent(job)) this.drop(job);
   }
 
   private draftSent(job: Job): void {

@@ -169,7 +169,13 @@ test('an edit keeps the unsent text, is saved once, and its failure loses nothin
 test('files of a protected chat go out once, with their caption, wherever the user is meanwhile', async () => {
   const { calls, call } = held<string>();
   const sendAttachments = call as ProtectedChats['sendAttachments'];
-  const window = await open({ protectedChats: { sendAttachments } });
+  const filesUntilShown: number[] = [];
+  const readStored = async () =>
+    void filesUntilShown.push(window.composer(SAFE).state.getState().composerFiles.length);
+  const window = await open({
+    protectedChats: { sendAttachments },
+    messages: { ...noMessages, readStored },
+  });
   const composer = window.composer(SAFE);
   window.write(SAFE, 'смотри');
   expect(composer.addFiles([picture('a.png'), picture('b.bin', 33_554_433)])).toBe(true);
@@ -195,6 +201,7 @@ test('files of a protected chat go out once, with their caption, wherever the us
   expect(second![3]!.messageId).toBe(first![3]!.messageId);
   calls[1]!.resolve('');
   await pause();
+  expect(filesUntilShown).toEqual([1]);
   expect(composer.state.getState()).toMatchObject({ text: '', composerFiles: [], sending: false });
   expect([service.draft(SAFE).value, window.text(OTHER)]).toEqual([null, 'а тут другое']);
 });

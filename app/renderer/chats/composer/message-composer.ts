@@ -41,6 +41,8 @@ export interface ShownMessages extends EditableMessages {
   scrollToLatest(messageId: string): void;
   /** The user takes back what is on its way, so nothing will have failed. */
   noteCancellation(): void;
+  /** Resolves once a protected chat shows what this device has just sent. */
+  readStored(): Promise<void>;
 }
 
 export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
@@ -549,6 +551,8 @@ export class MessageComposer implements Composer, DraftFollower {
       };
       await this.attachments.send({ files, sendAsFile, caption, reply, mode, store, cancelled, signal });
       this.outgoingDraft = mutationId;
+      // The files would be nowhere for a moment if the dialog closed before.
+      await services.messages(chatId).readStored();
       if (this.state.getState().composerFiles === files) this.clearAttachments();
       if (this.state.getState().reply === reply) this.state.setState({ reply: null });
       if (this.returned && this.state.getState().composerFiles.length === 0) this.showReturned(this.written);

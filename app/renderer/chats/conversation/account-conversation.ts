@@ -34,9 +34,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     await this.readStored();
   }
 
-  /** The store has an action as soon as the service has taken it. */
-  private async readStored(): Promise<void> {
-    if (this.history instanceof ProtectedHistory) {
+  /** The store has an action or message as soon as the service has taken it. */
+  async readStored(): Promise<void> {
+    if (this.isNeeded && this.history instanceof ProtectedHistory) {
       await this.history.readLocal().catch(() => this.refresh());
     }
   }

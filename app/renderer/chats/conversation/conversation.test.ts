@@ -63,6 +63,18 @@ test('an own message is one message, whether the upload, an event or a page brin
   expect(ids(conversation)).toEqual([1, 2]);
 });
 
+test('an own message is awaited for as long as its chat cannot be read, but not when it was deleted', async () => {
+  const { service, conversation } = await openPlain(1);
+  expect(await conversation.awaitSent('m2')).toBe(true);
+  await conversation.load();
+  service.records.push(record(2));
+  service.messagesApi.getMessages.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  expect(await conversation.awaitSent('m2')).toBe(false);
+  expect(await conversation.awaitSent('m2')).toBe(true);
+  expect(ids(conversation)).toEqual([1, 2]);
+  expect(await conversation.awaitSent('deleted')).toBe(true);
+});
+
 test('a user who reads far back keeps the place when the newest page is read again', async () => {
   const { service, conversation } = await openPlain(200);
   await conversation.load();

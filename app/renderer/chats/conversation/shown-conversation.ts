@@ -38,6 +38,7 @@ export abstract class ShownConversation {
   /** When this device had all messages of a protected chat that it will ever have; 0 while that isn't known. */
   protected completeSince = 0;
   private jumps = 0;
+  private hasReadingFailed = false;
   /** The user waits for the current reading. */
   private isRequested = false;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
@@ -105,10 +106,20 @@ export abstract class ShownConversation {
     return this.reading.join();
   }
 
+  /** Somebody has seen the messages, or waits for them. */
+  protected get isNeeded(): boolean {
+    return this.isShown || this.state.getState().loaded;
+  }
+
   refresh(): Promise<void> {
-    // Nobody has needed these messages yet.
-    if (!this.state.getState().loaded && !this.isShown) return Promise.resolve();
-    return this.reading.run();
+    return this.isNeeded ? this.reading.run() : Promise.resolve();
+  }
+
+  /** False when a message that the service has taken is missing because the chat could not be read. */
+  async awaitSent(messageId: string): Promise<boolean> {
+    const isMissing = () => this.isNeeded && !this.find(messageId);
+    if (isMissing()) await this.refresh();
+    return !isMissing() || !this.hasReadingFailed;
   }
 
   private readonly read = async (): Promise<void> => {
@@ -120,6 +131,7 @@ export abstract class ShownConversation {
         this.noteOpened();
         await this.readHistory();
       } else this.state.setState({ messagesError: PREPARING_TEXT });
+      this.hasReadingFailed = false;
       finishTiming();
     } catch (error) {
       finishTiming(false, error);
@@ -216,6 +228,7 @@ export abstract class ShownConversation {
   }
 
   private showFailure(error: unknown): void {
+    this.hasReadingFailed = true;
     const text = userErrorMessage(error);
     const { loaded } = this.state.getState();
     if (!loaded || (this.isRequested && this.plain)) this.state.setState({ messagesError: text });

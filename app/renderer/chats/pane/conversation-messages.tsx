@@ -50,7 +50,7 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
       after={
         <>
           {use(AfterMessagesContext)}
-          <PendingUploads chatId={conversation.chatId} />
+          <PendingUploads chatId={conversation.chatId} messages={messages} />
         </>
       }
       before={<HistoryStart conversation={conversation} />}
@@ -105,12 +105,14 @@ function LatestMessage({ message }: { message: Message | undefined }) {
   );
 }
 
-/** Messages whose files are still going to the service. */
-function PendingUploads({ chatId }: { chatId: string }) {
+/** Messages whose files are still going to the service, until they are among the others. */
+function PendingUploads({ chatId, messages }: { chatId: string; messages: readonly Message[] }) {
   const uploads = useUploads();
   const jobs = useStore(uploads.state, (state) => state.jobs);
+  const isListed = ({ clientMessageId }: (typeof jobs)[number]) =>
+    messages.some((message) => message.clientMessageId === clientMessageId);
   return jobs
-    .filter((job) => job.chatId === chatId)
+    .filter((job) => job.chatId === chatId && !isListed(job))
     .map((job) => (
       <div key={job.id} className={styles.upload}>
         <PendingUploadBubble upload={job} uploads={uploads} />

@@ -3,6 +3,8 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../../attachments/account-media';
+import type { AttachmentUploadJob } from '../../attachments/uploads/attachment-upload-queue';
+import type { Message } from '../../content/message';
 import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import { aMessage } from '../../messages/testing/message-view';
@@ -24,14 +26,18 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-function open(state: Partial<ConversationState>, isSearchOpen = false) {
+function open(
+  state: Partial<ConversationState>,
+  isSearchOpen = false,
+  jobs: Partial<AttachmentUploadJob>[] = [],
+) {
   const conversation = fakeConversation(state);
   const list = fakeChatList({ chats: [aChat({ id: 'chat' }), aChat({ id: 'other' })] });
   const chats = { list, conversation: () => conversation } as unknown as Chats;
   const searchMessages = vi.fn(async () => ({ results: [], hasMore: false }));
   const services = { messagesApi: { searchMessages }, usersApi: {} };
   const user = { id: 'me', displayName: 'Анна' } as User;
-  const media = { uploads: { state: createStore(() => ({ jobs: [] })) } } as unknown as Parameters<
+  const media = { uploads: { state: createStore(() => ({ jobs })) } } as unknown as Parameters<
     typeof AccountMedia
   >[0]['services'];
   render(
@@ -81,4 +87,16 @@ test('a chat that waits for the keys of others waits calmly', () => {
   open({ cryptoMode: 'e2ee_enrolling', loaded: false, messagesError: PREPARING_TEXT });
   expect(screen.getByText('Подготавливаем защищённый чат')).toBeDefined();
   expect(screen.queryByRole('alert')).toBeNull();
+});
+
+test('an upload gives way to its message as soon as the list has it', () => {
+  const upload = { id: 'job', chatId: 'chat', clientMessageId: 'c1', files: [], progress: 100 };
+  const { conversation } = open({ messages: [aMessage({ id: 'a' })] }, false, [upload]);
+  const isUploading = () => screen.queryByRole('progressbar', { name: 'Общий прогресс загрузки' }) !== null;
+  const receive = (message: Message) =>
+    act(() => conversation.state.setState(({ messages }) => ({ messages: [...messages, message] })));
+  receive(aMessage({ id: 'b' }));
+  expect(isUploading()).toBe(true);
+  receive(aMessage({ id: 'c', clientMessageId: 'c1' }));
+  expect(isUploading()).toBe(false);
 });

@@ -31,6 +31,7 @@ export const noMessages: ShownMessages = {
   watchCancellation: () => () => false,
   scrollToLatest: () => {},
   noteCancellation: () => {},
+  readStored: async () => {},
 };
 
 interface PlayedWindowOptions {
