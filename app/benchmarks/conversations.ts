@@ -111,7 +111,7 @@ async function openChats(folder: string) {
   ];
   const list = new AccountChatList({
     chatsApi: { getChats: async () => ({ chats, legacyHistoryPurged: false }) } as never,
-    protectedChats: { localPreviews: async () => ({}), isProtectedHere: async () => false },
+    protectedChats: { localPreviews: async () => ({}), protectedAmong: async () => [] },
     legacyHistory: { purged: false, purge: async () => {} },
     seenChats: new SeenChats({ getItem: () => null, setItem: () => {} }, userId),
     now: Date.now,

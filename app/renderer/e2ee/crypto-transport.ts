@@ -53,7 +53,7 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly admitBeforeLeaving = method(this.parts.enrollment, 'admitBeforeLeaving');
 
   // Reading
-  readonly isProtectedHere = method(this.parts.histories, 'isProtectedHere');
+  readonly protectedAmong = method(this.parts.histories, 'protectedAmong');
   readonly history = method(this.parts.histories, 'history');
   readonly incrementalHistory = method(this.parts.histories, 'incrementalHistory');
   readonly localHistory = method(this.parts.histories, 'localHistory');

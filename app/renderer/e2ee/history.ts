@@ -273,18 +273,14 @@ export class History {
     return groupSharedMedia(await this.localContent(chatId), category);
   }
 
-  /** Whether this device knows the chat as protected. The service has no say in it. */
-  async isProtectedHere(chatId: string): Promise<boolean> {
+  /** Those of the chats that this device knows as protected. The service has no say in it. */
+  async protectedAmong(chatIds: readonly string[]): Promise<string[]> {
     await this.link.identity();
     try {
-      if ((await this.log.groups.localCheckpoint(chatId)).groupId) return true;
-      // The first message may still wait for the chat's keys.
-      if ((await this.link.store.get_initial_send({ chatId })).initial) return true;
-      // A backup or a transfer brings the history before the group.
-      return (await this.link.store.get_history({ chatId, last: 1 })).messages.length > 0;
+      return (await this.link.store.protected_chats({ chatIds })).chatIds;
     } catch (error) {
       // A device that is not admitted yet has no groups.
-      if (NOT_ADMITTED.has(errorText(error))) return false;
+      if (NOT_ADMITTED.has(errorText(error))) return [];
       throw error;
     }
   }

@@ -4,7 +4,7 @@ const OPERATIONS = [
   // This device
   'bindPushInstallation',
   // Reading
-  'isProtectedHere',
+  'protectedAmong',
   'history',
   'incrementalHistory',
   'localHistory',

@@ -37,7 +37,7 @@ function openList(chats: Chat[], storage = new PageStorage(), userId = 'me') {
   };
   const protectedChats = {
     localPreviews: vi.fn(async (ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, null]))),
-    isProtectedHere: vi.fn(async (id: string) => service.groups.has(id)),
+    protectedAmong: vi.fn(async (ids: readonly string[]) => ids.filter((id) => service.groups.has(id))),
   };
   const legacyHistory = {
     purged: false,
@@ -211,6 +211,17 @@ test('with a full storage the page still knows it until it ends', async () => {
   expect([await list.cryptoMode('a'), list.partnerOf('a')]).toEqual(['e2ee_required', 'boris']);
 });
 
+test('the protected store is asked about all plain chats at once, and once', async () => {
+  const { list, service, protectedChats } = openList([chat('a'), chat('b'), chat('c')]);
+  service.groups.add('b');
+  await list.refresh();
+  await list.refresh();
+  expect(await Promise.all(['a', 'b', 'c'].map((id) => list.cryptoMode(id)))).toEqual([
+    ...['legacy_plain', 'e2ee_required', 'legacy_plain'],
+  ]);
+  expect(protectedChats.protectedAmong.mock.calls).toEqual([[['a', 'b', 'c']]]);
+});
+
 test('a chat whose history comes to this device later is not plain any more', async () => {
   const { list, service, shown } = openList([chat('a')]);
   await list.refresh();
@@ -223,11 +234,11 @@ test('a chat whose history comes to this device later is not plain any more', as
 
 test('a chat is not taken for plain while the protected store is locked', async () => {
   const { list, protectedChats, shown } = openList([chat('a')]);
-  protectedChats.isProtectedHere.mockRejectedValue(new Error('locked'));
+  protectedChats.protectedAmong.mockRejectedValue(new Error('locked'));
   await list.refresh();
   await expect(list.cryptoMode('a')).rejects.toThrow('locked');
   expect(shown()).toMatchObject([{ id: 'a', lastMessagePreview: null }]);
-  protectedChats.isProtectedHere.mockResolvedValue(false);
+  protectedChats.protectedAmong.mockResolvedValue([]);
   await list.refresh();
   expect(await list.cryptoMode('a')).toBe('legacy_plain');
   expect(shown()).toMatchObject([{ lastMessagePreview: 'server' }]);

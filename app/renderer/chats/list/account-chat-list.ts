@@ -24,7 +24,7 @@ export interface ChatListServices {
   >;
   /** Undefined when the service is to be asked. */
   readSaved?(): Promise<Chat[]> | undefined;
-  readonly protectedChats: Pick<ProtectedChats, 'localPreviews' | 'isProtectedHere'>;
+  readonly protectedChats: Pick<ProtectedChats, 'localPreviews' | 'protectedAmong'>;
   readonly legacyHistory: { readonly purged: boolean; purge(): Promise<void> };
   readonly seenChats: SeenChats;
   now(): number;
@@ -67,7 +67,7 @@ export class AccountChatList implements ChatList {
   private readonly lastActions = new Map<string, Promise<unknown>>();
   /** By chat and changed fields: the result of an older change is not shown any more. */
   private readonly newestActions = new Map<string, Partial<Chat>>();
-  private readonly plainChecks = new Map<string, Promise<boolean>>();
+  private readonly plainChecks = new Map<string, Promise<ReadonlySet<string>>>();
   private readonly removalListeners = new Set<(chatId: string, isAnnounced: boolean) => void>();
 
   constructor(private readonly services: ChatListServices) {}
@@ -155,13 +155,11 @@ export class AccountChatList implements ChatList {
 
   /** The protected store may know better than the service. Returns whether it has just shown that a chat is plain. */
   private async checkPlain(listed: readonly Chat[]): Promise<boolean> {
-    const called = listed.filter(({ id, cryptoMode = 'legacy_plain' }) => {
-      return cryptoMode === 'legacy_plain' && !this.knownMode(id);
-    });
-    const modes = await Promise.all(
-      called.map(({ id }) => this.learnMode(id, 'legacy_plain').catch(() => undefined)),
-    );
-    return modes.includes('legacy_plain');
+    const called = listed
+      .filter(({ id, cryptoMode = 'legacy_plain' }) => cryptoMode === 'legacy_plain' && !this.knownMode(id))
+      .map(({ id }) => id);
+    await this.learnPlain(called).catch(() => {});
+    return called.some((id) => this.knownMode(id) === 'legacy_plain');
   }
 
   /** The service's previews count for plain chats only, and only as long as there is a plain history. */
@@ -224,19 +222,31 @@ export class AccountChatList implements ChatList {
     return mode;
   }
 
-  /** Takes no chat for plain before the protected store was asked. */
   private async learnMode(chatId: string, told: ChatCryptoMode): Promise<ChatCryptoMode> {
-    const isCalledPlain = told === 'legacy_plain' && this.leastProtection(chatId) === told;
-    const isProtected = isCalledPlain && (await this.isProtectedHere(chatId));
-    this.addCryptoModes({ [chatId]: isProtected ? 'e2ee_required' : told });
+    if (told === 'legacy_plain') await this.learnPlain([chatId]);
+    else this.addCryptoModes({ [chatId]: told });
     return this.knownMode(chatId)!;
+  }
+
+  /** Takes no chat for plain before the protected store was asked. */
+  private async learnPlain(chatIds: readonly string[]): Promise<void> {
+    const known = await this.protectedAmong(
+      chatIds.filter((id) => this.leastProtection(id) === 'legacy_plain'),
+    );
+    const modeOf = (id: string) => (known.has(id) ? 'e2ee_required' : 'legacy_plain');
+    this.addCryptoModes(Object.fromEntries(chatIds.map((id) => [id, modeOf(id)])));
   }
 
   /** The protected store has learned more, perhaps of a chat that the service calls plain. */
   checkPlainAgain(): void {
-    const checked = [...this.plainChecks.keys()];
+    const checked = [...this.plainChecks.keys()].filter((id) => this.knownMode(id) === 'legacy_plain');
     this.plainChecks.clear();
-    for (const id of checked) this.cryptoMode(id).catch(() => {});
+    const learn = async () => {
+      await this.learnPlain(checked);
+      // The list shows previews that the service has made up.
+      if (checked.some((id) => this.knownMode(id) !== 'legacy_plain')) void this.refresh();
+    };
+    learn().catch(() => {});
   }
 
   /** Asks the service even when the mode is known: a chat that is being prepared may be ready. */
@@ -254,13 +264,18 @@ export class AccountChatList implements ChatList {
     return this.state.getState().chatCryptoModes[chatId];
   }
 
-  private isProtectedHere(chatId: string): Promise<boolean> {
-    const known = this.plainChecks.get(chatId);
-    if (known) return known;
-    const check = this.services.protectedChats.isProtectedHere(chatId);
-    this.plainChecks.set(chatId, check);
-    check.catch(() => this.plainChecks.delete(chatId));
-    return check;
+  /** The store is asked once for each chat, and for many in one request. */
+  private async protectedAmong(chatIds: readonly string[]): Promise<Set<string>> {
+    const unasked = chatIds.filter((id) => !this.plainChecks.has(id));
+    if (unasked.length > 0) {
+      const check = this.services.protectedChats.protectedAmong(unasked).then((found) => new Set(found));
+      for (const id of unasked) this.plainChecks.set(id, check);
+      check.catch(() => {
+        for (const id of unasked) this.plainChecks.delete(id);
+      });
+    }
+    const checks = await Promise.all(chatIds.map((id) => this.plainChecks.get(id)));
+    return new Set(chatIds.filter((id, index) => checks[index]?.has(id)));
   }
 
   private addCryptoModes(told: Readonly<Record<string, ChatCryptoMode>>): void {

@@ -109,7 +109,7 @@ export class PlayedService {
   };
 
   readonly protectedChats = {
-    isProtectedHere: vi.fn(async (id: string) => this.groups.has(id)),
+    protectedAmong: vi.fn(async (ids: readonly string[]) => ids.filter((id) => this.groups.has(id))),
     localPreviews: vi.fn(async () => ({})),
     resumeEnrollment: vi.fn(async () => {}),
     localHistory: vi.fn(async (_chatId: string, known?: KnownHistory) => this.readHistory(known)),

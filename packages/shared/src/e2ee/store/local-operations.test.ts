@@ -29,6 +29,20 @@ test('the first message kept for a chat stays until it is cleared', async () => 
   expect(await store.run('get_initial_send', { chatId })).toEqual({ initial: null });
 });
 
+test('a chat is known as protected by its group, its history or a first message that waits', async () => {
+  const store = new TestStore();
+  store.callCore = async ({ chatId: asked }) => ({ groupId: asked === 'joined' ? 'group' : null });
+  store.record = {
+    ...store.record,
+    initialSends: { begun: { messageId: 'a', textSource: 'Привет', contentFormat: 'plain' } },
+    historyByChat: { restored: [row('a')], emptied: [] },
+  };
+  const chatIds = ['plain', 'joined', 'begun', 'restored', 'emptied'];
+  expect(await store.run('protected_chats', { chatIds })).toEqual({
+    chatIds: ['joined', 'begun', 'restored'],
+  });
+});
+
 test('rows get their owners together or not at all', async () => {
   const store = new TestStore();
   const rows = [row('a'), row('b', { senderDeviceId: 'other', senderUserId: randomUUID() })];

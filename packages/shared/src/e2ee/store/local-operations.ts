@@ -6,7 +6,7 @@ import type { ContentFormat, HistoryMessage } from '../message-actions';
 import type { RosterCheckpoint } from '../roster-trust';
 import { historyChanges } from './history-revisions';
 import { RESET_ADMISSION_KEY } from './record-merge';
-import type { StoreFamily } from './store-operation';
+import { requireAccepted, type StoreFamily } from './store-operation';
 import { releaseWithheld, withheldSince } from './withheld-messages';
 
 /** Always the same list, so that an empty history has one revision. */
@@ -72,6 +72,19 @@ export const localOperations = {
     }
     const messages = typeof messageId === 'string' ? rows.filter((row) => row.messageId === messageId) : rows;
     return { result: { messages } };
+  },
+
+  /** The first message may still wait for the chat's keys, and a backup or a transfer brings the history before the group. */
+  async protected_chats({ record, input, callCore }) {
+    const chatIds: string[] = [];
+    for (const chatId of Array.isArray(input.chatIds) ? input.chatIds.map(String) : []) {
+      const isWritten =
+        ownEntry(record.initialSends, chatId) || ownEntry(record.historyByChat, chatId)?.length;
+      const group = isWritten ? {} : await callCore({ op: 'get_checkpoint', state: record.state, chatId });
+      requireAccepted(group);
+      if (isWritten || group.groupId) chatIds.push(chatId);
+    }
+    return { result: { chatIds } };
   },
 
   get_draft_payload({ record, input }) {

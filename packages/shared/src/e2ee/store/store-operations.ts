@@ -334,6 +334,9 @@ export interface StoreOperations {
     HistoryChanges | { previews: Record<string, HistoryMessage | null> } | { messages: HistoryMessage[] }
   >;
 
+  /** Those of the chats that this device knows as protected. */
+  protected_chats(input: { chatIds: readonly string[] }): Promise<{ chatIds: string[] }>;
+
   // Messages on their way out
 
   /** Encrypts without storing anything. */
