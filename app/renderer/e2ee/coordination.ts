@@ -76,6 +76,8 @@ export class CryptoCoordination {
   readonly restores = new Map<string, Promise<unknown>>();
   /** By account. */
   readonly backups: Queue = new Map();
+  /** By account: when the next one that nobody waits for is due, on the monotonic clock. */
+  readonly nextBackups = new Map<string, number>();
   /** By account and chat. */
   readonly orderlyGroups = new Map<string, OrderlyGroup>();
 }

@@ -69,6 +69,11 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
     return this.parts.backups.historyRevision;
   }
 
+  /** Before this time, on the monotonic clock, only who waits for a backup gets one made. */
+  get nextBackupAt(): number {
+    return this.parts.backups.nextBackupAt;
+  }
+
   // A new identity for the account
   readonly accountResetAvailability = method(this.parts.reset, 'accountResetAvailability');
   readonly prepareAccountReset = method(this.parts.reset, 'prepareAccountReset');

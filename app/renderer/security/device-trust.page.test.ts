@@ -43,6 +43,7 @@ function quietServices() {
     finishAccepted: vi.fn(async () => ({ confirmationCode: 'transfer code', waiting: [] })),
     flush: vi.fn(async () => ({})),
     historyRevision: 0,
+    nextBackupAt: 0,
     createTransfer: vi.fn(async () => request({ id: 'next' })),
     decide: vi.fn(async () => request({ status: 'accepted' })),
     revokeDevice: vi.fn(),
@@ -131,6 +132,24 @@ it('while nothing changes, a pass looks only whether something does, and every f
   await nextPass();
   await nextPass();
   expect(transport.pending).toHaveBeenCalledTimes(6);
+});
+
+it('somebody who writes all the time has a long history backed up at intervals, and once more when they stop', async () => {
+  const { transport } = services;
+  const backups: number[] = [];
+  transport.flush.mockImplementation(async () => {
+    backups.push(performance.now());
+    transport.nextBackupAt = performance.now() + 4 * 60_000;
+    return {};
+  });
+  await start();
+  for (let pass = 0; pass < 70; pass++) {
+    transport.accountSigns.mockResolvedValue(`message ${pass}`);
+    await nextPass();
+  }
+  for (let pass = 0; pass < 12; pass++) await nextPass();
+  const minutes = backups.map((time) => Math.round((time - backups[0]!) / 60_000));
+  expect(minutes).toEqual([0, 4, 8, 12, 16, 20]);
 });
 
 it('a backup that was refused for safety is not said to wait for the connection', async () => {

@@ -47,6 +47,7 @@ export type PassTransport = Pick<
   | 'finishAccepted'
   | 'flush'
   | 'historyRevision'
+  | 'nextBackupAt'
 >;
 
 export interface PassServices {
@@ -82,6 +83,8 @@ const isRequestOver = ({ status }: TransferRequest) => status === 'declined' || 
 /** Looks through everything once that this device's place in the account needs: trust, keys, groups and backup. */
 export class TrustPass {
   private isSuperseded = false;
+  /** When what has changed since the last backup is to go into the next one. */
+  private backupDueAt = Number.POSITIVE_INFINITY;
 
   constructor(
     private readonly services: PassServices,
@@ -134,7 +137,7 @@ export class TrustPass {
     const isSettled = await this.lookAfterAccount(deviceId);
     if (!isSettled || signs === undefined || !this.isCurrent) return;
     const rest = this.state.getState().waitingMessages.length ? WAITING_REST_MS : LONGEST_REST_MS;
-    this.run.settled = { signs, until: performance.now() + rest };
+    this.run.settled = { signs, until: Math.min(performance.now() + rest, this.backupDueAt) };
   }
 
   private async followReset(): Promise<void> {
@@ -386,16 +389,16 @@ export class TrustPass {
   private async backUp(): Promise<boolean> {
     await this.quiet();
     if (this.isOver) return false;
-    const { historyRevision } = this.transport;
-    let isPostponed = false;
-    const failure = await this.transport.flush(true).then((outcome) => {
-      isPostponed = !!outcome && 'postponed' in outcome;
-      return undefined;
-    }, errorText);
+    const { historyRevision, nextBackupAt } = this.transport;
+    if (performance.now() < nextBackupAt) {
+      this.backupDueAt = nextBackupAt;
+      return true;
+    }
+    const failure = await this.transport.flush().then(() => undefined, errorText);
     if (this.isOver) return false;
     const backupWarning = failure !== undefined;
     this.set({ backupWarning, backupRefused: backupWarning && REFUSAL.test(failure) });
     if (this.transport.historyRevision !== historyRevision) this.services.historyChanged();
-    return !backupWarning && !isPostponed;
+    return !backupWarning;
   }
 }

@@ -83,6 +83,17 @@ test('a device that was listed before it could be added is let in as soon as it 
   expect(await chatsWith(id)).toBeGreaterThan(0);
 });
 
+/** The application's own pass, with what one leaves for the next. */
+function passesOf(device: Installation): () => Promise<void> {
+  const services = {
+    store: storeClient((op, input) => device.run(op, input)),
+    quiet: async () => {},
+    historyChanged: () => {},
+  };
+  const [state, run] = [createStore(() => initialState), new TrustRun()];
+  return () => new TrustPass(services, qrLoginOf(device), state, run, () => true).perform();
+}
+
 test.each([400, 403, 405])('a service that gives no marks (%i) gets everything else done', async (status) => {
   const { fetch } = anna.services;
   anna.services.fetch = async (url, init) =>
@@ -90,14 +101,28 @@ test.each([400, 403, 405])('a service that gives no marks (%i) gets everything e
   const text = `без отметок ${status}`;
   await boris.transport.send(chatIds[0]!, text);
   const { version } = await anna.run('recovery_status');
-  const services = {
-    store: storeClient((op, input) => anna.run(op, input)),
-    quiet: async () => {},
-    historyChanged: () => {},
-  };
-  const state = createStore(() => initialState);
-  await new TrustPass(services, qrLoginOf(anna), state, new TrustRun(), () => true).perform();
+  await passesOf(anna)();
   expect((await anna.transport.localHistory(chatIds[0]!)).at(-1)?.textSource).toBe(text);
   expect((await anna.run('recovery_status'))['version']).toBe(version + 1);
   anna.services.fetch = fetch;
+});
+
+test('after a long backup only who waits for the next one gets it at once', async () => {
+  const chatId = chatIds[0]!;
+  const passOnce = passesOf(anna);
+  const version = async () => (await anna.run('recovery_status'))['version'];
+  await anna.transport.send(chatId, 'длинно '.repeat(50_000));
+  await trustOf(anna).flush();
+  const before = await version();
+  await anna.transport.send(chatId, 'ещё');
+  await passOnce();
+  expect(await version()).toBe(before);
+  expect(await trustOf(anna).flush()).toMatchObject({ version: before + 1 });
+
+  await anna.transport.send(chatId, 'и ещё');
+  const hourLater = performance.now() + 3_600_000;
+  vi.spyOn(performance, 'now').mockReturnValue(hourLater);
+  await passOnce();
+  vi.restoreAllMocks();
+  expect(await version()).toBe(before + 2);
 });

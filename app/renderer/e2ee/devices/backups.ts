@@ -59,7 +59,7 @@ export interface BackupReceipt {
   version: number;
 }
 
-export type BackupOutcome = BackupReceipt | { unchanged: true } | { postponed: true } | undefined;
+export type BackupOutcome = BackupReceipt | { unchanged: true } | undefined;
 
 interface ChunkReceipt {
   index: number;
@@ -76,9 +76,13 @@ interface GroupProgress {
 
 const BACKUP_TRIES = 4;
 const CHUNKED_FORMAT = 3;
-/** A long history takes seconds to seal, in which nothing else can use the store, and is sent whole each time. */
+/**
+ * Each backup has keys of its own, so a long history is sealed and sent whole each time, and for seconds nothing else can
+ * use the store. After the first chunk, each one earns a rest.
+ */
 const REST_FOR_CHUNK_MS = 2_000;
-const LONGEST_REST_MS = 10 * 60_000;
+/** With the time that the next one takes, no message waits for longer than ten minutes. */
+const LONGEST_REST_MS = 8 * 60_000;
 
 const isSameChunk = (one: ChunkReceipt | undefined, other: ChunkReceipt): boolean =>
   one?.index === other.index && one.digest === other.digest && one.ciphertextSize === other.ciphertextSize;
@@ -98,8 +102,6 @@ export class Backups {
   historyRevision = 0;
   /** Groups whose newest state was missing from the last backup. */
   availableHistoryWaiting: GroupWaitingNotice[] = [];
-  /** On the monotonic clock. */
-  private restsUntil = 0;
 
   recoveryStatus(): Promise<RecoveryStatus> {
     return this.link.store.recovery_status();
@@ -244,12 +246,14 @@ export class Backups {
 
   // Backups
 
-  /**
-   * After the account's earlier backups; undefined while there is nothing to make one with. One that is only made because
-   * some time has passed is postponed for a while after a long one.
-   */
-  flush(isRoutine = false): Promise<BackupOutcome> {
-    return this.betweenBackups(() => this.flushUnlocked(isRoutine));
+  /** After the account's earlier backups; undefined while there is nothing to make one with. */
+  flush(): Promise<BackupOutcome> {
+    return this.betweenBackups(() => this.flushUnlocked());
+  }
+
+  /** Before this time, on the monotonic clock, only who waits for a backup gets one made. */
+  get nextBackupAt(): number {
+    return this.link.coordination.nextBackups.get(this.link.userId) ?? 0;
   }
 
   betweenBackups<T>(step: () => Promise<T>): Promise<T> {
@@ -258,7 +262,7 @@ export class Backups {
     );
   }
 
-  private async flushUnlocked(isRoutine: boolean): Promise<BackupOutcome> {
+  private async flushUnlocked(): Promise<BackupOutcome> {
     if (!(await this.recoveryStatus()).configured) return undefined;
     await this.log.keyPackages.ensureKeyPackage();
     await this.devices.ensureRecoveryKey();
@@ -266,9 +270,7 @@ export class Backups {
       if (attempt > 0) await pauseAfterConflict(attempt);
       const { pending, version } = await this.recoveryStatus();
       if (!pending) await this.mergeNewerBackup(version);
-      const progress = await this.followGroups();
-      if (isRoutine && performance.now() < this.restsUntil) return { postponed: true };
-      const prepared = await this.prepareBackup(progress);
+      const prepared = await this.prepareBackup(await this.followGroups());
       if (!prepared) return { unchanged: true };
       const upload = await this.signBackup(prepared);
       const receipt = await this.uploadBackup(upload);
@@ -276,8 +278,8 @@ export class Backups {
       await this.link.store.recovery_ack({ ...receipt });
       await this.link.store.archive_chunk_clear({ archiveId: upload.mutationId });
       const { manifest } = decodeJson(upload.ciphertext) as ArchivedPackage;
-      const rest = (manifest?.chunks.length ?? 0) * REST_FOR_CHUNK_MS;
-      this.restsUntil = performance.now() + Math.min(rest, LONGEST_REST_MS);
+      const rest = Math.min(((manifest?.chunks.length ?? 1) - 1) * REST_FOR_CHUNK_MS, LONGEST_REST_MS);
+      this.link.coordination.nextBackups.set(this.link.userId, performance.now() + rest);
       return receipt;
     }
     throw new Error('Recovery backup sync conflict');
