@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 
 class Observer {
-  observe() {}
+  observe(_target?: Element) {}
   unobserve() {}
   disconnect() {}
 }
@@ -12,4 +12,24 @@ export function stubLayout(): void {
   vi.stubGlobal('ResizeObserver', Observer);
   vi.stubGlobal('IntersectionObserver', Observer);
   Element.prototype.scrollTo = () => {};
+}
+
+/**
+ * Gives elements a height, for lists that draw only what is in view. `vi.unstubAllGlobals` and `vi.restoreAllMocks` take
+ * it back.
+ */
+export function playHeights(heightOf: (element: Element) => number): void {
+  vi.spyOn(HTMLElement.prototype, 'offsetParent', 'get').mockReturnValue(document.body);
+  vi.stubGlobal(
+    'ResizeObserver',
+    class extends Observer {
+      constructor(private readonly report: (sizes: object[]) => void) {
+        super();
+      }
+      override observe(target?: Element) {
+        const contentRect = { width: 300, height: heightOf(target!) };
+        queueMicrotask(() => this.report([{ target, contentRect }]));
+      }
+    },
+  );
 }

@@ -257,7 +257,9 @@ export class AccountChatList implements ChatList {
 
   /** As far as this device knows, which is no permission to write there without protection. */
   async isPlainHere(chatId: string): Promise<boolean> {
-    return this.leastProtection(chatId) === 'legacy_plain' && !(await this.isProtectedHere(chatId));
+    return (
+      this.leastProtection(chatId) === 'legacy_plain' && !(await this.protectedAmong([chatId])).has(chatId)
+    );
   }
 
   private knownMode(chatId: string): ChatCryptoMode | undefined {

@@ -5,6 +5,7 @@ import { createStore } from 'zustand/vanilla';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
 import type { PeopleState } from '../../people/people';
 import { PeopleContext } from '../../people/people-context';
+import { playHeights } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
 import { ChatEntries } from './chat-entries';
@@ -24,20 +25,27 @@ let list: ReturnType<typeof fakeChatList>;
 const people = createStore<PeopleState>(() => ({ onlineUserIds: new Set(), typingUsers: {} }));
 const onOpen = vi.fn();
 
-beforeEach(() => {
+beforeEach(async () => {
   onOpen.mockClear();
+  playHeights((element) => (element.querySelector('[role="list"]') ? 620 : 62));
   list = fakeChatList({ chats });
-  render(
-    <ChatsContext value={{ list } as unknown as Chats}>
-      <PeopleContext value={{ state: people }}>
-        <PageActionsContext value={{} as PageActions}>
-          <ChatEntries selectedChatId="club" query="" onOpen={onOpen} />
-        </PageActionsContext>
-      </PeopleContext>
-    </ChatsContext>,
+  await act(async () =>
+    render(
+      <ChatsContext value={{ list } as unknown as Chats}>
+        <PeopleContext value={{ state: people }}>
+          <PageActionsContext value={{} as PageActions}>
+            <ChatEntries selectedChatId="club" query="" onOpen={onOpen} />
+          </PageActionsContext>
+        </PeopleContext>
+      </ChatsContext>,
+    ),
   );
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 const entry = (name: RegExp) => screen.getByRole('button', { name });
 
@@ -49,6 +57,30 @@ it('is one stop of the Tab key, with the arrow keys inside', async () => {
   expect(onOpen).toHaveBeenCalledWith('anna');
   await user.tab();
   expect(document.activeElement).toBe(document.body);
+});
+
+it('draws only what is in view of a long list, and leads to all of it', async () => {
+  const many = Array.from({ length: 600 }, (_, index) =>
+    aChat({ id: `chat-${index}`, title: `Чат ${index}` }),
+  );
+  await act(async () => list.state.setState({ chats: [...chats, ...many] }));
+  expect(screen.getAllByRole('listitem').length).toBeLessThan(30);
+  const user = userEvent.setup();
+  const press = async (key: string) => {
+    await user.keyboard(key);
+    // What comes into view is measured.
+    await act(async () => {});
+  };
+  await user.tab();
+  await press('{End}');
+  expect(document.activeElement).toBe(entry(/^Чат 599/));
+  const { ariaPosInSet, ariaSetSize } = document.activeElement!.closest('[role="listitem"]')!;
+  expect([ariaPosInSet, ariaSetSize]).toEqual(['602', '602']);
+  await press('{ArrowUp}');
+  await press('{ArrowUp}');
+  expect(document.activeElement).toBe(entry(/^Чат 597/));
+  await press('{Home}');
+  expect(document.activeElement).toBe(entry(/^Работа/));
 });
 
 it('shows the last message without its markup, and who is typing in its place', () => {

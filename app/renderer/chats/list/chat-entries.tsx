@@ -1,3 +1,4 @@
+import type { Chat } from '@nadri/api-client';
 import { MessageSquare } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
@@ -10,6 +11,7 @@ import { useChats } from '../chats';
 import styles from './chat-entries.module.css';
 import { ChatEntry, chatEntryId } from './chat-entry';
 import { ChatEntryMenu } from './chat-entry-menu';
+import { ChatSection } from './chat-section';
 import { chatSections } from './chat-sections';
 
 interface ChatEntriesProps {
@@ -48,19 +50,21 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
   const isShown = (chatId: string | null) => shown.some(({ id }) => id === chatId);
   const tabbableId = [focusedChatId, selectedChatId].find(isShown) ?? shown[0]?.id;
 
-  const entries = (label: string, section: typeof chats) => (
-    <ul aria-label={label} className={styles.section}>
-      {section.map((chat) => (
+  const entries = (label: string, section: readonly Chat[]) => (
+    <ChatSection label={label} chats={section} keptIds={[tabbableId, selectedChatId]}>
+      {(chat, index) => (
         <ChatEntry
           key={chat.id}
           chat={chat}
+          place={index + 1}
+          count={section.length}
           active={chat.id === selectedChatId}
           tabbable={chat.id === tabbableId}
           now={now}
           onOpen={onOpen}
         />
-      ))}
-    </ul>
+      )}
+    </ChatSection>
   );
 
   function moveFocus(event: KeyboardEvent) {

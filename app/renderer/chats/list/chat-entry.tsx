@@ -14,6 +14,10 @@ import { chatTitle, entryLabel, entryPreview, entryTime, notificationMuteLabel }
 
 interface ChatEntryProps {
   chat: Chat;
+  /** In its section, from 1 on. */
+  place: number;
+  /** Of the section's chats. */
+  count: number;
   active: boolean;
   /** The one entry that the Tab key reaches; the arrow keys lead to the others. */
   tabbable: boolean;
@@ -26,7 +30,8 @@ export function chatEntryId(chatId: string): string {
   return `chat-entry-${chatId}`;
 }
 
-export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, onOpen }: ChatEntryProps) {
+export const ChatEntry = memo(function ChatEntry(props: ChatEntryProps) {
+  const { chat, place, count, active, tabbable, now, onOpen } = props;
   const localHistory = useStore(useChats().list.state, (state) => state.localHistoryStates[chat.id]);
   const typing = useStore(usePeople().state, (state) => state.typingUsers[chat.id]?.length ?? 0);
   const previewText = entryPreview(chat, localHistory);
@@ -34,7 +39,8 @@ export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, 
   const { focusTextField } = usePageActions();
   const muteLabel = notificationMuteLabel(chat, now);
   return (
-    <li className={styles.item}>
+    // biome-ignore lint/a11y/useSemanticElements: the virtual list has its own elements around it
+    <div role="listitem" aria-posinset={place} aria-setsize={count}>
       <button
         type="button"
         id={chatEntryId(chat.id)}
@@ -69,6 +75,6 @@ export const ChatEntry = memo(function ChatEntry({ chat, active, tabbable, now, 
           />
         </span>
       </button>
-    </li>
+    </div>
   );
 });
