@@ -23,14 +23,6 @@ export interface RunningUpload {
   messageId?: string;
 }
 
-/** A device that could not be let into a group. */
-export interface UnreadyDevice {
-  /** Nobody waits for it before: on the monotonic clock. */
-  until: number;
-  /** Otherwise it is tried again as soon as it has some. */
-  hadKeys: boolean;
-}
-
 /** A group that was in order when it was last looked through. */
 export interface OrderlyGroup {
   /** What the list of chats said of the group then. */
@@ -58,8 +50,11 @@ export class CryptoCoordination {
   readonly keyPackages: Queue = new Map();
   /** By account and chat of two that was begun here: the other person. */
   readonly partners = new Map<string, string>();
-  /** By device, or by chat and device where only that chat denies its keys. */
-  readonly unreadyDevices = new Map<string, UnreadyDevice>();
+  /**
+   * On the monotonic clock: by device, until when nobody waits for its keys; by chat and device, until when the chat goes on
+   * without it although it has some.
+   */
+  readonly leftOutUntil = new Map<string, number>();
   /** By origin, account, device and welcome: acknowledgements already asked for. */
   readonly welcomeAcks = new Map<string, Promise<unknown>>();
   /** By origin, account and chat. */
@@ -80,6 +75,10 @@ export class CryptoCoordination {
   readonly nextBackups = new Map<string, number>();
   /** By account and chat. */
   readonly orderlyGroups = new Map<string, OrderlyGroup>();
+
+  isLeftOut(key: string): boolean {
+    return performance.now() < (this.leftOutUntil.get(key) ?? 0);
+  }
 }
 
 export interface CoordinationScope {

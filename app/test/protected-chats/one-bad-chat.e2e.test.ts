@@ -2,7 +2,7 @@ import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
-import type { ChatRoster } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import { textsOf } from './device';
 import type { Installation } from './installation';
 import { interrupt, stopAt } from './interrupt';
@@ -348,4 +348,33 @@ test('no backup is made for an older list of the own devices', async () => {
   await expect(trustOf(anna).flush()).rejects.toThrow('SECURITY_ROSTER_ROLLBACK');
   anna.falsify = falsify;
   expect(await trustOf(anna).flush()).toHaveProperty('version');
+});
+
+test('a chat that denies the keys of a device keeps it out of no other, and of itself for a minute', async () => {
+  await beginAnew();
+  await world.addDevice(boris);
+  const { fetch } = anna.services;
+  let denied = '';
+  anna.services.fetch = (url, init) => {
+    if (!url.endsWith('/key-packages/consume')) return fetch(url, init);
+    const request = url + init.body;
+    // Nobody else is in the group yet.
+    denied ||= request;
+    return request === denied ? refuseWith(404)() : fetch(url, init);
+  };
+  const chatId = await world.createGroup([anna, boris]);
+  const nextId = await world.createGroup([anna, boris]);
+  const countMembers = async (id: string) => {
+    const path = `/crypto/chats/${id}/state`;
+    const { members } = await anna.transport.request<ChatCryptoState>('GET', path);
+    return Object.keys(members).length;
+  };
+  expect([await countMembers(chatId), await countMembers(nextId)]).toEqual([2, 3]);
+
+  anna.services.fetch = fetch;
+  const start = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(start + 61_000);
+  await anna.transport.send(chatId, 'теперь все');
+  clock.mockRestore();
+  expect(await countMembers(chatId)).toBe(3);
 });

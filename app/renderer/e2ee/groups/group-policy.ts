@@ -146,11 +146,9 @@ export class GroupPolicy {
   }
 
   isLeftOut(chatId: string, deviceId: string, state: ChatCryptoState | null | undefined): boolean {
+    const { coordination } = this.link;
     const hasKeys = !!state?.joinableDeviceIds?.includes(deviceId);
-    return [deviceId, `${chatId}:${deviceId}`].some((key) => {
-      const device = this.link.coordination.unreadyDevices.get(key);
-      return !!device && device.until > performance.now() && (device.hadKeys || !hasKeys);
-    });
+    return coordination.isLeftOut(`${chatId}:${deviceId}`) || (!hasKeys && coordination.isLeftOut(deviceId));
   }
 
   /** The chat's verified rosters; waits for participants who have no device yet. */

@@ -10,6 +10,7 @@ import { runInOrder } from '../coordination';
 import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import {
+  activeDevices,
   type ChatCryptoState,
   type ChatRoster,
   memberDevices,
@@ -34,9 +35,9 @@ const KEY_PACKAGE_POLL_MS = 100;
 /** Who was to be removed has been invited again, and who was to be added has been revoked. */
 const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVICE'];
 
-const LEFT_OUT_MS = 10 * 60_000;
-/** Another member may just have claimed the last keys, and new ones come soon. */
-const FIRST_DENIAL_MS = 60_000;
+const WITHOUT_KEYS_MS = 10 * 60_000;
+/** A chat may deny keys that there are, and those that another member has claimed and not used count as there. */
+const DENIED_KEYS_MS = 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
@@ -142,8 +143,8 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        if (!this.isSomebodyInside(guest) || !isEnrollmentKeyWaiting(error)) throw error;
-        return this.leaveOut(guest, error, state.joinableDeviceIds?.includes(deviceId));
+        if (!isEnrollmentKeyWaiting(error) || !this.isDispensable(guest)) throw error;
+        return this.leaveOut(guest, error);
       }
       if (!claimed) return;
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
@@ -160,27 +161,22 @@ export class Membership {
     }
   }
 
-  /**
-   * Nobody could write any more if they had to wait for a device that can't be let in. Keys that exist and are denied in this
-   * chat may be had in others.
-   */
-  private leaveOut(guest: Guest, reason: unknown, isDenied = false): void {
+  /** Nobody could write any more if they had to wait for a device that can't be let in. */
+  private leaveOut(guest: Guest, reason: unknown): void {
     const { chatId, deviceId, state } = guest;
     if (this.goesOnWithout(guest)) return;
     if (this.policy.isLeftOut(chatId, deviceId, state)) throw reason;
     console.warn('[crypto] a device can not be let into its groups', deviceId, reason);
-    const { unreadyDevices } = this.link.coordination;
-    const key = isDenied ? `${chatId}:${deviceId}` : deviceId;
-    unreadyDevices.set(key, {
-      until: performance.now() + (isDenied && !unreadyDevices.has(key) ? FIRST_DENIAL_MS : LEFT_OUT_MS),
-      hadKeys: !!state.joinableDeviceIds?.includes(deviceId),
-    });
+    const { leftOutUntil } = this.link.coordination;
+    leftOutUntil.set(deviceId, performance.now() + WITHOUT_KEYS_MS);
+    if (state.joinableDeviceIds?.includes(deviceId))
+      leftOutUntil.set(`${chatId}:${deviceId}`, performance.now() + DENIED_KEYS_MS);
   }
 
   /** Another operation may have left it out while this one waited. */
   private goesOnWithout(guest: Guest): boolean {
     const { chatId, deviceId, state } = guest;
-    return this.policy.isLeftOut(chatId, deviceId, state) && this.isSomebodyInside(guest);
+    return this.policy.isLeftOut(chatId, deviceId, state) && this.isDispensable(guest);
   }
 
   /** Whether another participant has a device in the group. */
@@ -188,6 +184,16 @@ export class Membership {
     const members = memberDevices(state);
     const others = rosters.filter(({ userId }) => userId !== this.link.userId);
     return readingDevices(others).some(({ id }) => members.has(id));
+  }
+
+  /** Whether there is somebody else to write to, or its user can come in with another device. */
+  private isDispensable(guest: Guest): boolean {
+    if (this.isSomebodyInside(guest)) return true;
+    const { chatId, deviceId, state, rosters } = guest;
+    const canCome = ({ id }: { id: string }) =>
+      id !== deviceId && state.joinableDeviceIds?.includes(id) && !this.policy.isLeftOut(chatId, id, state);
+    const guests = rosters.find(({ devices }) => devices.some(({ id }) => id === deviceId));
+    return !!guests && guests.userId !== this.link.userId && activeDevices(guests).some(canCome);
   }
 
   consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
@@ -210,7 +216,8 @@ export class Membership {
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
     }
-    for (let poll = 0; poll < KEY_PACKAGE_POLLS; poll++) {
+    const polls = this.link.coordination.isLeftOut(deviceId) ? 0 : KEY_PACKAGE_POLLS;
+    for (let poll = 0; poll < polls; poll++) {
       await pause(KEY_PACKAGE_POLL_MS);
       this.link.forgetAnswers();
       if (memberDevices(await this.groups.groupState(chatId)).has(deviceId)) {
