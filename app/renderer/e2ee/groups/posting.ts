@@ -2,10 +2,11 @@ import {
   createDeferredEnvelopes,
   type DeferredEnvelope,
   deferredEventDigest,
+  MOST_DEFERRED_COPIES,
 } from '@nadri/shared/e2ee/deferred-history';
-import { b64 } from '@nadri/shared/e2ee/encoding';
+import { b64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
-import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import { withoutPictures } from '@nadri/shared/e2ee/inline-image';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import type { Turn } from '../coordination';
 import type { DeviceLink } from '../device-link';
@@ -53,8 +54,8 @@ export class TooLateError extends GroupMovedError {
   }
 }
 
-/** The service takes an event with its copies in one request. */
-const LONGEST_COPIES = 8 * 1024 * 1024;
+/** All copies go out with the message, in one request. If they would be longer, they lack the pictures of links. */
+const LONGEST_COPIES = 4 * 1024 * 1024;
 
 /** A message that was only overtaken by others costs fewer requests than one whose group has to be looked at again. */
 const MAX_OVERTAKINGS = 4 * MAX_CONFLICTS;
@@ -177,15 +178,14 @@ export class Posting {
     const { chatId, clientEventId, bytes, payload, expectedSequence, expectedEpoch } = pending;
     const { rosters, allowed, undecided } = await this.rosters.groupDevices(chatId);
     const me = await this.link.identity();
-    const deviceIds = state.deferredHistoryDeviceIds;
+    // Whoever gets no copy reads the chat from the time of the first one, or from when they come in.
+    const deviceIds = state.deferredHistoryDeviceIds?.slice(0, MOST_DEFERRED_COPIES);
     if (deviceIds?.some((id) => undecided.has(id))) throw new Error(resetAdmissionRequired);
     const recipients = rosters
       .filter(({ canRead }) => canRead)
       .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))
       .filter(({ deviceId }) => deviceIds?.includes(deviceId) && Object.hasOwn(allowed, deviceId));
-    if (!Array.isArray(deviceIds) || recipients.length !== deviceIds.length) {
-      throw new Error('SECURITY_DEFERRED_RECIPIENTS');
-    }
+    if (recipients.length !== deviceIds?.length) throw new Error('SECURITY_DEFERRED_RECIPIENTS');
     const context = {
       chatId,
       groupId: state.groupId,
@@ -197,23 +197,16 @@ export class Posting {
       senderUserId: this.link.userId,
       senderDeviceId: me.id,
     };
-    const isTooLong = JSON.stringify(payload).length * recipients.length > LONGEST_COPIES;
+    const isLong = utf8(JSON.stringify(payload)).length * recipients.length > LONGEST_COPIES;
     return createDeferredEnvelopes(
       context,
-      isTooLong ? withoutPictures(payload) : payload,
+      isLong ? withoutPictures(payload) : payload,
       recipients,
       rosters,
       async (text) => (await this.link.store.sign({ bytes: b64(text) })).signature,
     );
   }
 }
-
-/** Where many are still to come in, they get the message without the pictures of its links. */
-const withoutPictures = ({ linkPreview, nadriLinkPreview, ...payload }: ApplicationPayload) => ({
-  ...payload,
-  ...(linkPreview && { linkPreview: { ...linkPreview, imageUrl: undefined } }),
-  ...(nadriLinkPreview && { nadriLinkPreview: { ...nadriLinkPreview, avatar: undefined } }),
-});
 
 function eventOf(pending: OfferedSend, deferredEnvelopes: DeferredEnvelope[]): object {
   const { payload, bytes, clientEventId, expectedSequence, expectedEpoch, draftVersion } = pending;

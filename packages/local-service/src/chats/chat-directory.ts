@@ -152,10 +152,10 @@ export class ChatDirectory {
     return member?.role ?? null;
   }
 
-  /** Everyone who may read the chat. */
+  /** Everyone who may read the chat; those of a group in the order in which they came. */
   readers(chatId: string): string[] {
     const members = this.database.all<{ userId: string }>(
-      'SELECT userId FROM chatMembers WHERE chatId = ?',
+      'SELECT userId FROM chatMembers WHERE chatId = ? ORDER BY joinedAt, userId',
       chatId,
     );
     return members.length > 0 ? members.map(({ userId }) => userId) : this.channels.readers(chatId);

@@ -1,7 +1,7 @@
+import { MOST_DEFERRED_COPIES } from '@nadri/shared/e2ee/deferred-history';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { ChatDirectory, ChatRow } from '../chats/chat-directory';
 import type { Clock } from '../core/time';
-import { MOST_ENVELOPES } from './event-input';
 import { type Group, type GroupMember, type Groups, policyOf } from './groups';
 import type { KeyPackages } from './key-packages';
 import type { ResetAdmissions } from './reset-admissions';
@@ -73,7 +73,10 @@ export class ChatStates {
     });
   }
 
-  /** The devices outside the group that get a copy of every message, to read after they join. */
+  /**
+   * The devices outside the group that get a copy of every message, to read after they join. A message can't have more
+   * copies; of further devices those come first that have been there longest.
+   */
   deferredDevices(chat: ChatRow, group: Group): Device[] {
     if (policyOf(group) !== DEFERRED_HISTORY_POLICY) return [];
     const present = new Set(this.groups.members(chat.id).map(({ deviceId }) => deviceId));
@@ -83,8 +86,7 @@ export class ChatStates {
         historyCertificate(device) &&
         !this.admissions.isPending(chat, device.userId),
     );
-    // Nobody could write to a group that asks for more copies than an event may have.
-    return absent.slice(0, MOST_ENVELOPES);
+    return absent.slice(0, MOST_DEFERRED_COPIES);
   }
 
   /** Whether another device of the same account can act for it in the group. */

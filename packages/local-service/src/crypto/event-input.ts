@@ -1,4 +1,4 @@
-import type { DeferredEnvelope } from '@nadri/shared/e2ee/deferred-history';
+import { type DeferredEnvelope, MOST_DEFERRED_COPIES } from '@nadri/shared/e2ee/deferred-history';
 import type { ApplicationRouting } from '@nadri/shared/e2ee/history-types';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { DraftVersion } from '../chats/drafts';
@@ -10,7 +10,6 @@ const MIB = 1024 * 1024;
 /** One message or commit with its copies for devices that join later. */
 export const EVENT_BODY_LIMIT = 16 * MIB;
 const MOST_ATTACHMENTS = 20;
-export const MOST_ENVELOPES = 256;
 const LONGEST_ENVELOPE_TEXT = 1.5 * MIB;
 const MESSAGE_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/;
 
@@ -103,7 +102,7 @@ function readRouting(body: Fields): Routing {
     moderation: body.optionalBoolean('moderation') ?? false,
     attachmentObjectIds: body.value('attachmentObjectIds') ? readObjectIds(body, 'attachmentObjectIds') : [],
     deferredEnvelopes: body.value('deferredEnvelopes')
-      ? body.list('deferredEnvelopes', MOST_ENVELOPES).map(readEnvelope)
+      ? body.list('deferredEnvelopes', MOST_DEFERRED_COPIES).map(readEnvelope)
       : [],
     draftVersion: draft && { revision: draft.integer('revision'), mutationId: draft.text('mutationId') },
   };

@@ -47,7 +47,8 @@ export interface DeferredRecipient {
 const TAG_BYTES = 16;
 const MAX_PAYLOAD_BYTES = 1024 * 1024;
 export const MAX_DEFERRED_CIPHERTEXT_BYTES = MAX_PAYLOAD_BYTES + TAG_BYTES;
-const MAX_RECIPIENTS = 256;
+/** With one event. */
+export const MOST_DEFERRED_COPIES = 256;
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const SIGNATURE_BYTES = 64;
@@ -175,7 +176,7 @@ export async function createDeferredEnvelopes(
 ): Promise<DeferredEnvelope[]> {
   const plaintext = utf8(JSON.stringify(payload));
   const deviceIds = new Set(recipients.map(({ deviceId }) => deviceId));
-  if (recipients.length > MAX_RECIPIENTS || deviceIds.size !== recipients.length) {
+  if (recipients.length > MOST_DEFERRED_COPIES || deviceIds.size !== recipients.length) {
     throw new Error('SECURITY_DEFERRED_RECIPIENTS');
   }
   if (plaintext.length > MAX_PAYLOAD_BYTES) throw new Error('SECURITY_DEFERRED_SIZE');
