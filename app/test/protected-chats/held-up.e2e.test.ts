@@ -169,11 +169,11 @@ test('files that are taken back while others go up never follow them', async () 
   expect(await boris.read(chatId)).toEqual(['первый']);
 });
 
-test('a refused message holds up nobody and can be repeated', async () => {
+test.each([403, 413])('a message refused with %i holds up nobody and can be repeated', async (status) => {
   const chatId = await world.createGroup([anna, boris]);
-  world.service.faults!.add({ method: 'POST', path: '/events$', status: 403 });
+  world.service.faults!.add({ method: 'POST', path: '/events$', status });
   const { say, sayAgain } = note(chatId, 'можно?');
-  await expect(say()).rejects.toThrow('403');
+  await expect(say()).rejects.toThrow(String(status));
   await expectNothingHeld();
   await anna.transport.send(otherId, 'дальше');
   await expect(say()).rejects.toThrow('SEND_CANCELLED');
